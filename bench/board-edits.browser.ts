@@ -99,18 +99,18 @@ async function time(edits: readonly Edit[], take: (edit: Edit) => unknown): Prom
   return performance.now() - begin;
 }
 
-/** In milliseconds. */
+/** In milliseconds, for each of the rounds. */
 export type EditTimes = {
-  readonly arriving: number;
+  readonly arriving: readonly number[];
   /** The bare library with the same ones, and one bare transaction for each. */
-  readonly bare: number;
+  readonly bare: readonly number[];
   /** The one before them, for which the board gets its second copy. */
   readonly first: number;
 };
 
-async function timeEdits(onBoard: number, count: number): Promise<EditTimes> {
+async function timeEdits(onBoard: number, rounds: number, inRound: number): Promise<EditTimes> {
   const state = Y.encodeStateAsUpdate(createLargeBoard(onBoard));
-  const [opening, ...edits] = await writeEdits(count + 1);
+  const [opening, ...edits] = await writeEdits(rounds * inRound + 1);
   const session = await openLargeBoard(state);
   const receive = async ({ event }: Edit) => {
     const { status, reason } = await receiveUpdateEvent({ session, clock }, event, {
@@ -128,11 +128,14 @@ async function timeEdits(onBoard: number, count: number): Promise<EditTimes> {
     await store(database, bytes);
   };
   await keep(opening as Edit);
-  return {
-    first: await time([opening as Edit], receive),
-    arriving: await time(edits, receive),
-    bare: await time(edits, keep),
-  };
+  const first = await time([opening as Edit], receive);
+  const [arriving, bare]: [number[], number[]] = [[], []];
+  for (let begin = 0; begin < edits.length; begin += inRound) {
+    const round = edits.slice(begin, begin + inRound);
+    arriving.push(await time(round, receive));
+    bare.push(await time(round, keep));
+  }
+  return { first, arriving, bare };
 }
 
 Object.assign(globalThis, { timeEdits });

@@ -33,6 +33,7 @@ async function openBoard(edits: number): Promise<() => Promise<number>> {
     database,
     clock: systemClock,
     locks: navigator.locks,
+    mayLetGo: () => true,
     serve: async () => null,
     failed(error) {
       throw error;
@@ -41,7 +42,7 @@ async function openBoard(edits: number): Promise<() => Promise<number>> {
   await new Promise<void>((resolve) => here.onChange(resolve));
   if (!here.board) throw new Error('The board did not open');
   const options = { clock: systemClock, drafts: createDrafts() };
-  mountBoardPage(root, here.board, { personPubkey: PERSON, devicePubkey: DEVICE }, options);
+  mountBoardPage(root, here.board, { personPubkey: PERSON }, options);
   const findField = () => root.querySelector<HTMLInputElement>('.quick-add-form input');
   let added = 0;
 

@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws';
 import { BOARD_UPDATE_KIND } from '../lib/board/wire/kinds.ts';
 import type { NostrEvent } from '../lib/nostr/event.ts';
-import { atBoards } from '../testing/boards-frame.ts';
+import { atBoards, joinsBoard } from '../testing/boards-frame.ts';
 import { startFiles } from '../testing/files.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
@@ -11,22 +11,37 @@ import { whenDrawn } from './when-drawn.ts';
 
 type AtBoards = ReturnType<typeof atBoards>;
 
-/** One of two people with a program each adds cards to their board. In between, an event like that passes from one plain socket to another. */
-export async function timeCards(count: number): Promise<readonly MessageTime[]> {
+/** Two people with a program each, on a board that one of them has made. */
+export async function startTwoOnBoard() {
   const [relay, files] = await Promise.all([startPublicRelay(), startFiles()]);
   const start = () => startPerson({ relay: relay.url, files: files.url });
   const people = await Promise.all([start(), start()]);
-  const sockets: [WebSocket, WebSocket] = await Promise.all([openSocket(relay.url), openSocket(relay.url)]);
   const [ann, ben] = [atBoards(people[0]), atBoards(people[1])];
+  for (const [index, person] of people.entries()) {
+    await person.signsIn(`${index + 1}`.repeat(64));
+    await person.clicks('Boards');
+  }
+  await ann.makes('Summer party');
+  await ann.sees('To do');
+  await joinsBoard(people[1], await ann.shares());
+  await ben.sees('Summer party');
+  return {
+    relay,
+    files,
+    ann,
+    ben,
+    async close() {
+      await Promise.all(people.map((person) => person.close()));
+      await Promise.all([relay.close(), files.close()]);
+    },
+  };
+}
+
+/** One of them adds cards. In between, an event like that passes from one plain socket to another. */
+export async function timeCards(count: number): Promise<readonly MessageTime[]> {
+  const { relay, ann, ben, close } = await startTwoOnBoard();
+  const sockets: [WebSocket, WebSocket] = await Promise.all([openSocket(relay.url), openSocket(relay.url)]);
   try {
-    for (const [index, person] of people.entries()) {
-      await person.signsIn(`${index + 1}`.repeat(64));
-      await person.clicks('Boards');
-    }
-    await ann.adds('Name of the new board', 'Summer party');
-    await ann.sees('To do');
-    await ben.adds('Link to a board', await ann.link());
-    await ben.sees('Summer party');
     sockets[1].send(JSON.stringify(['REQ', 'bare', { kinds: [BOARD_UPDATE_KIND], '#d': [BARE_STREAM], limit: 0 }]));
     const times: MessageTime[] = [];
     // the first one finds code that has never run
@@ -41,13 +56,12 @@ export async function timeCards(count: number): Promise<readonly MessageTime[]> 
     return times;
   } finally {
     for (const socket of sockets) socket.close();
-    await Promise.all(people.map((person) => person.close()));
-    await Promise.all([relay.close(), files.close()]);
+    await close();
   }
 }
 
 /** From the press of Enter to the picture in which the other person has the card. One computer, so one clock. */
-async function addCard(writer: AtBoards, reader: AtBoards, title: string): Promise<number> {
+export async function addCard(writer: AtBoards, reader: AtBoards, title: string): Promise<number> {
   await writer.fills('Add a card to To do', title);
   // a key that is pressed at once may overtake a script
   await writer.evaluate(

@@ -20,6 +20,14 @@ export const timeStageRedraws = (people: number, few: number, runs: number) =>
 export const timeCardRedraws = (edits: number, few: number, runs: number) =>
   redrawByTurns('board.browser.ts', [edits, few], runs);
 
+/** One card of so many is changed, by turns on a small board. */
+export const timeChangedCards = (cards: number, few: number, runs: number) =>
+  redrawByTurns('busy-board.browser.ts', [cards, few], runs);
+
+/** A step of a task arrives in a room with so many, by turns with a room that has few. */
+export const timeTaskSteps = (steps: number, few: number, runs: number) =>
+  redrawByTurns('tasks.browser.ts', [steps, few], runs);
+
 async function redrawByTurns(page: string, [much, little]: [number, number], runs: number): Promise<RedrawTimes> {
   const program = await startTestShell({ pages: await buildPage(page) });
   const redraw = (count: number) => program.evaluate<number>(`redraw(${count})`);

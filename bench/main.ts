@@ -2,25 +2,41 @@ import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
 import { timeArrivingEdits } from './board-edits.ts';
 import { timeSnapshots } from './board-snapshot.ts';
+import { type PanningPace, timePanning } from './busy-board.ts';
 import { type CallTime, timeCalls, weighCall } from './call.ts';
 import { type CameraPace, timeCameras } from './camera.ts';
 import { weighCameraCall } from './camera-call.ts';
 import { timeCards } from './card.ts';
 import { measureComingBack } from './coming-back.ts';
+import { timeDroppedFiles } from './dropped-file.ts';
 import { timeFiles } from './files.ts';
 import { timeImports } from './first-code.ts';
 import { timeFolding } from './fold.ts';
+import { type HistoryTimes, timeHistorySearch } from './history.ts';
 import { timeJoins } from './join.ts';
-import { timeCardRedraws, timeListRedraws, timeRedraws, timeStageRedraws } from './log.ts';
-import { timeMessages } from './message.ts';
+import type { JoiningTime } from './joining.browser.ts';
+import { timeJoining } from './joining.ts';
+import { timeKeeping } from './keep-history.ts';
+import {
+  timeCardRedraws,
+  timeChangedCards,
+  timeListRedraws,
+  timeRedraws,
+  timeStageRedraws,
+  timeTaskSteps,
+} from './log.ts';
+import { type MessageTime, timeMessages } from './message.ts';
 import { timePeople } from './people.ts';
 import { timePicker } from './picker.ts';
 import { type PressTime, timePresses } from './presses.ts';
 import { timePrivateMessages } from './private-message.ts';
 import { timePools } from './relay-pool.ts';
 import { type RelayedCallTime, timeRelayedCalls } from './relayed-call.ts';
+import { timeRemovals } from './removal.ts';
+import { timeRoomCards } from './room-card.ts';
 import { type RoomsTimes, timeRooms } from './rooms.ts';
 import { timeShares } from './share.ts';
+import { timeSharing } from './sharing.ts';
 import {
   inNewFolder,
   installProgram,
@@ -210,6 +226,14 @@ const redraws = await timeRedraws(EVENTS, REDRAWS);
 line(`\nMedian of ${REDRAWS}`.padEnd(29), `of ${EVENTS}`, 'of 500', 'ratio');
 compare('One more message in a log', 'ms', redraws.long, redraws.short);
 
+const steps = await timeTaskSteps(2000, 20, REDRAWS);
+line(`\nMedian of ${REDRAWS}`.padEnd(29), 'of 2000', 'of 20', 'ratio');
+line(
+  'One more step of a task',
+  ...[steps.long, steps.short].map((times) => `${median(times).toFixed(1)} ms`),
+  `${(median(steps.long) / median(steps.short)).toFixed(2)} ×`,
+);
+
 const stages = await timeStageRedraws(25, 5, REDRAWS);
 line(`\nMedian of ${REDRAWS}`.padEnd(29), 'of 25', 'of 5', 'ratio');
 line(
@@ -243,10 +267,10 @@ line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'bare Yjs', 'ratio');
 compare(`Snapshot of ${EDITS} edits`, 'ms', readTimes(snapshots.quendle), readTimes(snapshots.bare));
 compare('Page busy at a stretch', 'ms', busyTimes(snapshots.quendle), busyTimes(snapshots.bare));
 
-const ARRIVING = isSmoke ? 10 : 1000;
-const arrival = await timeArrivingEdits(EDITS, ARRIVING);
+const [ROUNDS, ARRIVING] = isSmoke ? [1, 10] : [20, 50];
+const arrival = await timeArrivingEdits(EDITS, ROUNDS, ARRIVING);
 line(`\nBoard of ${EDITS} edits`.padEnd(29), 'Quendle', 'bare Yjs', 'ratio');
-compare(`${ARRIVING} edits arrive`, 'ms', [arrival.arriving], [arrival.bare]);
+compare(`${ARRIVING} edits arrive`, 'ms', arrival.arriving, arrival.bare);
 line('The first one before them', `${Math.round(arrival.first)} ms`);
 
 const FEW_EDITS = isSmoke ? 20 : 200;
@@ -254,10 +278,68 @@ const additions = await timeCardRedraws(EDITS, FEW_EDITS, REDRAWS);
 line(`\nMedian of ${REDRAWS}`.padEnd(29), `${EDITS} edits`, `${FEW_EDITS} edits`, 'ratio');
 compare('Adding a card to a board', 'ms', additions.long, additions.short);
 
+const CARDS = isSmoke ? 100 : 5000;
+const changes = await timeChangedCards(CARDS, 50, REDRAWS);
+const inMilliseconds = (times: readonly number[]) => `${median(times).toFixed(1)} ms`;
+line(`\nMedian of ${REDRAWS}`.padEnd(29), `${CARDS} cards`, '50 cards', 'ratio');
+line(
+  'Changing a card of a board',
+  ...[changes.long, changes.short].map(inMilliseconds),
+  `${(median(changes.long) / median(changes.short)).toFixed(2)} ×`,
+);
+
+const PANS = isSmoke ? 1 : 5;
+const pans = await timePanning(CARDS, PANS, isSmoke ? 1 : 2);
+line(`\nMedian of ${PANS}`.padEnd(29), `${CARDS} cards`, 'empty page', 'ratio');
+const inPans = (what: keyof PanningPace) => pans.map((pace) => pace[what]);
+compare('Pictures while moving there', '/s', inPans('board'), inPans('empty'));
+
 const cards = await timeCards(MESSAGES);
 const [appeared, handedOn] = [median(cards.map((time) => time.program)), median(cards.map((time) => time.bare))];
 line(`\nMedian of ${MESSAGES}`.padEnd(29), 'Quendle', 'bare relay', 'more');
 line('A card to their screen', ...difference(appeared, handedOn, 0));
+const roomCards = await timeRoomCards(EDITS, MESSAGES);
+const inRoomCards = (what: keyof MessageTime) => median(roomCards.map((time) => time[what]));
+line('On a room’s large board', ...difference(inRoomCards('program'), inRoomCards('bare'), 0));
+
+const joinings = await timeJoining(EDITS, READINGS);
+const inJoinings = (what: keyof JoiningTime) => joinings.map((time) => time[what]);
+line(`\nBoard of ${EDITS} edits`.padEnd(29), 'Quendle', 'its snapshot', 'ratio');
+compare('From Join to the first card', 'ms', inJoinings('card'), inJoinings('snapshot'));
+
+const sharings = await timeSharing(READINGS);
+const inSharings = (whose: keyof MessageTime) => sharings.map((time) => time[whose]);
+line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'bare relay', 'ratio');
+compare('From Copy link to the link', 'ms', inSharings('program'), inSharings('bare'));
+
+const REMOVALS = isSmoke ? 1 : 5;
+const removals = await timeRemovals(FEW_EDITS, REMOVALS);
+const onLarge = (await timeRemovals(EDITS, REMOVALS)).map((time) => time.program);
+const [nextCard, trips] = [removals.map((time) => time.program), removals.map((time) => time.bare)];
+line(`\nMedian of ${REMOVALS}`.padEnd(29), 'Quendle', '6 round trips', 'more');
+line('From Remove to the next card', ...difference(median(nextCard), median(trips), 0));
+line(`\nMedian of ${REMOVALS}`.padEnd(29), `${EDITS} edits`, `${FEW_EDITS} edits`, 'ratio');
+compare('From Remove to the next card', 'ms', onLarge, nextCard);
+
+const MESSAGES_AT_HOME = isSmoke ? 500 : 20_000;
+const SEARCHES = isSmoke ? 1 : 5;
+const searches = await timeHistorySearch(MESSAGES_AT_HOME, SEARCHES);
+const inSearches = (what: keyof HistoryTimes) => searches.map((times) => times[what]);
+line(`\nMedian of ${SEARCHES}`.padEnd(29), 'Quendle', 'bare filter', 'ratio');
+compare(`Searching ${MESSAGES_AT_HOME} at home`, 'ms', inSearches('second'), inSearches('bare'));
+line('The page stood still for', `${Math.round(Math.max(...inSearches('longest')))} ms`);
+
+const NOTES = isSmoke ? 50 : 1000;
+const keeping = await timeKeeping(NOTES);
+line('\nOnce'.padEnd(29), 'Quendle', 'bare requests', 'ratio');
+compare(`Bringing ${NOTES} notes home`, 'ms', [keeping.run], [keeping.bare]);
+
+const DROPS = isSmoke ? 1 : 5;
+const MEGABYTES = isSmoke ? 1 : 100;
+const drops = await timeDroppedFiles(MEGABYTES, DROPS);
+line(`\nMedian of ${DROPS}`.padEnd(29), 'Quendle', 'bare', 'ratio');
+const inDrops = (whose: 'program' | 'bare') => drops.map((time) => time[whose]);
+compare(`${MEGABYTES} MB onto their card`, 'ms', inDrops('program'), inDrops('bare'));
 
 const MEBIBYTES = isSmoke ? 8 : 256;
 const SEALS = isSmoke ? 1 : 5;

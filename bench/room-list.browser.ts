@@ -32,6 +32,7 @@ function openList(count: number): () => number {
     summary: ({ roomId }) => summaries.get(roomId) ?? null,
     isMuted: () => false,
     selfDestructed: () => [],
+    projects: () => [],
     actions: {
       open() {},
       pin() {},

@@ -16,6 +16,7 @@ const ACTIONS = {
   turnTo() {},
   pin() {},
   moveSelf() {},
+  switchCamera: null,
   expand() {},
   marks: { on: () => [], onChange: () => () => {} },
 };

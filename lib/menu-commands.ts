@@ -33,9 +33,6 @@ export const MENU_COMMANDS = [
 
 export type MenuCommand = (typeof MENU_COMMANDS)[number];
 
-/** Commands with nothing behind them yet. The menu leaves them out. */
-export const NOT_BUILT_YET: readonly MenuCommand[] = ['join-code'];
-
 /** Pressed together with the command key, or Control, they send a command. */
 export const MENU_KEYS = {
   'new-room': 'N',
@@ -87,6 +84,8 @@ export const leaveLabel = (isPrivateChat: boolean): (typeof LEAVE_LABELS)[number
 export type RoomMenuState = {
   readonly room: boolean;
   readonly people: boolean;
+  /** Somebody keeps short codes for rooms. */
+  readonly codes: boolean;
   readonly call: (typeof CALL_LABELS)[number];
   readonly search: boolean;
   readonly invite: boolean;
@@ -102,6 +101,7 @@ export type RoomMenuState = {
 export const EMPTY_STATE: RoomMenuState = Object.freeze({
   room: false,
   people: false,
+  codes: false,
   call: 'Start call',
   search: false,
   invite: false,

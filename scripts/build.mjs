@@ -10,12 +10,13 @@ const chunkSizeWarningLimit = Number.POSITIVE_INFINITY;
 const target = 'chrome133';
 
 /**
- * The window's first code comes in two files: what opens the storage, and the page itself. Each question for one costs more than
- * what lies in it.
+ * The window's first code comes in two files: what opens the storage, and the page itself. What an open room needs besides follows in
+ * one more. Each question for a file costs more than what lies in it.
  */
 const FIRST_FILES = [
   { name: 'gate', test: /app[\\/]src[\\/]page[\\/]gate\.ts$/, priority: 2 },
   { name: 'start', test: /app[\\/]src[\\/]page[\\/]start\.ts$/, priority: 1 },
+  { name: 'room-parts', test: /app[\\/]src[\\/]page[\\/]room-parts\.ts$/, priority: 0 },
 ];
 
 /** The document's one module imports the page's own code at once: the engine fetches both side by side. */
@@ -88,6 +89,8 @@ await page('web/index.html', {
 });
 await page('web/plosket/embedded/index.html');
 await page('web/plosket/embedded/room.html');
+// for browsers: meetings' links lead there
+await page('web/n/weekly.html');
 await copyCameraRuntime();
 const licences = await Promise.all(['LICENSE', 'THIRD-PARTY.txt'].map((file) => readFile(file, 'utf8')));
 await writeFile('dist/web/licences.txt', licences.join('\n'));
@@ -101,6 +104,8 @@ await build({
     sourcemap: true,
   },
 });
+// for browsers: the desktop program serves no worker
+await single('dist/web', 'sw', 'app/src/page/browser-worker.ts');
 const scripts = 'dist/desktop/page';
 await Promise.all([
   single(scripts, 'preload', 'desktop/src/bridge/preload.ts'),

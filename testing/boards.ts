@@ -1,5 +1,5 @@
 import { afterAll, onTestFinished } from 'vitest';
-import { atBoards } from './boards-frame.ts';
+import { atBoards, joinsBoard } from './boards-frame.ts';
 import { startFiles } from './files.ts';
 import { keepProfiles } from './kept-profiles.ts';
 
@@ -17,7 +17,8 @@ export async function startBoards() {
     if (!known.has(device)) await person.signsIn(Buffer.from(name.padEnd(32)).toString('hex'));
     known.add(device);
     await person.clicks('Boards');
-    return { ...atBoards(person), close: person.close };
+    await person.clicks('Your own boards');
+    return { ...atBoards(person), joinsBoard: (link: string) => joinsBoard(person, link), close: person.close };
   }
   return { profiles, openBoards };
 }

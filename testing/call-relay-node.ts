@@ -10,8 +10,8 @@ import type { OpenSocket, RelaySocket } from '../lib/nostr/relay-client.ts';
 export type CallRelayNodeOptions = {
   /** The node's own. Its public key stands in the address. */
   readonly secretKey: Uint8Array;
-  /** Whoever holds the key may hand out access. The id has 43 characters of base64url. */
-  readonly pairing: { readonly id: string; readonly publicKey: string };
+  /** Whoever holds the key may hand out access. The id has 43 characters of base64url. Others pair it by its links. */
+  readonly pairing?: { readonly id: string; readonly publicKey: string };
   /** The node listens there: `wss://` addresses. */
   readonly relays: readonly string[];
   /** The TURN server, which takes logins that are signed with the secret. */
@@ -26,7 +26,14 @@ export type CallRelayNodeOptions = {
   readonly openSocket?: OpenSocket;
 };
 
-type Grant = { readonly scope: string; readonly token: string; expiresAt: number; sealed: boolean; revision: number };
+type Grant = {
+  readonly pairing: string;
+  readonly scope: string;
+  readonly token: string;
+  expiresAt: number;
+  sealed: boolean;
+  revision: number;
+};
 type Answer = { readonly status: number; readonly body: object };
 
 const REQUEST = 24_181;
@@ -54,7 +61,8 @@ export function startCallRelayNode(options: CallRelayNodeOptions) {
   const { openSocket = (url) => new WebSocket(url) } = options;
   const publicKey = publicKeyOf(secretKey);
   const endpoint = nodeEndpoint(publicKey, relays);
-  const answer = createNodeAnswers({ ...options, endpoint, now });
+  const codes = new Set<string>();
+  const answer = createNodeAnswers({ ...options, codes, endpoint, now });
   const answered = new Set<string>();
   const lines = new Map<string, RelaySocket>();
   const open = new Set<string>();
@@ -113,6 +121,13 @@ export function startCallRelayNode(options: CallRelayNodeOptions) {
   for (const url of relays) dial(url);
   return {
     endpoint,
+    /** Pairs whoever opens it first, within six minutes. */
+    link(): string {
+      const code = randomToken();
+      codes.add(code);
+      const fields = { v: 1, code, expiresAt: now() + 360, endpoint };
+      return `quendle://join#wirrel=${Buffer.from(JSON.stringify(fields)).toString('base64url')}`;
+    },
     close() {
       isClosed = true;
       for (const socket of lines.values()) socket.close();
@@ -122,9 +137,16 @@ export function startCallRelayNode(options: CallRelayNodeOptions) {
 
 /** The same without relays: what the node says to whoever signed the request. */
 export function createNodeAnswers(
-  needs: Pick<CallRelayNodeOptions, 'secretKey' | 'pairing' | 'turn'> & { readonly endpoint: string; now(): number },
+  needs: Pick<CallRelayNodeOptions, 'secretKey' | 'pairing' | 'turn'> & {
+    readonly endpoint: string;
+    /** Each pairs somebody once. */
+    readonly codes?: Set<string>;
+    now(): number;
+  },
 ) {
-  const { secretKey, pairing, turn, endpoint, now } = needs;
+  const { secretKey, pairing, codes, turn, endpoint, now } = needs;
+  /** Keys by the ids of their pairings. */
+  const owners = new Map(pairing && [[pairing.id, pairing.publicKey]]);
   const grants = new Map<string, Grant>();
   /** By the grant's token: keys of devices. */
   const devices = new Map<string, Set<string>>();
@@ -137,11 +159,23 @@ export function createNodeAnswers(
     return signEvent({ kind: CARD, created_at: now(), tags, content }, secretKey);
   };
 
-  function access(scope: string): Answer {
+  function claim(code: string, caller: string): Answer {
+    if (!codes?.delete(code)) return refuse(403);
+    const id = randomToken();
+    owners.set(id, caller);
+    return give({ version: 1, id, endpoint });
+  }
+
+  function unpair(id: string): Answer {
+    owners.delete(id);
+    for (const grant of grants.values()) if (grant.pairing === id) grants.delete(grant.token);
+    return give({ removed: true });
+  }
+
+  function access(by: string, scope: string): Answer {
     const held = [...grants.values()].find((grant) => grant.scope === scope && grant.expiresAt > now() + LOGIN_SECONDS);
     const expiresAt = now() + GRANT_SECONDS;
-    const token = randomBytes(32).toString('base64url');
-    const grant = held ?? { scope, token, expiresAt, sealed: false, revision: -1 };
+    const grant = held ?? { pairing: by, scope, token: randomToken(), expiresAt, sealed: false, revision: -1 };
     grants.set(grant.token, grant);
     const given = { v: 1, endpoint, token: grant.token, expiresAt: grant.expiresAt, node: announcement() };
     const read = readCallAccess(given);
@@ -176,11 +210,15 @@ export function createNodeAnswers(
   return (path: string, body: Readonly<Record<string, unknown>>, caller: string): Answer => {
     const grant = grants.get(String(body.grant));
     const isLive = grant !== undefined && grant.expiresAt > now();
-    const isOwner = caller === pairing.publicKey && body.pairing === pairing.id;
+    const isOwner = owners.get(String(body.pairing)) === caller;
     const mayEnter = isLive && (!grant.sealed || devices.get(grant.token)?.has(caller) === true);
     switch (path) {
+      case '/v1/pairings/claim':
+        return claim(String(body.code), caller);
+      case '/v1/pairings/remove-self':
+        return owners.get(String(body.id)) === caller ? unpair(String(body.id)) : refuse(403);
       case '/v1/grants':
-        return isOwner && typeof body.scope === 'string' ? access(body.scope) : refuse(403);
+        return isOwner && typeof body.scope === 'string' ? access(String(body.pairing), body.scope) : refuse(403);
       case '/v1/grants/remove':
         return isOwner ? give({ removed: grants.delete(String(body.grant)) }) : refuse(403);
       case '/v1/grants/devices':
@@ -201,4 +239,5 @@ export function createNodeAnswers(
   };
 }
 
+const randomToken = () => randomBytes(32).toString('base64url');
 const keysOf = (value: unknown): readonly string[] => (Array.isArray(value) ? value.map(String) : []);

@@ -78,3 +78,13 @@ test('a file server with a folder goes on where its killed predecessor stopped',
   await second.ann.delete(sha256);
   expect(readdirSync(folder)).toEqual([]);
 });
+
+test('a server says before an upload what is too large for it', async () => {
+  const { files, ann } = await start({ largestBlob: 6 });
+  const ask = async (size: number) => {
+    const headers = { 'X-SHA-256': hashOf('a photo'), 'X-Content-Length': `${size}` };
+    return (await fetch(`${files.url}/upload`, { method: 'HEAD', headers })).status;
+  };
+  expect([await ask(6), await ask(7)]).toEqual([200, 413]);
+  await expect(ann.uploadBlob(photo)).rejects.toThrow('413');
+});

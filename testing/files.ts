@@ -11,6 +11,8 @@ export type FilesOptions = {
   readonly refuse?: (method: string, path: string) => number | undefined | Promise<number | undefined>;
   /** The path that takes uploads. Whoever comes to the usual one is sent there. */
   readonly uploadPath?: string;
+  /** In bytes: whoever asks before an upload hears it, too. */
+  readonly largestBlob?: number;
   /** Where blobs are kept; without it they end with the server. */
   readonly folder?: string;
   readonly tls?: Certificate;
@@ -24,6 +26,7 @@ const HOST = '127.0.0.1';
 type Answer = { status: number; body?: string | Buffer; type?: string; size?: number; location?: string };
 
 const LARGEST_BLOB = 256 * 1024 * 1024;
+const TOO_LARGE: Answer = { status: 413, body: 'Too large' };
 const ANY_PAGE = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Headers': '*, Authorization',
@@ -31,12 +34,13 @@ const ANY_PAGE = {
   'Access-Control-Expose-Headers': '*',
 };
 
-/** A Blossom file server on this computer: upload, get, delete by an owner (BUD-01, 02, 11, 12). */
+/** A Blossom file server on this computer: upload and the question before it, get, delete by an owner (BUD-01, 02, 06, 11, 12). */
 export async function startFiles(options: FilesOptions = {}) {
   const {
     port = 0,
     refuse,
     uploadPath = '/upload',
+    largestBlob = LARGEST_BLOB,
     folder,
     tls = certificate(),
     now = () => Date.now() / 1000,
@@ -48,6 +52,9 @@ export async function startFiles(options: FilesOptions = {}) {
     const fault = await refuse?.(method, path);
     if (fault) return { status: fault, body: 'Refused' };
     if (method === 'OPTIONS') return { status: 204 };
+    if (path === uploadPath && method === 'HEAD') {
+      return Number(headers['x-content-length']) > largestBlob ? TOO_LARGE : { status: 200 };
+    }
     if (path === uploadPath) return method === 'PUT' ? upload(request) : { status: 405, body: 'Only PUT uploads' };
     if (path === '/upload') return { status: 307, location: uploadPath };
     const hash = /^\/([0-9a-f]{64})(\.[a-z0-9]+)?$/.exec(path)?.[1] ?? '';
@@ -62,8 +69,8 @@ export async function startFiles(options: FilesOptions = {}) {
   };
 
   const upload = async (request: IncomingMessage): Promise<Answer> => {
-    const bytes = await readBody(request);
-    if (!bytes) return { status: 413, body: 'Too large' };
+    const bytes = await readBody(request, largestBlob);
+    if (!bytes) return TOO_LARGE;
     if (bytes.length === 0) return { status: 400, body: 'Nothing to store' };
     const { authorization, 'content-type': type = 'application/octet-stream' } = request.headers;
     const hash = createHash('sha256').update(bytes).digest('hex');
@@ -86,13 +93,13 @@ export async function startFiles(options: FilesOptions = {}) {
 }
 
 /** Null when it is too large: the rest is not kept. */
-async function readBody(request: IncomingMessage): Promise<Buffer | null> {
-  if (Number(request.headers['content-length']) > LARGEST_BLOB) return null;
+async function readBody(request: IncomingMessage, largest: number): Promise<Buffer | null> {
+  if (Number(request.headers['content-length']) > largest) return null;
   const parts: Buffer[] = [];
   let size = 0;
   for await (const part of request) {
     size += part.length;
-    if (size > LARGEST_BLOB) return null;
+    if (size > largest) return null;
     parts.push(part);
   }
   return Buffer.concat(parts);

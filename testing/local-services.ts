@@ -1,12 +1,16 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startFiles } from './files.ts';
+import { NODE_NAME, startHomeNode } from './home-node.ts';
 import { startRelay } from './relay.ts';
 import { startStun } from './stun.ts';
 import { keptCertificate, publicKeyHash } from './tls.ts';
 import { RELAY_NAME, writeWirrelNode } from './wirrel-node-program.ts';
 
 type Ports = { readonly relay: number; readonly files: number };
+
+/** From the relay's port to that of the node at home. */
+const TO_NODE = 1000;
 
 /** Rooms remember the addresses of their servers, so the first ports that were free are used ever after. */
 const CHOICES: readonly Ports[] = Array.from({ length: 50 }, (_, index) => ({
@@ -15,7 +19,7 @@ const CHOICES: readonly Ports[] = Array.from({ length: 50 }, (_, index) => ({
 }));
 
 /**
- * The relay and the file server for programs started from this checkout, and what lets them call each other without a network.
+ * The relay, the file server and a node at home for programs started from this checkout, and what lets them call each other without a network.
  * What they hold lies in the folder, beside `services.json`, which tells those programs where to find them and which certificate
  * they show.
  */
@@ -35,7 +39,8 @@ export async function startLocalServices(folder: string) {
       const relay = keep(await startRelay({ port: ports.relay, file: join(folder, 'events'), tls }));
       const files = keep(await startFiles({ port: ports.files, folder: join(folder, 'blobs'), tls }));
       const stun = keep(await startStun(ports.relay)); // the same number, which nobody holds for UDP
-      return { relay, files, stun, close };
+      const node = keep(await startHomeNode({ port: ports.relay + TO_NODE, folder: join(folder, 'home-node'), tls }));
+      return { relay, files, stun, node, close };
     } catch (error) {
       await close();
       throw error;
@@ -44,12 +49,13 @@ export async function startLocalServices(folder: string) {
 
   for (const ports of remembered ? [remembered] : CHOICES) {
     try {
-      const { relay, files, stun, close } = await start(ports);
+      const { relay, files, stun, node, close } = await start(ports);
       const description = {
         relays: [relay.url, relay.url.replace('127.0.0.1', RELAY_NAME)],
         fileServers: [files.url],
         stunServers: [stun.url],
         certificate: publicKeyHash(tls.cert),
+        hosts: { [NODE_NAME]: node.port },
       };
       writeWirrelNode(folder, import.meta.dirname, { certificate: tls.cert });
       writeFileSync(portsFile, JSON.stringify(ports), { mode: 0o600 });

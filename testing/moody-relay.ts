@@ -39,6 +39,8 @@ export function createMoodyRelay(clock: Clock, random: () => number, { mostEvent
     /** It keeps its lines and says nothing on them, as when somebody pulled a cable. */
     isSilent: false,
     openSocket,
+    /** What it has and shows to nobody. */
+    hides: (_event: NostrEvent): boolean => false,
     /** Has it from somebody else. */
     keep: (event: NostrEvent) => void kept.set(event.id, event),
     /** Loses all that it has. */
@@ -116,7 +118,7 @@ export function createMoodyRelay(clock: Clock, random: () => number, { mostEvent
       return;
     }
     line.questions.set(about, filters);
-    for (const event of listStored(filters)) line.say('EVENT', about, event);
+    for (const event of listStored(filters)) if (!relay.hides(event)) line.say('EVENT', about, event);
     line.say('EOSE', about);
   }
 
@@ -135,7 +137,7 @@ export function createMoodyRelay(clock: Clock, random: () => number, { mostEvent
   /** Tells of an event that has just come. */
   function tell(line: Line, question: string, event: NostrEvent): void {
     const say = () => line.say('EVENT', question, event);
-    if (isMuddled && happens(0.03)) return;
+    if (relay.hides(event) || (isMuddled && happens(0.03))) return;
     if (isMuddled && happens(0.05)) say();
     if (isMuddled && happens(0.1)) clock.later(say, within(5_000));
     else say();

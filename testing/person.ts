@@ -48,6 +48,9 @@ export function personAt(
       await until(`the field "${label}"`, () => evaluate<boolean>(focusField(label)));
       await person.types(text);
     },
+    /** In the list with this id, which has no buttons of its own. */
+    chooses: (list: string, text: string) =>
+      until(`"${text}" to choose`, () => evaluate<boolean>(chooseOption(list, text))),
     /** With a pasted key, the shortest way. */
     async signsIn(key: string) {
       for (const name of ['Sign in', 'Advanced', 'Paste private key']) await person.clicks(name);
@@ -104,6 +107,8 @@ export type PersonOptions = Pick<
   /** For calls. */
   readonly stun?: string;
   readonly files?: string;
+  /** Keeps short codes for rooms. */
+  readonly meetingCodes?: string;
   /** Kept when the program closes. */
   readonly profile?: string;
   /** With which the program is started. */
@@ -112,7 +117,7 @@ export type PersonOptions = Pick<
 
 /** Starts the built program for somebody with local servers. */
 export async function startPerson(options: PersonOptions) {
-  const { relay, profileRelays, stun, files = NO_SERVER, profile, link, ...rest } = options;
+  const { relay, profileRelays, stun, files = NO_SERVER, meetingCodes, profile, link, ...rest } = options;
   const program = await startProgram({
     ...rest,
     ...(profile && { profile }),
@@ -121,6 +126,7 @@ export async function startPerson(options: PersonOptions) {
       fileServers: [files],
       ...(profileRelays && { profileRelays }),
       ...(stun && { stunServers: [stun] }),
+      ...(meetingCodes && { meetingCodes }),
     },
     certificate: publicKeyHash(certificate().cert),
     args: link ? [link] : [],
@@ -155,4 +161,12 @@ const focusField = (label: string) => `(() => {
   field?.focus();
   field?.select();
   return Boolean(field);
+})()`;
+
+const chooseOption = (list: string, text: string) => `(() => {
+  const list = document.getElementById(${JSON.stringify(list)});
+  const option = [...(list?.options ?? [])].find((each) => each.text === ${JSON.stringify(text)});
+  if (!option) return false;
+  list.value = option.value;
+  return list.dispatchEvent(new Event('change', { bubbles: true }));
 })()`;

@@ -12,6 +12,8 @@ export const newSecretKey = (): Uint8Array => crypto.getRandomValues(new Uint8Ar
 
 export const isSecretKey = (bytes: Uint8Array): boolean => bytes.length === 32;
 
+export const secretKeyFrom = (bytes: Uint8Array): Uint8Array => bytes;
+
 export const publicKeyOf = (secretKey: Uint8Array): string => toHex(sha256(secretKey));
 
 export const isXOnlyPubkey = (text: string): boolean => /^[0-9a-f]{64}$/i.test(text);

@@ -8,11 +8,20 @@ import { type ClientMessage, type Question, readClientMessage } from './relay-me
 /** True: everything. `private-messages`: only to read those, and the relay asks who is there once somebody wants to. */
 export type RelayAuth = boolean | 'private-messages';
 
+/** What somebody may do at a relay that is not for everybody. Asked for every frame, also for those that go out. */
+export type Door = {
+  reads(filter: Filter): boolean;
+  /** Why the relay takes no such event from them, or null. */
+  refuses(event: Event): string | null;
+};
+
 export type RelayClientNeeds = {
   readonly store: EventStore;
   /** The host that the client dialled, with its port: a sign-in names it. */
   readonly host: string;
   readonly auth: RelayAuth;
+  /** Who may come in, by how they sign in. Gives the reason when they may not. */
+  readonly door?: ((signIn: Event) => Door | string) | undefined;
   /** Unix seconds. */
   now(): number;
   readonly refuse?: ((message: ClientMessage) => string | null | undefined) | undefined;
@@ -46,6 +55,7 @@ export class RelayClient {
   readonly #subscriptions = new Map<string, Filter[]>();
   /** The key that has signed in. */
   #known: string | null = null;
+  #door: Door | null = null;
 
   constructor(needs: RelayClientNeeds) {
     this.#needs = needs;
@@ -76,7 +86,8 @@ export class RelayClient {
 
   deliver(event: Event): void {
     for (const [id, filters] of this.#subscriptions) {
-      if (filters.some((filter) => matches(filter, event))) this.#needs.send('EVENT', id, event);
+      if (filters.some((filter) => this.#mayRead(filter) && matches(filter, event)))
+        this.#needs.send('EVENT', id, event);
     }
   }
 
@@ -135,8 +146,15 @@ export class RelayClient {
     if (event.kind !== SIGN_IN || late || !here || tag('challenge') !== this.#challenge || !verifyEvent(event)) {
       return [false, 'invalid: this does not answer the challenge'];
     }
+    const door = this.#needs.door?.(event) ?? null;
+    if (typeof door === 'string') return [false, `restricted: ${door}`];
     this.#known = event.pubkey;
+    this.#door = door;
     return [true, ''];
+  }
+
+  #mayRead(filter: Filter): boolean {
+    return this.#door?.reads(filter) ?? true;
   }
 
   #accessProblem(message: ClientMessage): string | undefined {
@@ -150,7 +168,11 @@ export class RelayClient {
         : undefined;
     }
     const isOwn = readers?.length === 1 && readers[0] === this.#known;
-    return isLate && !isOwn ? 'restricted: these messages are for somebody else' : undefined;
+    if (isLate && !isOwn) return 'restricted: these messages are for somebody else';
+    if (message[0] === 'EVENT') return this.#door?.refuses(message[1]) ?? undefined;
+    const mayAsk =
+      (message[0] !== 'REQ' && message[0] !== 'COUNT') || filtersOf(message).every((it) => this.#mayRead(it));
+    return mayAsk ? undefined : 'restricted: this is for others';
   }
 
   #refuse(message: ClientMessage, reason: string): void {

@@ -2,7 +2,7 @@ import type { Event } from 'nostr-tools/core';
 import type { Clock } from '../lib/flow/clock.ts';
 import type { NostrEvent } from '../lib/nostr/event.ts';
 import { EventStore } from './event-store.ts';
-import { RelayClient } from './relay-client.ts';
+import { RelayClient, type RelayClientNeeds } from './relay-client.ts';
 import { FrameCount, type RelayLimits } from './relay-limits.ts';
 import { ScriptedSocket } from './scripted-socket.ts';
 
@@ -11,8 +11,8 @@ const DIAL_MS = 100;
 const WAY_MS = 40;
 const HANG_UP_MS = 50;
 
-/** The local relay without a network, on the clock of the test. */
-export function createRelayOnClock(clock: Clock, limits?: RelayLimits) {
+/** The local relay without a network, on the clock of the test. With a door, everybody has to sign in. */
+export function createRelayOnClock(clock: Clock, limits?: RelayLimits, door?: RelayClientNeeds['door']) {
   const now = () => clock.nowMs() / 1000;
   const store = new EventStore(now);
   const lines = new Map<ScriptedSocket, RelayClient>();
@@ -39,10 +39,9 @@ export function createRelayOnClock(clock: Clock, limits?: RelayLimits) {
       whileOpen(() => socket.sayText(text));
       if (hangsUp) clock.later(() => end(socket), WAY_MS + HANG_UP_MS);
     };
-    const client = new RelayClient({ store, auth: false, limits, frames, now, send: say, spread, host: '' });
     socket.send = (text) => {
       send(text);
-      whileOpen(() => client.receive(text));
+      whileOpen(() => lines.get(socket)?.receive(text));
     };
     socket.close = () => {
       close();
@@ -50,7 +49,9 @@ export function createRelayOnClock(clock: Clock, limits?: RelayLimits) {
     };
     clock.later(() => {
       if (socket.readyState !== 0) return;
-      lines.set(socket, client);
+      const { host } = new URL(url);
+      const auth = door !== undefined;
+      lines.set(socket, new RelayClient({ store, auth, door, limits, frames, now, send: say, spread, host }));
       socket.open();
     }, DIAL_MS);
     return socket;
@@ -62,6 +63,9 @@ export function createRelayOnClock(clock: Clock, limits?: RelayLimits) {
     take(event: NostrEvent) {
       store.add(event as Event);
       spread(event as Event);
+    },
+    lose(isLost: (event: Event) => boolean) {
+      for (const [address, event] of store.events) if (isLost(event)) store.events.delete(address);
     },
     /** What it has complained of, to anybody. */
     notices: notices as readonly string[],

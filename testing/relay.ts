@@ -12,6 +12,7 @@ export type RelayOptions = {
   readonly port?: number;
   /** What takes signing in (NIP-42). */
   readonly auth?: RelayAuth;
+  readonly door?: RelayClientNeeds['door'];
   /** Injects faults: a reason refuses the message, null swallows it, undefined lets it through. */
   readonly refuse?: RelayClientNeeds['refuse'];
   /** What it allows. Whoever goes over that gets the answers of widespread relays, which often name no question. */
@@ -23,6 +24,10 @@ export type RelayOptions = {
   /** Where events are kept; without it they end with the relay. */
   readonly file?: string;
   readonly tls?: Certificate;
+  /** Told of every frame that it is sent. */
+  readonly heard?: (frame: string) => void;
+  /** Answers whoever asks without a socket; otherwise the relay says what it is. */
+  readonly website?: RequestListener;
   /** Unix seconds. */
   readonly now?: () => number;
 };
@@ -32,7 +37,7 @@ const LONGEST_MESSAGE = 4 * 1024 * 1024;
 
 /** A relay on this computer: NIP-01, 09, 11, 40, 42, 45, 50 and 77. */
 export async function startRelay(options: RelayOptions = {}) {
-  const { port = 0, auth = false, refuse, file, tls = certificate(), now = () => Date.now() / 1000 } = options;
+  const { port = 0, auth = false, door, refuse, file, tls = certificate(), now = () => Date.now() / 1000 } = options;
   const { answer = (_frame, send) => send(), limits } = options;
   const { addressOf = ({ socket }) => socket.remoteAddress ?? '' } = options;
   const clients = new Set<RelayClient>();
@@ -41,7 +46,7 @@ export async function startRelay(options: RelayOptions = {}) {
   const spread = (event: Event) => {
     for (const client of clients) client.deliver(event);
   };
-  const local = await startServer(port, tls, information(auth));
+  const local = await startServer(port, tls, options.website ?? information(auth));
   const store = new EventStore(now, file ? new Journal(file) : undefined);
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LONGEST_MESSAGE });
   local.server.on('upgrade', (request, stream, head) => {
@@ -56,9 +61,12 @@ export async function startRelay(options: RelayOptions = {}) {
       const frames = addresses.get(address) ?? new FrameCount(now());
       addresses.set(address, frames);
       const host = request.headers.host ?? '';
-      const client = new RelayClient({ store, auth, refuse, limits, frames, now, send, spread, host });
+      const client = new RelayClient({ store, auth, door, refuse, limits, frames, now, send, spread, host });
       clients.add(client);
-      socket.on('message', (data) => client.receive(String(data)));
+      socket.on('message', (data) => {
+        options.heard?.(String(data));
+        client.receive(String(data));
+      });
       socket.on('close', () => clients.delete(client));
       socket.on('error', () => {}); // a broken or far too long message: the socket closes by itself
     });
@@ -67,9 +75,15 @@ export async function startRelay(options: RelayOptions = {}) {
     url: `wss://${local.host}/`,
     /** What the relay holds, for tests that look behind it. */
     events: store.events as ReadonlyMap<string, Event>,
-    /** It has lost everything of this kind. */
-    lose(kind: number) {
-      for (const [address, event] of store.events) if (event.kind === kind) store.events.delete(address);
+    /** Takes in what its owner has to say. */
+    publish(event: Event) {
+      store.add(event);
+      spread(event);
+    },
+    /** It has lost everything of this kind, or whatever else. */
+    lose(what: number | ((event: Event) => boolean)) {
+      const isLost = typeof what === 'number' ? ({ kind }: Event) => kind === what : what;
+      for (const [address, event] of store.events) if (isLost(event)) store.events.delete(address);
     },
     /** How many are open at this moment. */
     get connections() {

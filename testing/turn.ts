@@ -9,20 +9,23 @@ import { createInterface } from 'node:readline';
 export type TurnOptions = {
   /** Lets people in, and then passes nothing on. */
   readonly carriesNothing?: boolean;
+  /** Takes the logins that are signed with it, as call-relay nodes hand them out, in place of its own. */
+  readonly secret?: string;
 };
 
 /** A relay for calls on this computer, which tells nobody their own address: over it there is no direct way. */
-export async function startTurn({ carriesNothing = false }: TurnOptions = {}) {
+export async function startTurn({ carriesNothing = false, secret }: TurnOptions = {}) {
   const port = await freePort();
   const login = { username: 'ann', credential: 'a secret' };
   const server = await startTurnServer([
     'no-stun',
-    'lt-cred-mech',
     'realm=test',
     'listening-ip=127.0.0.1',
     'relay-ip=127.0.0.1',
     `listening-port=${port}`,
-    `user=${login.username}:${login.credential}`,
+    ...(secret
+      ? ['use-auth-secret', `static-auth-secret=${secret}`]
+      : ['lt-cred-mech', `user=${login.username}:${login.credential}`]),
     ...(carriesNothing ? [] : ['allow-loopback-peers']),
   ]);
   return { ...login, url: `turn:127.0.0.1:${port}`, close: server.close };

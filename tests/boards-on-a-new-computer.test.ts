@@ -7,11 +7,11 @@ const { openBoards } = await startBoards();
 
 test('boards are found on a new computer, made and joined ones alike, and kept from there', async () => {
   const [ann, ben] = await Promise.all([openBoards('ann'), openBoards('ben')]);
-  await ann.adds('Name of the new board', 'Summer party');
+  await ann.makes('Summer party');
   await ann.sees('To do');
   await ann.adds('Add a card to To do', 'Tea');
-  const link = await ann.link();
-  await ben.adds('Link to a board', link);
+  const link = await ann.shares();
+  await ben.joinsBoard(link);
   await ben.sees('Summer party');
   await expect.poll(ben.cards).toContain('Tea');
   await ben.adds('Add a card to To do', 'Lanterns');
@@ -20,22 +20,31 @@ test('boards are found on a new computer, made and joined ones alike, and kept f
 
   const annAnew = await openBoards('ann', 'ann-anew');
   await annAnew.clicks('Find your boards');
-  await annAnew.clicks('Summer party');
-  await annAnew.clicks('Keep it here, too');
+  await annAnew.clicks('Recover keeper access');
+  await annAnew.clicks('Recover on this device');
   await expect.poll(annAnew.cards).toEqual(expect.arrayContaining(['Tea', 'Lanterns']));
 
   const benAnew = await openBoards('ben', 'ben-anew');
   await benAnew.clicks('Find your boards');
-  await benAnew.clicks('Summer party');
+  await benAnew.sees('Summer party');
+  await benAnew.clicks('Open');
   await benAnew.adds('Add a card to To do', 'Cake');
   await expect.poll(annAnew.cards).toContain('Cake');
 
   await annAnew.clicks('People');
+  await annAnew.clicks('Invite link');
   await annAnew.clicks('Replace link');
-  await annAnew.sees('The old link stops working.');
+  await annAnew.sees('The current link is turned off');
   await annAnew.clicks('Replace link');
   await annAnew.clicks('Close');
   await expect.poll(annAnew.link).not.toBe(link);
   await annAnew.adds('Add a card to To do', 'Music');
   await expect.poll(benAnew.cards).toContain('Music');
+
+  // the computer that she has no more
+  await annAnew.clicks('All boards');
+  await annAnew.clicks('Your devices');
+  await annAnew.clicks('Revoke');
+  await annAnew.clicks('Revoke device');
+  await annAnew.sees('Device revoked. The change reached your boards.');
 });

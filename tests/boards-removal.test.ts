@@ -17,18 +17,19 @@ const { profiles, openBoards } = await startBoards();
 
 test('somebody is removed while they type, and the others go on until the board is closed', async () => {
   const [ann, ben, carl] = await Promise.all([openBoards('ann'), openBoards('ben'), openBoards('carl')]);
-  await ann.adds('Name of the new board', 'Summer party');
+  await ann.makes('Summer party');
   await ann.sees('To do');
-  const link = await ann.link();
+  const link = await ann.shares();
   for (const [member, name] of [
     [ben, 'Ben'],
     [carl, 'Carl'],
   ] as const) {
-    await member.adds('Link to a board', link);
+    await member.joinsBoard(link);
     await member.sees('Summer party');
     await member.adds('Add a card to To do', `Hello from ${name}`);
     await ann.sees(`Hello from ${name}`);
     await member.clicks('People');
+    await member.clicks('Your name on this board');
     await member.adds('Your name on this board', name);
     await member.clicks('Close');
   }
@@ -37,9 +38,10 @@ test('somebody is removed while they type, and the others go on until the board 
   await ann.sees('Late 1');
   await ann.clicks('People');
   await ann.clicks('Remove Ben');
-  await ann.sees('gets nothing new');
-  await ann.clicks('Remove');
-  await ben.sees('You were removed from this board.');
+  await ann.sees('Ben keeps what they’ve already seen');
+  await ann.clicks('Remove Ben');
+  await ann.sees('Summer party has a new key, and Ben wasn’t given it.');
+  await ben.sees('You were removed from Summer party on');
   await ann.clicks('Close');
   await carl.adds('Add a card to To do', 'Cake');
   await ann.adds('Add a card to To do', 'Tea');
@@ -51,12 +53,16 @@ test('somebody is removed while they type, and the others go on until the board 
   expect(seen).toContain('Hello from Carl');
   for (const later of ['Cake', 'Tea']) expect(seen).not.toContain(later);
 
+  await carl.fills('Add a card to To do', 'Half a card');
   await ann.clicks('More board actions');
   await ann.clicks('Close board…');
   await ann.clicks('Close board');
-  for (const person of [ann, carl]) await person.sees('This board was closed for everybody.');
-  await ben.clicks('Take off this device');
-  await ben.clicks('Take off');
+  for (const person of [ann, carl]) await person.sees('was closed on');
+  await carl.sees('Not saved when the board ended');
+  await carl.sees('Half a card');
+  await carl.clicks('Discard');
+  await ben.clicks('Remove from this device');
+  await ben.clicks('Remove from this device');
   await ben.sees('No boards on this device yet.');
 });
 
@@ -64,18 +70,21 @@ test('a board moves to another relay, and whoever was away finds it there', asyn
   const next = await startPublicRelay();
   onTestFinished(next.close);
   const [dora, eve] = await Promise.all([openBoards('dora'), openBoards('eve')]);
-  await dora.adds('Name of the new board', 'Removal firm');
+  await dora.makes('Removal firm');
   await dora.sees('To do');
-  await eve.adds('Link to a board', await dora.link());
+  await eve.joinsBoard(await dora.shares());
   await eve.sees('Removal firm');
   await eve.close();
 
   await dora.clicks('More board actions');
   await dora.clicks('Relays');
   await dora.adds('Add a relay', next.url);
-  await dora.sees('Changed for everybody.');
-  await dora.clicks(`Remove ${profiles.relay.url}`);
-  await dora.sees('Left.');
+  await dora.sees('Relays changed.');
+  const { host } = new URL(profiles.relay.url);
+  await dora.clicks(`Remove ${host}`);
+  await dora.sees('Devices that haven’t caught up keep using it');
+  await dora.clicks(`Remove ${host}`);
+  await dora.sees('stays in use until');
   await dora.clicks('Close');
   await dora.adds('Add a card to To do', 'Boxes');
 

@@ -7,12 +7,12 @@ const { profiles, openBoards } = await startBoards();
 
 test('two people write on one board, and what somebody wrote last goes out when they start the program again', async () => {
   let [ann, ben] = await Promise.all([openBoards('ann'), openBoards('ben')]);
-  await ann.adds('Name of the new board', 'Summer party');
+  await ann.makes('Summer party');
   await ann.sees('To do');
   // what a new board begins with
   const first = await ann.cards();
   await ann.adds('Add a card to To do', 'Tea');
-  await ben.adds('Link to a board', await ann.link());
+  await ben.joinsBoard(await ann.shares());
   await ben.sees('Summer party');
   await expect.poll(ben.cards).toEqual([...first, 'Tea']);
   await ben.adds('Add a card to To do', 'Cake');

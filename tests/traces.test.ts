@@ -1,13 +1,15 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join, relative } from 'node:path';
+import { dirname, join } from 'node:path';
 import { npubEncode, nsecEncode } from 'nostr-tools/nip19';
 import { getPublicKey } from 'nostr-tools/pure';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { toBase64url, toHex } from '../lib/crypto/bytes.ts';
 import { parseRoomLink } from '../lib/room/links/room-link.ts';
 import { atBoards } from '../testing/boards-frame.ts';
+import { startBox } from '../testing/box.ts';
+import { addsBox, opensHistory } from '../testing/box-owner.ts';
 import { startFiles } from '../testing/files.ts';
 import { startServer } from '../testing/local-server.ts';
 import { startOtherMessenger } from '../testing/other-messenger.ts';
@@ -15,31 +17,21 @@ import { personAt } from '../testing/person.ts';
 import { startProgram } from '../testing/program.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 import { certificate, publicKeyHash } from '../testing/tls.ts';
+import { traces } from '../testing/traces.ts';
 
 const PIXEL = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',
 );
 
-/** Every file of the folder in which one of these stands, in any form in which the engine writes texts. */
-async function traces(folder: string, sought: readonly (string | Uint8Array)[]): Promise<string[]> {
-  const found: string[] = [];
-  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-    if (!entry.isFile()) continue;
-    const file = join(entry.parentPath, entry.name);
-    const content = await readFile(file).catch(() => Buffer.alloc(0)); // gone since
-    // as bytes: a search for a text in UTF-16 looks at every second place only
-    const stands = (each: string | Uint8Array) =>
-      content.includes(Buffer.from(each)) ||
-      (typeof each === 'string' && content.includes(Buffer.from(each, 'utf16le')));
-    found.push(...sought.filter(stands).map((each) => `${relative(folder, file)}: ${each}`));
-  }
-  return found;
+async function newFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'quendle-traces-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  return folder;
 }
 
 test('nothing that people say, type or open can be read on the disk, while the program runs and after it', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'quendle-traces-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  const folder = await newFolder();
   // what the engine would put beside the profile lands here as well
   vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'));
   vi.stubEnv('XDG_CACHE_HOME', join(folder, 'cache'));
@@ -129,13 +121,30 @@ test('nothing that people say, type or open can be read on the disk, while the p
   const shown = `${npubEncode(dan).slice(0, 10)}…${npubEncode(dan).slice(-4)}`;
   for (const name of [`More for ${shown}`, `Block ${shown}`]) await ada.clicks(name);
   await ada.sees('is blocked on this device.');
+  const box = await startBox(relay.url, { keeperSk: key });
+  onTestFinished(box.close);
+  await addsBox(ada, box.contactCard());
+  await opensHistory(ada);
+  for (const name of ['Bring the next windows home', 'Bring it home']) await ada.clicks(name);
+  await ada.sees('completed relay/class request');
+  await ada.fills('Search imported history on this device', 'the lilies of the valley');
+  await ada.press('Enter');
+  await ada.sees('0 matching items shown.');
+  await ada.isKept();
   await ada.clicks('Boards');
+  await ada.clicks('Your own boards');
   const board = atBoards(ada);
-  await board.adds('Name of the new board', 'Summer party');
+  await board.makes('Summer party');
   await board.sees('To do');
   await board.adds('Add a card to To do', 'Borrow the lanterns');
   await expect.poll(board.cards).toContain('Borrow the lanterns');
-  const boardLink = await board.link();
+  const boardLink = await board.shares();
+  const plan = join(await newFolder(), 'Plan of the meadow.txt');
+  await writeFile(plan, 'The stage stands by the oak');
+  await board.keepsFilesOn(files.url);
+  await board.clicks('Borrow the lanterns');
+  await board.drops(plan);
+  await board.sees('Download');
   await board.fills('Add a card to To do', 'Ask about the hall');
   await ada.isKept();
 
@@ -150,6 +159,8 @@ test('nothing that people say, type or open can be read on the disk, while the p
     'Under the rose',
     'Nobody else knows',
     'Come at nine',
+    'the lilies of the valley',
+    box.node,
     'Cem of the wood',
     cem.pubkey,
     npubEncode(cem.pubkey),
@@ -158,6 +169,8 @@ test('nothing that people say, type or open can be read on the disk, while the p
     'Summer party',
     'Borrow the lanterns',
     'Ask about the hall',
+    'Plan of the meadow',
+    'The stage stands by the oak',
     new URL(boardLink).hash.slice(1),
     'ncryptsec1 of Ann',
     'open sesame',
@@ -185,8 +198,7 @@ test('nothing that people say, type or open can be read on the disk, while the p
 });
 
 test('a profile of an early version loses the links in it, and nothing that pages stored', async () => {
-  const profile = await mkdtemp(join(tmpdir(), 'quendle-traces-'));
-  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+  const profile = await newFolder();
   const folder = join(profile, 'engine', 'Default');
   const first = await startProgram({ profile });
   await first.evaluate(`localStorage.setItem('quendle.text-size', '1')`);

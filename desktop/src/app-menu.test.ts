@@ -32,7 +32,7 @@ const flatten = (items: readonly MenuItem[]): MenuItem[] =>
 test('what the page says of its room becomes known values only', () => {
   const said = { room: false, search: true, pinned: true, call: 'Join call', notify: 'off', extra: 1 };
   expect(JSON.stringify(sanitiseRoomMenuState(said))).toBe(
-    '{"room":false,"people":false,"call":"Join call","search":false,"invite":false,"agent":false,"pinned":false,"muted":false,"textSize":"standard","leaveLabel":"Leave room…"}',
+    '{"room":false,"people":false,"codes":false,"call":"Join call","search":false,"invite":false,"agent":false,"pinned":false,"muted":false,"textSize":"standard","leaveLabel":"Leave room…"}',
   );
   const nothing = sanitiseRoomMenuState(undefined);
   const useless = [7, 'room', null, [], { room: 'true', call: 'End call', leaveLabel: 'Leave private chat' }];
@@ -40,6 +40,7 @@ test('what the page says of its room becomes known values only', () => {
   const full = {
     room: true,
     people: true,
+    codes: true,
     call: 'Leave call',
     search: true,
     invite: true,

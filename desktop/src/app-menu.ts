@@ -9,7 +9,6 @@ import {
   type MenuCommand,
   MUTE_LABELS,
   MUTE_LENGTHS,
-  NOT_BUILT_YET,
   NOTIFY_LABELS,
   NOTIFY_MODES,
   type RoomMenuState,
@@ -76,7 +75,7 @@ export function createAppMenu(needs: AppMenuNeeds): AppMenu {
     const hostingState = hosting.state();
     const relay = hostingState.available ? { hostingState, hostingStop: () => void stopHosting() } : {};
     const run = (command: MenuCommand) => void runMenuCommand(command);
-    const missing = new Set(NOT_BUILT_YET);
+    const missing = new Set<MenuCommand>(state.codes ? [] : ['join-code']);
     window()?.menu(
       buildAppMenuTemplate({ platform, appName: 'Quendle', state, run, about, reportAbuse, missing, ...relay }),
     );
@@ -104,6 +103,7 @@ export function sanitiseRoomMenuState(value: unknown): RoomMenuState {
   return {
     room,
     people: given.people === true,
+    codes: given.codes === true,
     call: oneOf(CALL_LABELS, given.call) ?? EMPTY_STATE.call,
     search: room && given.search === true,
     invite: room && given.invite === true,

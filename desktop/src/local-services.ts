@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { isIP } from 'node:net';
-import { isRecord } from '../../lib/check.ts';
+import { isRecord, isWholeNumber } from '../../lib/check.ts';
 import { type Endpoints, readEndpoints } from '../../lib/config/endpoints.ts';
+import type { LocalName } from './shell/shell.ts';
 
 /** A relay and a file server on this computer: with them a program started from its source works without internet. */
 export type LocalServices = {
@@ -9,8 +10,10 @@ export type LocalServices = {
   /** Base64 SHA-256 of the public key in the certificate that both show. */
   readonly certificate: string;
   /** By these names they are found on this computer alone. */
-  readonly names: readonly string[];
+  readonly names: readonly LocalName[];
 };
+
+const HOST_NAME = /^[a-z\d.-]+$/;
 
 export async function readLocalServices(file: string): Promise<LocalServices> {
   const value: unknown = JSON.parse(await readFile(file, 'utf8'));
@@ -19,5 +22,8 @@ export async function readLocalServices(file: string): Promise<LocalServices> {
     throw new Error('The file of the local services is not valid');
   }
   const names = new Set(endpoints.relays.map((url) => new URL(url).hostname).filter((name) => !isIP(name)));
-  return { endpoints, certificate: value.certificate, names: [...names] };
+  const hosts = Object.entries(isRecord(value.hosts) ? value.hosts : {}).flatMap(([name, port]) =>
+    HOST_NAME.test(name) && isWholeNumber(port) ? [{ name, port }] : [],
+  );
+  return { endpoints, certificate: value.certificate, names: [...[...names].map((name) => ({ name })), ...hosts] };
 }

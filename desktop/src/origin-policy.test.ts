@@ -46,8 +46,15 @@ test('only the page itself counts as the page', () => {
 test('an empty window belongs to the page, everything else to the browser', () => {
   expect(['', 'about:blank'].map(windowOpenAction)).toEqual(['own-window', 'own-window']);
   expect(['about:blank#x', HOME].map(windowOpenAction)).toEqual(['external', 'external']);
-  const links = ['https://a.example/', 'http://a.example/', 'mailto:a@a.example'];
-  const refused = ['https://u:p@a.example/', 'file:///etc/passwd', 'quendle://join#a', 'javascript:alert(1)', 'a'];
+  const links = ['https://a.example/', 'http://a.example/', 'mailto:a@a.example', 'lightning:a@a.example'];
+  const refused = [
+    'https://u:p@a.example/',
+    'file:///etc/passwd',
+    'quendle://join#a',
+    'javascript:alert(1)',
+    'lightning:lnbc1',
+    'a',
+  ];
   expect([...links, ...refused].filter(isExternalUrl)).toEqual(links);
 });
 

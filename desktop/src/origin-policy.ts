@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { ORIGIN, PUBLIC_WEB_HOST } from '../../lib/config/endpoints.ts';
+import { normaliseLightningAddress } from '../../lib/lightning-address.ts';
 import { meetingCodeTarget } from './meeting-code-links.ts';
 
 /** The web origin of the pages, and the host with which invitations and meeting codes are written. */
@@ -89,9 +90,14 @@ export function createOriginPolicy({ origin, publicHost }: WebHosts) {
     if (!url || hasLogin(url)) return null;
     const meeting = meetingCodeTarget(url, { home, publicHost });
     if (meeting) return meeting;
-    // The room travels in the fragment.
-    return url.hash && isJoinLink(url) ? home + url.search + url.hash : null;
+    // The room or board travels in the fragment.
+    if (!url.hash) return null;
+    if (isBoardLink(url)) return `${home}plosket/${url.hash}`;
+    return isJoinLink(url) ? home + url.search + url.hash : null;
   }
+
+  const isBoardLink = ({ protocol, host, pathname }: URL) =>
+    protocol === 'https:' && invitationHosts.includes(host) && pathname === '/j/plosket/';
 
   const isJoinLink = ({ protocol, host, pathname }: URL) =>
     protocol === 'quendle:'
@@ -116,6 +122,9 @@ export const windowOpenAction = (value: string): 'own-window' | 'external' =>
 /** Whether an address may be offered to the person's browser. */
 export function isExternalUrl(value: string): boolean {
   const url = parse(value);
+  // a wallet takes it; any other text behind it could ask for a payment
+  if (url?.protocol === 'lightning:')
+    return normaliseLightningAddress(url.pathname) === value.slice('lightning:'.length);
   return url !== null && ['https:', 'http:', 'mailto:'].includes(url.protocol) && !hasLogin(url);
 }
 

@@ -1,56 +1,51 @@
-import { toHex } from '../crypto/bytes.ts';
+import { isHexKey } from '../check.ts';
+import { toHex, utf8 } from '../crypto/bytes.ts';
 import { sha256 } from '../crypto/hash.ts';
 import type { EventSigner, NostrEvent } from '../nostr/event.ts';
+import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
+import { type AssignmentStep, readStep } from './step.ts';
 
-/**
+/*
  * Work that people and agents hand each other in a room. Each step of it is an event that the person signs, unlike messages,
  * and travels sealed in the room's own channel for assignments.
  */
-export const ASSIGNMENTS_CHANNEL = 'assignments';
 
 const PROTOCOL = 'quendle/assignment/v1';
 /** Call bells have the same kind. The tags tell them apart. */
 const KIND = ROOM_EVENT_KINDS.CALL_BELL;
+const LONGEST_CONTENT = 16_384;
 
 /** The same request of the same person is the same assignment, however often it arrives. */
 export const assignmentId = (creator: string, request: string): string =>
   toHex(sha256(`${PROTOCOL}:${creator}:${request}`));
 
-export type AssignmentSigning<Step> = {
-  readonly signer: EventSigner;
-  readonly roomId: string;
-  readonly step: Step;
-  /** Whole seconds. */
-  readonly now: number;
-  /** Reads an assignment event as everybody else in the room will. Null when they would drop it. */
-  readonly read: (event: NostrEvent, roomId: string) => Step | null;
-};
+const tagsOf = (roomId: string) => [
+  ['d', PROTOCOL],
+  ['room', roomId],
+];
 
-export async function signAssignmentEvent<Step>(signing: AssignmentSigning<Step>): Promise<NostrEvent> {
-  const { signer, roomId, step, now, read } = signing;
-  const tags = [
-    ['d', PROTOCOL],
-    ['room', roomId],
-  ];
+/** Null for what is no step of this room's assignments. Its date is not judged: it only says when something was done. */
+export function parseAssignmentEvent(event: NostrEvent, roomId: string): AssignmentStep | null {
+  const { kind, tags, content, pubkey } = event;
+  if (!isHexKey(roomId) || kind !== KIND || JSON.stringify(tags) !== JSON.stringify(tagsOf(roomId))) return null;
+  const step = utf8(content).length <= LONGEST_CONTENT ? readStep(content) : null;
+  if (!step || (step.previous === null && step.assignment !== assignmentId(pubkey, step.request))) return null;
+  // the dearest part comes last
+  return verifyEventUncached(event) ? step : null;
+}
+
+export async function signAssignmentEvent(
+  signer: EventSigner,
+  roomId: string,
+  step: AssignmentStep,
+  /** Whole seconds. */
+  now: number,
+): Promise<NostrEvent> {
   const content = JSON.stringify(step);
-  const event = await signer.signEvent({ kind: KIND, created_at: now, tags, content });
-  if (event.pubkey !== signer.pubkey || event.content !== content || !read(event, roomId)) {
+  const event = await signer.signEvent({ kind: KIND, created_at: now, tags: tagsOf(roomId), content });
+  if (event.pubkey !== signer.pubkey || event.content !== content || !parseAssignmentEvent(event, roomId)) {
     throw new Error('The signer changed or refused the assignment.');
   }
   return event;
 }
-
-/** What of an assignment says whether somebody has to act. */
-type AskingAssignment = { readonly status: string; readonly objective: string; readonly question?: string | undefined };
-
-const PROMPTS = new Map<string, (assignment: AskingAssignment) => string>([
-  ['blocked', ({ question = '' }) => `Answer: ${question}`],
-  ['review', ({ objective }) => `Review: ${objective}`],
-  ['stopped', ({ objective }) => `Choose the next owner: ${objective}`],
-  ['conflicted', ({ objective }) => `Resolve conflicting updates: ${objective}`],
-]);
-
-/** The line that asks somebody to act, or null while nobody has to. */
-export const assignmentPrompt = (assignment: AskingAssignment): string | null =>
-  PROMPTS.get(assignment.status)?.(assignment) ?? null;

@@ -1,3 +1,4 @@
+import type { AgentRoom } from './agents/agent-room.ts';
 import type { BoardPerson } from './ports.ts';
 import type { CardSnapshot } from './view.ts';
 
@@ -18,6 +19,8 @@ export type BoardsFrame = {
   /** Ends what is being written, so that the board can open elsewhere. Rejects while something is still open. */
   prepareMove(): Promise<void>;
   hasPendingEdits(): boolean;
+  /** Shows where a link to a board or a card leads. Rejects as `prepareMove` does. */
+  openInvitation(link: string): Promise<void>;
   /** Opens the search of the board on screen. False when there is none. */
   search(): boolean;
   showShortcuts(): void;
@@ -35,11 +38,11 @@ export type BoardsStart = {
   onBoard?(board: NamedBoard | null): void;
   /** Each time that the person looks at the list of their boards. */
   onBoards?(boards: readonly ListedBoard[]): void;
-  /** A room that somebody may want to hand a card to. */
-  roomInvitation?(): string | undefined;
-  agentRoom?(): Promise<unknown>;
+  /** The chat to which the board on screen belongs. Rejects with the sentence to show. */
+  agentRoom?(): Promise<AgentRoom>;
+  /** Puts the card into a message that is being written in that chat. */
   discuss?(boardId: string, card: CardSnapshot): void;
 };
 
-export type NamedBoard = { readonly boardId: string; readonly name: string; readonly cardId?: string };
+export type NamedBoard = { readonly boardId: string; readonly name: string };
 export type ListedBoard = { readonly boardId: string; readonly name: string; readonly ended: boolean };

@@ -5,6 +5,7 @@ import { type CloseNeeds, requestCloseBoard, resumeCloseBoard } from './keeper/c
 import { createKeeperDuty } from './keeper/duty.ts';
 import {
   cancelKeeperRekey,
+  confirmKeeperChange,
   readHeldIntent,
   requestKeeperChange,
   reviewKeeperChange,
@@ -13,10 +14,12 @@ import {
 import { createKeeperTurns } from './keeper/keeper-turn.ts';
 import { createNewcomersDuty } from './keeper/newcomers.ts';
 import type { RekeyPlan } from './keeper/plan.ts';
+import { inspectKeyProgress, type KeyProgress } from './keeper/progress.ts';
 import type { PublishNeeds } from './keeper/publish.ts';
 import { findSecurityChange } from './people/security-change.ts';
 import type { RelayChange } from './places/change.ts';
 import { changeBoardRelays, type MoveNeeds, type MoveResult } from './places/move.ts';
+import { inspectRelayWayOut, type RelayWayOut } from './places/way-out.ts';
 import type { Duty } from './upkeep/duties.ts';
 
 /** What whoever keeps a board decides for everybody on it. Once asked for, it goes on whatever happens to this window. */
@@ -25,13 +28,18 @@ export type KeptBoard = {
   readonly approvals: Approvals;
   /** What a change would do, and to whom. Stores nothing. */
   review(change: KeeperChange): Promise<RekeyPlan>;
-  change(change: KeeperChange): Promise<void>;
+  /** Gives null once it is asked for. When it leaves out others than the keeper has read, it gives what they are to read before. */
+  change(change: KeeperChange, reviewed: RekeyPlan): Promise<RekeyPlan | null>;
   /** What is asked for and does not hold yet. */
   pending(): Promise<KeeperChange | null>;
+  /** How far that has come, until all relays have it. */
+  progress(): Promise<KeyProgress | null>;
   /** Gives false when a relay may have the new key already. */
   cancel(): Promise<boolean>;
   /** Null when the person has changed meanwhile. */
   move(change: RelayChange): Promise<MoveResult | null>;
+  /** Whether the board should go to other relays, because those that it has don't take its new key. */
+  wayOut(): Promise<RelayWayOut>;
   /** Ends the board for everybody, once all that was written here is out. */
   close(how?: { readonly discardUnsent?: boolean }): Promise<void>;
 };
@@ -43,11 +51,6 @@ const NOTHING_TO_DO_MS = 3_600_000;
 
 export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; readonly duties: readonly Duty[] } {
   const { session, call } = needs;
-
-  async function change(wanted: KeeperChange): Promise<void> {
-    await requestKeeperChange(session, wanted);
-    call('keeper');
-  }
 
   const closing: Duty = {
     name: 'closing',
@@ -67,7 +70,10 @@ export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; read
     lane: 'keeper',
     async run() {
       const wanted = await createKeeperTurns(needs)(findSecurityChange);
-      if (wanted) await change(wanted);
+      if (wanted) {
+        await requestKeeperChange(session, wanted);
+        call('keeper');
+      }
       return { again: NOTHING_TO_DO_MS };
     },
   };
@@ -78,19 +84,32 @@ export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; read
     kept: {
       approvals,
       review: (wanted) => reviewKeeperChange(needs, wanted),
-      change,
+      async change(wanted, reviewed) {
+        const again = await confirmKeeperChange(needs, wanted, reviewed);
+        if (!again) call('keeper');
+        return again;
+      },
       pending: () =>
         session.turn(['keeperRekeys'], async (turn) => {
           const intent = await readHeldIntent(turn);
           return intent ? keeperChangeOfPlan(intent.plan) : waitingChange(turn.counters);
         }),
+      progress: () => inspectKeyProgress(needs),
       cancel: () => cancelKeeperRekey(needs),
       move: (wanted) => changeBoardRelays(needs, wanted),
+      wayOut: () => inspectRelayWayOut(session, needs.clock),
       async close({ discardUnsent = false } = {}) {
         await requestCloseBoard(needs, discardUnsent);
         call('closing');
       },
     },
-    duties: [createKeeperDuty(needs), letIn, closing, security, createNewcomersDuty(needs)],
+    // people may ask as soon as they can have the link
+    duties: [
+      letIn,
+      createKeeperDuty({ ...needs, adopted: () => call(letIn.name) }),
+      closing,
+      security,
+      createNewcomersDuty(needs),
+    ],
   };
 }

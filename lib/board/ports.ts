@@ -4,7 +4,7 @@ import type { EventSigner, Filter, NostrEvent } from '../nostr/event.ts';
 import type { StoredQuery } from '../room/events/stored-query.ts';
 import type { BoardCommand } from './commands.ts';
 import type { BoardDocument } from './document/board-document.ts';
-import type { BoardCounters } from './store/row-types.ts';
+import type { BoardCounters } from './store/board-rows.ts';
 import type { BoardRows } from './store/rows.ts';
 import type { StoreName } from './store/schema.ts';
 import type { BoardView, ReplacedChange } from './view.ts';

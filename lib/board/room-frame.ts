@@ -15,6 +15,9 @@ export type RoomBoardFrame = {
   show(cardId?: string): void;
   /** Words stand in a field that nobody has saved. */
   readonly hasPendingEdits: boolean;
+  /** Opens the board's search. False when there is no board. */
+  search(): boolean;
+  showShortcuts(): void;
 };
 
 /** What keeps the board of a room: its chat. The board's page keeps nothing of its own. */

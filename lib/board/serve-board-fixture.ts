@@ -140,6 +140,8 @@ export function createWorld(random: () => number, record: Partial<BoardRecordBod
           random,
           fetch: async () => Promise.reject(new Error('There are no file servers.')),
           isOnline: () => true,
+          isVisible: () => true,
+          lock: (_name, work) => work(),
           openRelays: (addresses, board) =>
             createBoardRelays(addresses, { clock: own, random, openSocket, backoff, sharedSockets, board }),
         });

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { deriveEpoch } from '../session/kit.ts';
+import { deriveEpoch, KINDS } from '../session/kit.ts';
+import type { KeeperChange } from './keeper/change.ts';
 import { prepareBoardInvitation } from './keeper/invitation.ts';
-import { createWorld, type Device } from './serve-board-fixture.ts';
-import type { BoardCounters, BoardRow } from './store/row-types.ts';
+import { createWorld, type Device, type World } from './serve-board-fixture.ts';
+import type { BoardCounters, BoardRow } from './store/board-rows.ts';
 import { BOARD, countingBytes, NOW } from './wire/wire-fixture.ts';
 
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
@@ -10,6 +11,8 @@ vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
 // there are no other threads here
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+
+const DAY_MS = 24 * 60 * 60 * 1000;
 
 const authoritySecretKey = new Uint8Array(32).fill(3);
 const secret = countingBytes(0);
@@ -30,7 +33,16 @@ async function createBoard(random = () => 0.5) {
   const world = createWorld(random, { invite });
   for (const relay of world.relays) relay.calm = true;
   const ann = await world.addDevice(1, 11);
-  await ann.rows(async (rows) => {
+  await keep(ann);
+  const [ben, carl, dora] = [await world.addDevice(2, 21), await world.addDevice(3, 31), await world.addDevice(4, 41)];
+  for (const device of [ann, ben, carl, dora]) device.open();
+  await world.clock.pass(5_000);
+  return { world, ann, ben, carl, dora };
+}
+
+/** The board is looked after from this device. */
+const keep = (device: Device) =>
+  device.rows(async (rows) => {
     const { joinPhase: _phase, joinedPerson, joinedDevice, ...board } = (await rows.get('boards')) as BoardRow;
     const own = { creationPhase: 'ready', creator: joinedPerson, device: joinedDevice } as const;
     await rows.put('boards', { ...board, ...own } as BoardRow);
@@ -39,11 +51,6 @@ async function createBoard(random = () => 0.5) {
     await rows.put('docState', { boardId: BOARD, bytes: Uint8Array.of(0, 0), throughSeq: 1 });
     await rows.put('keeper', { boardId: BOARD, authoritySecretKey, epochZeroSecret: secret });
   });
-  const [ben, carl, dora] = [await world.addDevice(2, 21), await world.addDevice(3, 31), await world.addDevice(4, 41)];
-  for (const device of [ann, ben, carl, dora]) device.open();
-  await world.clock.pass(5_000);
-  return { world, ann, ben, carl, dora };
-}
 
 const write = (device: Device, name: string) => device.session()?.dispatch({ type: 'addColumn', name });
 
@@ -54,10 +61,13 @@ const namesOn = ({ session }: Device) =>
     .sort()
     .join();
 
-/** As the keeper's press does it. */
 async function remove(ann: Device, member: Device): Promise<boolean> {
   const person = await member.rows(async (rows) => (await rows.get('boards'))?.joinedPerson as string);
-  const change = { kind: 'remove', people: [person] } as const;
+  return changeKey(ann, { kind: 'remove', people: [person] });
+}
+
+/** As the keeper's press does it. */
+async function changeKey(ann: Device, change: KeeperChange): Promise<boolean> {
   const isBegun = ann.session()?.turn([], async ({ counters, save }) => {
     if (counters.keeperRekeyHold) return false;
     save({ keeperRekeyHold: { epoch: counters.currentEpoch + 1, intentId: null, change } });
@@ -73,6 +83,45 @@ const stand = ({ rows }: Device) =>
     unsent: (await all.outbox.all()).length,
     ended: (await all.get('boards'))?.ended,
   }));
+
+type Ending = {
+  readonly staying: readonly Device[];
+  readonly removed: Iterable<Device>;
+  readonly kept: readonly string[];
+};
+
+/** All who stay have one board in its newest epoch, with all that was written there, and whoever was removed has read it. */
+async function findProblems({ staying, removed, kept }: Ending): Promise<readonly string[]> {
+  const problems: string[] = [];
+  const standing = await Promise.all(staying.map(stand));
+  const epoch = Math.max(...standing.map(({ counters }) => counters?.currentEpoch ?? 0));
+  for (const [index, { counters, unsent }] of standing.entries()) {
+    const { currentEpoch, epochEntry } = counters ?? {};
+    const isThere = currentEpoch === epoch && !epochEntry && unsent === 0;
+    if (!isThere) {
+      problems.push(`${staying[index]?.name} in ${currentEpoch} ${epochEntry?.status ?? ''}, ${unsent} unsent`);
+    }
+  }
+  for (const device of removed) if (!(await stand(device)).ended) problems.push(`${device.name} is still there`);
+  const boards = new Set(staying.map(namesOn));
+  const names = [...boards][0]?.split(',') ?? [];
+  for (const name of kept) if (!names.includes(name)) problems.push(`${name} is missing`);
+  return boards.size > 1 ? [...problems, ...[...boards].map(String)] : problems;
+}
+
+async function expectOneBoard({ clock, relays }: World, devices: readonly Device[], ending: Ending): Promise<void> {
+  for (const relay of relays) Object.assign(relay, { isSilent: false, calm: true });
+  for (const device of devices) {
+    device.wake();
+    if (!device.session()) device.open();
+  }
+  let problems: readonly string[] = ['nobody has looked'];
+  for (let minutes = 0; minutes < 60 && problems.length > 0; minutes++) {
+    await clock.pass(60_000);
+    problems = await findProblems(ending);
+  }
+  expect(problems).toEqual([]);
+}
 
 test('somebody is removed while everybody types', async () => {
   const { world, ann, ben, carl, dora } = await createBoard();
@@ -110,22 +159,32 @@ function createRandom(seed: number): () => number {
 
 const SEEDS = Number(process.env.SEEDS ?? 3);
 
-test.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
-  'two are removed while lids open and close: %i',
-  async (seed) => {
+const RUNS = Array.from({ length: SEEDS }, (_, index) => index + 1);
+
+test.each([...RUNS.map((seed) => [seed, 1] as const), ...RUNS.map((seed) => [seed, 2] as const)])(
+  'two are removed while lids open and close: %i, by %i computers of the keeper',
+  async (seed, computers) => {
     const random = createRandom(seed);
     const { world, ann, ben, carl, dora } = await createBoard(random);
     const { clock, relays } = world;
     const phone = await world.addDevice(3, 32);
     phone.open();
-    const devices = [ann, ben, carl, dora, phone];
-    const staying = [ann, carl, phone];
+    const keepers = [ann];
+    if (computers === 2) {
+      const other = await world.addDevice(1, 12);
+      await keep(other);
+      other.open();
+      keepers.push(other);
+    }
+    const devices = [...keepers, ben, carl, dora, phone];
+    const staying = [...keepers, carl, phone];
     for (const [index, device] of devices.entries()) void write(device, `first ${index}`);
     await clock.pass(20_000);
     for (const relay of relays) relay.calm = false;
 
     const kept: string[] = [];
     const leaving = [ben, dora];
+    const removed = new Set<Device>();
     for (let step = 0; step < 60; step++) {
       const device = devices[Math.floor(random() * devices.length)] as Device;
       const dice = random();
@@ -139,41 +198,67 @@ test.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
       } else if (dice < 0.7) device.kill();
       else if (dice < 0.8) device.sleep();
       else device.wake();
-      const next = leaving[0];
-      if (next && step > 15 && random() < 0.1 && ann.session()) {
-        void remove(ann, next).then(
-          (isBegun) => isBegun && leaving.shift(),
-          () => {},
-        );
+      if (step > 15 && random() < 0.1) {
+        // both computers may do it in the same moment, also to the same person
+        const acting = keepers.filter(() => random() < 0.7);
+        for (const keeper of acting) {
+          const next = leaving[Math.floor(random() * leaving.length)];
+          if (!next || !keeper.session()) continue;
+          void remove(keeper, next).then(
+            (isBegun) => isBegun && removed.add(next),
+            () => {},
+          );
+        }
       }
+      const relay = relays[step % relays.length];
+      if (relay && random() < 0.05) relay.isSilent = !relay.isSilent;
       await clock.pass(Math.floor(random() ** 3 * 60_000));
     }
-    for (const relay of relays) Object.assign(relay, { isSilent: false, calm: true });
-    for (const device of devices) {
-      device.wake();
-      if (!device.session()) device.open();
-    }
-    const epoch = 2 - leaving.length;
-    let problems: readonly string[] = [];
-    for (let minutes = 0; minutes < 60; minutes++) {
-      await clock.pass(60_000);
-      const boards = new Set(staying.map(namesOn));
-      const missing = kept.filter((name) => !namesOn(ann)?.split(',').includes(name));
-      const behind: string[] = [];
-      for (const device of staying) {
-        const { counters, unsent } = await stand(device);
-        const { currentEpoch, epochEntry } = counters ?? {};
-        const isThere = currentEpoch === epoch && !epochEntry && unsent === 0;
-        if (!isThere) behind.push(`${device.name} in ${currentEpoch} ${epochEntry?.status ?? ''}, ${unsent} unsent`);
+    await expectOneBoard(world, devices, { staying, removed, kept });
+  },
+  600_000,
+);
+
+test.each(RUNS)(
+  'a device sleeps through three changes of key, which a relay keeps to itself for a day: %i',
+  async (seed) => {
+    const random = createRandom(seed);
+    const { world, ann, ben, carl, dora } = await createBoard(random);
+    const { clock, relays } = world;
+    const phone = await world.addDevice(3, 32);
+    phone.open();
+    const devices = [ann, ben, carl, dora, phone];
+    await clock.pass(20_000);
+    const kept: string[] = [];
+    const type = (device: Device, name: string) =>
+      void write(device, name)?.then(
+        () => kept.push(name),
+        () => {},
+      );
+    for (const device of devices) type(device, `first ${device.name}`);
+    await clock.pass(20_000);
+    expect(kept).toHaveLength(devices.length);
+    // it may be on its way by then, or not
+    type(phone, 'last of the phone');
+    await clock.pass(Math.floor(random() * 1_000));
+    if (random() < 0.5) phone.sleep();
+    else phone.kill();
+
+    const until = clock.nowMs() + DAY_MS;
+    const quiet = relays[Math.floor(random() * relays.length)] as (typeof relays)[number];
+    quiet.hides = ({ kind }) => kind === KINDS.ROOM_REKEY && clock.nowMs() < until;
+    for (const relay of relays) relay.calm = random() < 0.5;
+    const changes = [() => remove(ann, ben), () => changeKey(ann, { kind: 'replace-link' }), () => remove(ann, dora)];
+    for (const [index, begin] of changes.entries()) {
+      const isDone = async () => ((await stand(ann)).counters?.currentEpoch ?? 0) > index;
+      while (!(await isDone())) {
+        void begin().catch(() => {});
+        type(carl, `carl ${clock.nowMs()}`);
+        await clock.pass(Math.floor(random() * 60_000));
       }
-      problems = [
-        ...missing.map((name) => `${name} is missing`),
-        ...behind,
-        ...(boards.size > 1 ? [...boards].map(String) : []),
-      ];
-      if (problems.length === 0) break;
     }
-    expect(problems).toEqual([]);
+    if (random() < 0.5) await clock.sleep(DAY_MS);
+    await expectOneBoard(world, devices, { staying: [ann, carl, phone], removed: [ben, dora], kept });
   },
   600_000,
 );

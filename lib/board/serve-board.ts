@@ -1,4 +1,5 @@
 import type { Clock } from '../flow/clock.ts';
+import type { Lock } from '../flow/lock.ts';
 import { createEpochDuty } from './epochs/duty.ts';
 import { createEpochWatch } from './epochs/epoch-watch.ts';
 import { createGiveBackDuty } from './epochs/give-back.ts';
@@ -8,12 +9,14 @@ import { receiveMemberNote } from './notes/receive-note.ts';
 import { receiveRevocation } from './people/receive-revocation.ts';
 import { createRevocationStep } from './people/send-revocations.ts';
 import { createRelaysDuty } from './places/duty.ts';
+import { type FoundBoard, findBoardOnRelay } from './places/find-board.ts';
 import { createLookBackDuty } from './places/look-back.ts';
 import { createMovingRelays } from './places/moving-relays.ts';
 import type { BoardPerson, BoardRelays, BoardSession } from './ports.ts';
 import { startBoardFeed } from './receive/board-feed.ts';
 import type { KnownBoard } from './relays/board-relays.ts';
 import { createKnownKeys } from './relays/known-board.ts';
+import type { ReconcileResult } from './repair/reconcile.ts';
 import { createRecovery, type RecoveryNeeds } from './repair/recover.ts';
 import { createRelayPace } from './send/budget.ts';
 import { startBoardEditSender } from './send/edit-sender.ts';
@@ -21,7 +24,9 @@ import { keepSnapshotFresh } from './snapshot/keep-fresh.ts';
 import { readSnapshotOffThread } from './snapshot/read-off-thread.ts';
 import { type StandingWatch, watchStanding } from './standing.ts';
 import type { PlosketDatabase } from './store/open-database.ts';
+import { createApprovalDuty } from './upkeep/approval-duty.ts';
 import { startDuties } from './upkeep/duties.ts';
+import { createSignerAsks } from './upkeep/signer-asks.ts';
 
 export type ServeNeeds = {
   readonly person: BoardPerson;
@@ -32,21 +37,37 @@ export type ServeNeeds = {
   readonly fetch: typeof fetch;
   /** What the engine says. It is wrong on a computer that has only itself. */
   readonly isOnline: () => boolean;
+  /** Whether the person can see the window. Where there is none, somebody else answers for them. */
+  readonly isVisible: () => boolean;
+  readonly lock: Lock;
   openRelays(addresses: readonly string[], board: KnownBoard): BoardRelays;
 };
 
 /** A board for which this device sends and receives. */
 export type ServedBoard = {
-  /** Looks again, as when the network is back. */
+  /** Looks again, as when the network is back, or when the window has come into sight or gone. */
   wake(): void;
+  /** Whether the network is there, or a relay is being heard all the same. */
+  isOnline(): boolean;
+  /** Whether any relay of the board is being heard. */
+  isHeard(): boolean;
+  /** Looks for the board on a relay that somebody names, as when all that are known have closed down. */
+  findOnRelay(address: string): Promise<FoundBoard>;
   readonly standing: Pick<StandingWatch, 'now' | 'onChange'>;
   /** Null unless this device keeps it. */
   readonly kept: KeptBoard | null;
 };
 
+const REPAIRS = {
+  healthy: null,
+  repairing: 'repairing',
+  'waiting-snapshot': 'waiting-snapshot',
+  w3: 'out-of-step',
+} as const;
+
 /** Sends and receives for an open board, until it closes. Gives null when there is nobody to hear or to tell. */
 export async function serveBoard(session: BoardSession, needs: ServeNeeds): Promise<ServedBoard | null> {
-  const { person, database, clock, random, fetch, isOnline, openRelays } = needs;
+  const { person, database, clock, random, fetch, isOnline, isVisible, lock, openRelays } = needs;
   if (session.snapshot().ended) return null;
   const { addresses, keys, isKeeper } = await readWhereabouts(session);
   if (addresses.length === 0) return null;
@@ -78,10 +99,18 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     epochs: createEpochWatch({ session, clock, relays, person: person.pubkey, onNews }),
     pace: createRelayPace(clock),
   };
-  const isReachable = () => isOnline() || addresses.some(feed.isCaughtUp);
+  const isHeard = () => relays.addresses.some(feed.isCaughtUp);
+  const isReachable = () => isOnline() || isHeard();
   const readSnapshot: RecoveryNeeds['readSnapshot'] = (input, signal) =>
     readSnapshotOffThread(input, { stored: relays.stored, fetch, clock, signal });
-  const recovery = createRecovery({ ...serving, readSnapshot });
+  const onRepair = ({ unrestored }: ReconcileResult) =>
+    standing.show({ unrestored: standing.now.unrestored + unrestored });
+  const recovery = createRecovery({
+    ...serving,
+    readSnapshot,
+    onRepair,
+    onCompared: ({ status }) => standing.show({ repair: REPAIRS[status] }),
+  });
   const sender = startBoardEditSender({
     ...serving,
     isOnline: isReachable,
@@ -100,10 +129,28 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     sender.wake();
     call('relays', 'look back', 'keeper');
   };
-  const epochDuty = createEpochDuty({ ...serving, keys, readSnapshot, entered });
+  const signer = createSignerAsks(person, isVisible);
+  const epochDuty = createEpochDuty({
+    ...serving,
+    keys,
+    readSnapshot,
+    entered,
+    onRepair,
+    person: signer.person,
+    mayAskSigner: signer.mayAsk,
+  });
+  const approvalDuty = createApprovalDuty({
+    session,
+    database,
+    clock,
+    lock,
+    signer,
+    show: (needsApproval) => standing.show({ needsApproval }),
+    approved: sender.wake,
+  });
   const relaysDuty = createRelaysDuty({ ...moving, followed: sender.wake });
   const lookBackDuty = createLookBackDuty({ ...moving, found: () => call('relays') });
-  const duties = [epochDuty, relaysDuty, lookBackDuty, createGiveBackDuty(serving)];
+  const duties = [epochDuty, relaysDuty, lookBackDuty, createGiveBackDuty(serving), approvalDuty];
   const keeping = {
     ...moving,
     keys,
@@ -117,13 +164,24 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     life: session,
     clock,
     has: (need) => need !== 'online' || isReachable(),
-    show: standing.show,
+    show: (epoch) => standing.show({ epoch }),
   });
   return {
     wake() {
       sender.wake();
-      call('keeper', 'closing');
+      signer.look();
+      call('epoch', 'keeper', 'closing');
     },
+    async findOnRelay(address) {
+      const found = await findBoardOnRelay(
+        { session, person, clock, fetch, signal: session.signal, openRelays: openAt },
+        address,
+      );
+      call('epoch', 'relays');
+      return found;
+    },
+    isOnline: isReachable,
+    isHeard,
     standing,
     kept: own?.kept ?? null,
   };

@@ -9,23 +9,32 @@ export type BoardStanding = {
   readonly epoch: EpochLabel | null;
   /** How many changes of this device nobody else can have. */
   readonly unsent: number;
+  /** How it goes with a board that differs from those of others. "out-of-step": nothing that this device can do has helped. */
+  readonly repair: 'repairing' | 'waiting-snapshot' | 'out-of-step' | null;
+  /** So many changes of this device had no place any more when the board was built anew. */
+  readonly unrestored: number;
+  /** Changes wait until the person's signer vouches for this device once more. */
+  readonly needsApproval: boolean;
 };
 
 export type StandingWatch = {
   readonly now: BoardStanding;
   onChange(listener: () => void): () => void;
-  show(epoch: EpochLabel | null): void;
+  show(news: Partial<Omit<BoardStanding, 'unsent'>>): void;
   /** Some may have left. */
   count(): void;
 };
 
+const NOTHING: BoardStanding = { epoch: null, unsent: 0, repair: null, unrestored: 0, needsApproval: false };
+
 /** Counts only while somebody looks. */
 export function watchStanding({ boardId, current }: BoardSession, database: PlosketDatabase): StandingWatch {
   const listeners = createListeners('board standing');
-  let now: BoardStanding = { epoch: null, unsent: 0 };
+  let now = NOTHING;
 
-  function tell(next: BoardStanding): void {
-    const isNew = next.epoch !== now.epoch || next.unsent !== now.unsent;
+  function tell(news: Partial<BoardStanding>): void {
+    const next = { ...now, ...news };
+    const isNew = JSON.stringify(next) !== JSON.stringify(now);
     now = next;
     if (isNew) listeners.tell();
   }
@@ -34,7 +43,7 @@ export function watchStanding({ boardId, current }: BoardSession, database: Plos
     if (listeners.size === 0) return;
     database
       .read(['batches', 'outbox'], (all) => countUnsentChanges(all.ofBoard(boardId)))
-      .then((unsent) => tell({ ...now, unsent }))
+      .then((unsent) => tell({ unsent }))
       .catch((error) => current() && console.warn('boards: what waits is not counted:', error));
   }
 
@@ -47,7 +56,7 @@ export function watchStanding({ boardId, current }: BoardSession, database: Plos
       count();
       return leave;
     },
-    show: (epoch) => tell({ ...now, epoch }),
+    show: tell,
     count,
   };
 }

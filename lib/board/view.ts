@@ -26,7 +26,6 @@ export type BoardView = {
   readonly hasRedo: boolean;
   readonly replaced: readonly ReplacedChange[];
   readonly ended?: EndedBoard;
-  readonly reloading?: true;
 };
 
 export type BoardStatus = 'saved' | 'saving' | 'held' | 'read-only' | 'error';

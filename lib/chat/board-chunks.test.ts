@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { type BoardBlob, createBoardChunkAssembler, readBoardChunk, splitBoardBlob } from './board-chunks.ts';
+import {
+  type BoardBlob,
+  type BoardChunk,
+  createBoardChunkAssembler,
+  readBoardChunk,
+  splitBoardBlob,
+} from './board-chunks.ts';
 
 const LARGEST = 2_162_688;
 const ID = 'ab'.repeat(16);
@@ -32,11 +38,13 @@ test('senders do not mix, and a piece that contradicts the others ends their cha
   expect(add('bob', one)?.bytes).toHaveLength(30_000);
 });
 
-test('changes that never end push each other out', () => {
+test('changes that never end push each other out, and none of somebody else', () => {
   const { add } = createBoardChunkAssembler();
-  const begin = (number: number) => splitBoardBlob('update', bytes(30_000), String(number).padStart(32, '0'));
-  for (let number = 0; number <= 32; number++) add('ann', begin(number)[0] as NonNullable<ReturnType<typeof begin>[0]>);
-  const end = (number: number) => add('ann', begin(number)[1] as NonNullable<ReturnType<typeof begin>[0]>);
-  expect(end(32)).not.toBeNull();
-  expect(end(0)).toBeNull();
+  const partOf = (number: number, index: number) =>
+    splitBoardBlob('update', bytes(30_000), String(number).padStart(32, '0'))[index] as BoardChunk;
+  add('bob', partOf(0, 0));
+  for (let number = 0; number <= 32; number++) add('ann', partOf(number, 0));
+  expect(add('ann', partOf(32, 1))).not.toBeNull();
+  expect(add('ann', partOf(0, 1))).toBeNull();
+  expect(add('bob', partOf(0, 1))).not.toBeNull();
 });

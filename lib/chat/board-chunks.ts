@@ -58,19 +58,33 @@ export function splitBoardBlob(kind: BoardChunk['kind'], bytes: Uint8Array, blob
   });
 }
 
-type Held = Pick<BoardChunk, 'kind' | 'count'> & { readonly pieces: Map<number, Uint8Array> };
+type Held = Pick<BoardChunk, 'kind' | 'count'> & {
+  readonly sender: string;
+  readonly pieces: Map<number, Uint8Array>;
+};
+
+const bytesOf = ({ pieces }: Held) => [...pieces.values()].reduce((sum, { length }) => sum + length, 0);
 
 export function createBoardChunkAssembler(): BoardChunkAssembler {
   /** The oldest first. */
   const blobs = new Map<string, Held>();
 
+  function isFull(): boolean {
+    const bytes = [...blobs.values()].reduce((sum, held) => sum + bytesOf(held), 0);
+    return blobs.size > MOST_BLOBS_HELD || bytes > MOST_BYTES_HELD;
+  }
+
+  /** Whoever takes up most loses what they began first. So a flood pushes out itself, and nothing that others send. */
   function trim(): void {
-    let bytes = 0;
-    for (const { pieces } of blobs.values()) for (const piece of pieces.values()) bytes += piece.length;
-    for (const [key, { pieces }] of blobs) {
-      if (blobs.size <= MOST_BLOBS_HELD && bytes <= MOST_BYTES_HELD) return;
-      for (const piece of pieces.values()) bytes -= piece.length;
-      blobs.delete(key);
+    while (isFull()) {
+      const loads = new Map<string, number>();
+      for (const held of blobs.values()) {
+        const load = 1 / MOST_BLOBS_HELD + bytesOf(held) / MOST_BYTES_HELD;
+        loads.set(held.sender, (loads.get(held.sender) ?? 0) + load);
+      }
+      const most = Math.max(...loads.values());
+      const [oldest = ''] = [...blobs].find(([, { sender }]) => loads.get(sender) === most) ?? [];
+      blobs.delete(oldest);
     }
   }
 
@@ -81,7 +95,7 @@ export function createBoardChunkAssembler(): BoardChunkAssembler {
       if (count === 1) return { kind, bytes: piece };
 
       const key = `${sender}:${blob}`;
-      const held = blobs.get(key) ?? { kind, count, pieces: new Map() };
+      const held = blobs.get(key) ?? { sender, kind, count, pieces: new Map() };
       if (held.kind !== kind || held.count !== count) {
         blobs.delete(key);
         return null;

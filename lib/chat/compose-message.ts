@@ -40,7 +40,7 @@ export type MessageOptions = {
 };
 
 /** Who sends it, and when. */
-export type Sender = Pick<ChatMessage, 'id' | 'participant' | 'device' | 'sentAt' | 'sentAtMs' | 'name'> & {
+export type Sender = Pick<ChatMessage, 'id' | 'participant' | 'device' | 'sentAt' | 'sentAtMs' | 'name' | 'owner'> & {
   readonly credential: NostrEvent;
   readonly proof?: RozudovProof | undefined;
 };

@@ -3,6 +3,7 @@ import { readEvent } from '../nostr/event.ts';
 import { parseJson } from '../parse-json.ts';
 import { canonicalChannels } from '../room/access/signed-lists.ts';
 import { MAX_DISPLAY_NAME_LENGTH, sanitiseDisplayName } from '../room/names.ts';
+import { parseAgentActions } from './agent-actions.ts';
 import { readLogoOperation } from './logo-image.ts';
 import { MAX_TEXT_LENGTH } from './message.ts';
 import {
@@ -66,18 +67,19 @@ const readModels: Reader<readonly Shaped<typeof MODEL>[]> = (value) => {
 };
 const MODEL = { id: readAgentId, label: textOf(64, /^[^\t\r\n]*$/) };
 
-/** A person's leave for a device to use one of the group's computers. */
-const GRANT_KIND = 27541;
-const readGrant = (value: unknown) => {
+const readEventOf = (kind: number) => (value: unknown) => {
   const event = isRecord(value) && Object.keys(value).length === 7 ? readEvent(value) : null;
-  return event?.kind === GRANT_KIND ? event : null;
+  return event?.kind === kind ? event : null;
 };
+/** A person's leave for a device to use one of the group's computers. */
+const readGrant = readEventOf(27541);
 
 const AGENT = {
   id: readAgentId,
   name: textOf(64),
   description: optional(textOf(140)),
   listens: readMaybe,
+  actions: optional(parseAgentActions),
   models: optional(readModels),
 };
 const RUNNING_AGENT = {
@@ -127,6 +129,15 @@ const OPERATIONS = {
   'storage-grant?': {},
   'node-grant': { event: readGrant },
   'storage-grant': { event: readGrant },
+  /** The room has moved to a home node. What is too long for one message comes in parts. */
+  node: { event: readEventOf(27542) },
+  'node-migration': {
+    v: (value: unknown) => (value === 1 ? value : null),
+    id: readCanonicalKey,
+    part: readCount,
+    total: readMoment,
+    data: textOf(1024, /^[\w-]+$/),
+  },
 
   hand: { up: readFlag },
   remove: { participant: readHexKey },
@@ -146,7 +157,14 @@ const OPERATIONS = {
 } as const;
 
 /** Nothing beside the fields that are known: what is stored or signed as it came must not carry more. */
-const EXACT: ReadonlySet<string> = new Set(['storage', 'storage-grant?', 'node-grant', 'storage-grant']);
+const EXACT: ReadonlySet<string> = new Set([
+  'storage',
+  'storage-grant?',
+  'node-grant',
+  'storage-grant',
+  'node',
+  'node-migration',
+]);
 
 type Table = typeof OPERATIONS;
 export type ControlOperation =

@@ -1,6 +1,7 @@
 import type { Clock } from '../flow/clock.ts';
 import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { RoomPolicy } from '../room/access/room-policy.ts';
+import type { Expiry } from '../room/events/expiration.ts';
 import type { ArchivePort } from './archive-port.ts';
 import type { ChatStreams } from './chat-streams.ts';
 import type { HeldMessages } from './held-messages.ts';
@@ -15,7 +16,7 @@ export type ConversationContext = {
   readonly channel: string | undefined;
   readonly policy: RoomPolicy | undefined;
   /** The room's end in whole seconds, when it has one. */
-  readonly expiresAt: number | undefined;
+  readonly expiresAt: Expiry | undefined;
   /** Whose log it is. */
   readonly reader: string | undefined;
   /** Where the log begins. Whole seconds. */

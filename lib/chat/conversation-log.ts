@@ -4,6 +4,7 @@ import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { RoomPolicy } from '../room/access/room-policy.ts';
 import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
+import type { Expiry } from '../room/events/expiration.ts';
 import { type ArchivePort, NO_ARCHIVE } from './archive-port.ts';
 import { createChatStreams } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
@@ -76,7 +77,7 @@ export type ConversationLogOptions = LateWordsNeeds & {
   /** Where the log begins that shows only what is unread, in whole seconds. Without it, a month ago. */
   readonly since?: number | undefined;
   /** The room's end in whole seconds, when it has one: relays may forget its messages then. */
-  readonly expiresAt?: number | undefined;
+  readonly expiresAt?: Expiry | undefined;
   readonly isBlocked?: ((participant: string) => boolean) | undefined;
   /** They were removed while this device was away. It may hear only now what they had said until then. */
   readonly wasRemovedMeanwhile?: ((participant: string) => boolean) | undefined;

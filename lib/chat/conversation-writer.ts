@@ -52,6 +52,8 @@ export type Writer = {
   readonly deviceSk: Uint8Array;
   readonly proof?: RozudovProof | undefined;
   readonly name?: string | undefined;
+  /** Of an agent: for whom it speaks. */
+  readonly owner?: ChatMessage['owner'];
   /** For `send`. */
   readonly renewCredential?: (() => Promise<NostrEvent>) | undefined;
 };
@@ -118,7 +120,7 @@ export function createConversationWriter(
     if (signal.aborted) throw new Error('this conversation has closed');
     const speaker = mustWrite();
     if (!canSend()) throw new ConversationClosedError();
-    const { credential, proof, name } = speaker;
+    const { credential, proof, name, owner } = speaker;
     const sentAtMs = dateOf(credential.pubkey, options);
     const sentAt = Math.floor(sentAtMs / 1000);
     const pass = verifyDeviceCredential(credential, { roomId, now: sentAt });
@@ -132,11 +134,13 @@ export function createConversationWriter(
       credential,
       proof,
       name: sanitiseDisplayName(name) ?? undefined,
+      owner,
       sentAt,
       sentAtMs,
     });
     checkPace(device, sentAt);
     const event = seal(message, speaker);
+    transport.checkSize?.(event);
     prepared = [...prepared, message];
     return { message, event, publish: () => publish(event) };
   }

@@ -8,7 +8,7 @@ import { type EventCheck, verifyEventUncached } from '../nostr/event-verifier.ts
 import { parseJson } from '../parse-json.ts';
 import { evaluateAccess, type RoomPolicy, type RozudovProof } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
-import { capExpirationTag } from '../room/events/expiration.ts';
+import { capExpirationTag, type Expiry } from '../room/events/expiration.ts';
 import { hexEquals } from '../room/hex.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
@@ -38,7 +38,7 @@ export type ReceiptSealing = {
   readonly createdAt: number;
   /** Counts the receipts of one second, from 0. */
   readonly index?: number | undefined;
-  readonly expiresAt?: number | undefined;
+  readonly expiresAt?: Expiry | undefined;
 };
 
 export type ReceiptOpening = {

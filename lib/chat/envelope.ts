@@ -3,7 +3,7 @@ import { type NostrEvent, signEvent, tagValue } from '../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../nostr/event-verifier.ts';
 import { evaluateAccess, type RoomPolicy } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
-import { capExpirationTag } from '../room/events/expiration.ts';
+import { capExpirationTag, type Expiry } from '../room/events/expiration.ts';
 import { hexEquals } from '../room/hex.ts';
 import { KINDS } from '../room/kinds.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
@@ -18,7 +18,7 @@ export type SealOptions = {
   readonly channel?: string | undefined;
   readonly deviceSk: Uint8Array;
   /** Whole seconds. */
-  readonly expiresAt?: number | undefined;
+  readonly expiresAt?: Expiry | undefined;
   /** Only tests hand one in. */
   readonly nonce?: Uint8Array;
 };
@@ -74,7 +74,8 @@ function isAdmitted(message: ChatMessage, { roomId, policy, verifyPass }: OpenOp
   return !policy || evaluateAccess(policy, participant, proof, sentAt, roomId).admitted;
 }
 
-function faultOf({ roomLogo, board }: ChatMessage): string {
+function faultOf({ roomLogo, assignment, board }: ChatMessage): string {
+  if (assignment) return 'Invalid assignment envelope';
   if (board) return 'Invalid board envelope';
   return roomLogo === undefined ? 'this message is malformed' : 'Invalid room logo envelope';
 }

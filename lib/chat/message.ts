@@ -65,6 +65,8 @@ export type ChatMessage = {
   /** Keys, or "everyone". */
   readonly mentions?: readonly string[] | undefined;
   readonly invite?: ChatInvite | undefined;
+  /** A step that its sender has signed, which `lib/assignments` checks. Only on the channel for them. */
+  readonly assignment?: NostrEvent | undefined;
   /** Only on the channel of the room's board. */
   readonly board?: BoardChunk | undefined;
   /** How the message reached this device. Never sent along, and absent until a relay has delivered the message. */
@@ -72,6 +74,8 @@ export type ChatMessage = {
   /** The `d` tag under which it came, which tells the room's key. Never sent along either. */
   readonly stream?: string | undefined;
 };
+
+export const ASSIGNMENTS_CHANNEL = 'assignments';
 
 /** Of these fields a message has one at most, since each of them says what it is about. */
 export const SUBJECTS = ['reaction', 'replaces', 'retracts', 'invite', 'roomLogo'] as const;

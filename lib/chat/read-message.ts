@@ -7,10 +7,17 @@ import { MAX_ATTACHMENTS, parseArtworkRef, parseAttachmentRef } from './attachme
 import { BOARD_CHANNEL, readBoardChunk } from './board-chunks.ts';
 import { logoOfMessage } from './logo-image.ts';
 import { MAX_MENTIONS, normaliseMentions } from './mentions.ts';
-import { type ChatMessage, MAX_TEXT_LENGTH, parseChatInvite, parseMessageRef, SUBJECTS } from './message.ts';
+import {
+  ASSIGNMENTS_CHANNEL,
+  type ChatMessage,
+  MAX_TEXT_LENGTH,
+  parseChatInvite,
+  parseMessageRef,
+  SUBJECTS,
+} from './message.ts';
 import { parseReaction } from './reactions.ts';
 
-const PAYLOADS = [...SUBJECTS, 'board'] as const;
+const PAYLOADS = [...SUBJECTS, 'assignment', 'board'] as const;
 const BESIDE_TEXT = ['kind', 'attachments', 'artwork', 'reply', 'thread', 'mentions'];
 /** A corrected message stays where it stands and what it is. */
 const KEPT_BY_EDIT = ['kind', 'reply', 'thread'];
@@ -20,8 +27,7 @@ const KEPT_BY_EDIT = ['kind', 'reply', 'thread'];
  * `parseChatEvent` to say. The fields come in the order in which they are written.
  */
 export function readMessage(value: unknown, channel?: string): ChatMessage | null {
-  // assignments have a log of their own
-  if (!isRecord(value) || !saysOneThing(value) || value.assignment !== undefined) return null;
+  if (!isRecord(value) || !saysOneThing(value)) return null;
   const { id, text, sentAt, sentAtMs } = value;
   const participant = readHexKey(value.participant);
   const device = readHexKey(value.device);
@@ -38,6 +44,9 @@ export function readMessage(value: unknown, channel?: string): ChatMessage | nul
   );
   const artwork = readList(value.artwork, MAX_ATTACHMENTS, (items) => items.flatMap(orNone(parseArtworkRef)));
   const mentions = readList(value.mentions, MAX_MENTIONS, normaliseMentions);
+  const assignment = ifPresent(value.assignment, channel === ASSIGNMENTS_CHANNEL ? readEvent : () => null);
+  // nobody hands on what others have signed
+  if (assignment === null || (assignment && assignment.pubkey !== participant)) return null;
   const board = ifPresent(value.board, channel === BOARD_CHANNEL ? readBoardChunk : () => null);
   const roomLogo = value.roomLogo === undefined ? undefined : logoOfMessage(text, value.roomLogo, channel);
   if (value.roomLogo !== undefined && roomLogo === undefined) return null;
@@ -68,6 +77,7 @@ export function readMessage(value: unknown, channel?: string): ChatMessage | nul
     retracts,
     mentions,
     invite,
+    assignment,
     board,
   };
 }

@@ -22,13 +22,14 @@ export async function newestStored(
   filter: Filter & { readonly limit: number },
   signal: AbortSignal,
   urgency?: Urgency,
+  wants?: (event: NostrEvent) => boolean,
 ): Promise<StoredPage> {
   // an abort is told once, and the relays may be closed by now
   if (signal.aborted) return { events: [], isWhole: false, since: Number.POSITIVE_INFINITY };
   const given: NostrEvent[] = [];
   let stop = () => {};
   const answer = new Promise<readonly number[] | undefined>((resolve) => {
-    stop = transport.subscribe([filter], (event) => given.push(event), resolve, urgency);
+    stop = transport.subscribe([filter], (event) => given.push(event), resolve, urgency, wants);
   });
   const wholeSince = await untilAborted(answer, signal).catch(() => undefined);
   stop();

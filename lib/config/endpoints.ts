@@ -8,6 +8,9 @@ export const ORIGIN = 'https://app.quendle.invalid';
 /** The public web host: invitation links and meeting codes are written with it. */
 export const PUBLIC_WEB_HOST = 'quendle.invalid';
 
+/** What stands before the "#" of a link to a board. */
+export const BOARD_LINKS = `https://${PUBLIC_WEB_HOST}/j/plosket/`;
+
 /** The web application in which people can keep their key, and approve sign-ins with it. */
 export const SIGNER_APP = 'https://signer.quendle.invalid';
 
@@ -38,6 +41,10 @@ export type Endpoints = {
   readonly fileServers: readonly string[];
   /** They tell a device how others see its address, which calls need. A file that names none allows none. */
   readonly stunServers?: readonly string[];
+  /** Keeps short codes for room links. */
+  readonly meetingCodes?: string;
+  /** Where people read how to run an agent. */
+  readonly agentGuide?: string;
 };
 
 export const BUILT_IN_ENDPOINTS: Endpoints = {
@@ -77,8 +84,11 @@ export function readEndpoints(value: unknown): Endpoints | null {
   const [searchRelay] = readAddresses([value.searchRelay ?? relays?.[0]], 'wss:') ?? [];
   const fileServers = readAddresses(value.fileServers, 'https:');
   const stunServers = value.stunServers ?? [];
+  const { meetingCodes, agentGuide } = value;
   if (!relays || !profileRelays || !inboxRelays || !searchRelay) return null;
   if (!fileServers || !areStunServers(stunServers)) return null;
+  if (meetingCodes !== undefined && !isServerAddress(meetingCodes, 'https:')) return null;
+  if (agentGuide !== undefined && !isServerAddress(agentGuide, 'https:')) return null;
   return {
     relays,
     ...(value.profileRelays !== undefined && { profileRelays }),
@@ -86,6 +96,8 @@ export function readEndpoints(value: unknown): Endpoints | null {
     ...(value.searchRelay !== undefined && { searchRelay }),
     fileServers,
     ...(stunServers.length > 0 && { stunServers }),
+    ...(meetingCodes !== undefined && { meetingCodes }),
+    ...(agentGuide !== undefined && { agentGuide }),
   };
 }
 
@@ -106,7 +118,7 @@ function readAddresses(value: unknown, protocol: string): readonly string[] | nu
   return value.every((address) => isServerAddress(address, protocol)) ? value : null;
 }
 
-function isServerAddress(value: unknown, protocol: string): boolean {
+function isServerAddress(value: unknown, protocol: string): value is string {
   if (typeof value !== 'string' || !URL.canParse(value)) return false;
   const url = new URL(value);
   return url.protocol === protocol && !url.username && !url.password;

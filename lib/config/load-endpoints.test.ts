@@ -16,6 +16,11 @@ test.each([
     async () => Response.json({ ...LOCAL, inboxRelays: LOCAL.relays, searchRelay: LOCAL.relays[0] }),
     { ...LOCAL, inboxRelays: LOCAL.relays, searchRelay: LOCAL.relays[0] },
   ],
+  [
+    'and what else a build has',
+    async () => Response.json({ ...LOCAL, meetingCodes: 'https://a.example/', agentGuide: 'https://a.example/agents' }),
+    { ...LOCAL, meetingCodes: 'https://a.example/', agentGuide: 'https://a.example/agents' },
+  ],
   ['without a file the built-in ones hold', async () => new Response('Not found', { status: 404 }), BUILT_IN_ENDPOINTS],
   // never the built-in ones: a run meant for local servers would reach out to public ones
   [

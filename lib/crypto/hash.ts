@@ -12,7 +12,7 @@ export const hmacSha256 = (key: Uint8Array, message: Uint8Array | string): Uint8
   hmac(hash, key, bytesOf(message));
 
 /** 32 bytes. Without a salt, RFC 5869 takes zeros. */
-export const hkdfSha256 = (secret: Uint8Array, info: string, salt?: Uint8Array): Uint8Array =>
-  hkdf(hash, secret, salt, utf8(info), 32);
+export const hkdfSha256 = (secret: Uint8Array, info: Uint8Array | string, salt?: Uint8Array): Uint8Array =>
+  hkdf(hash, secret, salt, bytesOf(info), 32);
 
 const bytesOf = (message: Uint8Array | string) => (typeof message === 'string' ? utf8(message) : message);

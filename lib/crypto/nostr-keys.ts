@@ -11,6 +11,13 @@ export const newSecretKey = (): Uint8Array => schnorr.utils.randomSecretKey();
 /** Nearly all 32 bytes are one. */
 export const isSecretKey = (bytes: Uint8Array): boolean => secp256k1.utils.isValidSecretKey(bytes);
 
+/** The secret key that 32 bytes of a derivation stand for. Null for the few that stand for none. */
+export function secretKeyFrom(bytes: Uint8Array): Uint8Array | null {
+  const { Fn } = secp256k1.Point;
+  const scalar = Fn.create(BigInt(`0x${toHex(bytes)}`));
+  return scalar === 0n ? null : Fn.toBytes(scalar);
+}
+
 /** Throws when the bytes are no secret key. */
 export const publicKeyOf = (secretKey: Uint8Array): string => toHex(schnorr.getPublicKey(secretKey));
 

@@ -5,11 +5,15 @@ const MAX_ANSWER_BYTES = 65_536;
 
 /**
  * A `fetch` for uploads that tells how many bytes are out, where it can. The engine's own does not say. The older way does, and
- * takes a file wherever the server sends it: so the server is asked first, with nothing in hand.
+ * takes a file wherever the server sends it: so the server is asked first, with nothing in hand. `onUntold` is called where
+ * nobody can tell.
  */
-export function fetchWithProgress(onSent: (bytes: number) => void): typeof fetch {
-  return async (input, init) =>
-    (await answersItself(input, init)) ? sendWithProgress(input, init, onSent) : fetch(input, init);
+export function fetchWithProgress(onSent: (bytes: number) => void, onUntold: () => void = () => {}): typeof fetch {
+  return async (input, init) => {
+    if (await answersItself(input, init)) return sendWithProgress(input, init, onSent);
+    onUntold();
+    return fetch(input, init);
+  };
 }
 
 /** Some servers let no page read their refusals, which looks the same as being sent elsewhere. */

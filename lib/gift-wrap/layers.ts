@@ -11,6 +11,12 @@ import { endOf, isExpiredByTag, isNip44Payload, readersOf, readStrictEvent } fro
 export const RUMOR_KIND = 14;
 export const SEAL_KIND = 13;
 export const GIFT_WRAP_KIND = 1059;
+/** What a person's own box at home answers them travels in the same way. */
+export const BOX_ANSWER_KIND = 24_645;
+
+/** Shared projects and their logos travel in gift wraps, too. They carry a label and are no messages. */
+export const PROJECT_LABEL = 'quendle.projects.v1';
+export const LOGO_LABEL = 'quendle.project-logo.v1';
 
 export type Rumor = Omit<NostrEvent, 'sig'>;
 
@@ -29,6 +35,7 @@ const isTimely = (event: Pick<NostrEvent, 'created_at' | 'tags'>, now: number) =
 export function readGiftWrap(event: NostrEvent, account: string, now: number): NostrEvent | null {
   const wrap = readStrictEvent(event, () => true);
   if (wrap?.kind !== GIFT_WRAP_KIND || !isTimely(wrap, now) || !isNip44Payload(wrap.content)) return null;
+  if (wrap.tags.some(([name, label]) => name === 'l' && (label === PROJECT_LABEL || label === LOGO_LABEL))) return null;
   const readers = readersOf(wrap);
   return readers?.length === 1 && readers[0] === account ? wrap : null;
 }
@@ -41,13 +48,19 @@ export function readSeal(value: unknown, now: number): NostrEvent | null {
 }
 
 /** `author` is whoever signed the seal: a message in another name is forged. */
-export function readRumor(value: unknown, author: string, account: string, now: number): Rumor | null {
+export function readRumor(
+  value: unknown,
+  author: string,
+  account: string,
+  now: number,
+  kind = RUMOR_KIND,
+): Rumor | null {
   if (!isRecord(value)) return null;
   const { sig } = value;
   // other programs write an empty signature
   if (sig !== undefined && sig !== '') return null;
   const event = readStrictEvent({ ...value, sig: NO_SIGNATURE }, (event) => eventId(event) === event.id);
-  if (event?.kind !== RUMOR_KIND || event.pubkey !== author || !isTimely(event, now)) return null;
+  if (event?.kind !== kind || event.pubkey !== author || !isTimely(event, now)) return null;
   if (isInvitation(event) && 'sig' in value) return null;
 
   const readers = readersOf(event);

@@ -1,6 +1,6 @@
 import type { NostrEvent } from '../nostr/event.ts';
 import { parseJson } from '../parse-json.ts';
-import { isInvitation, type Rumor, readOrdinaryText, readRumor, readSeal } from './layers.ts';
+import { BOX_ANSWER_KIND, isInvitation, type Rumor, readOrdinaryText, readRumor, readSeal } from './layers.ts';
 import type { OrdinaryMessage } from './ordinary-message.ts';
 import { endOf, isExpiredByTag } from './strict-event.ts';
 
@@ -16,6 +16,8 @@ export type CopyReader = {
 export type OpenedCopy =
   | { readonly kind: 'text'; readonly message: OrdinaryMessage }
   | { readonly kind: 'invitation'; readonly rumor: Rumor }
+  /** Of a box at home. Whoever has asked one knows what it is about. */
+  | { readonly kind: 'answer'; readonly rumor: Rumor }
   /** By this person, or also for them. It may be opened again when they are no longer blocked. */
   | { readonly kind: 'blocked'; readonly pubkey: string }
   /** Forged, damaged, over, or of a kind that this program does not show: it will never be anything else. */
@@ -32,7 +34,10 @@ export async function openInboxCopy(wrap: NostrEvent, reader: CopyReader): Promi
   if (!seal) return NOTHING;
   if (blocked([seal.pubkey])) return { kind: 'blocked', pubkey: seal.pubkey };
 
-  const rumor = readRumor(parseJson(await decrypt(seal.pubkey, seal.content)), seal.pubkey, account, now());
+  const inner = parseJson(await decrypt(seal.pubkey, seal.content));
+  const answer = readRumor(inner, seal.pubkey, account, now(), BOX_ANSWER_KIND);
+  if (answer) return { kind: 'answer', rumor: answer };
+  const rumor = readRumor(inner, seal.pubkey, account, now());
   if (!rumor || isExpiredByTag(wrap, now())) return NOTHING;
   const message = readOrdinaryText(rumor, account);
   const pubkey = blocked(message.members);

@@ -26,9 +26,16 @@ export class SignerAnswerError extends Error {
   }
 }
 
-/** A message to one person. */
-export function ordinaryRumor(author: string, recipient: string, text: string, sentAt: number): Rumor {
-  const rumor = { pubkey: author, created_at: sentAt, kind: RUMOR_KIND, tags: [['p', recipient]], content: text };
+/** A message to one person. `replyTo` is the id of the message that it answers. */
+export function ordinaryRumor(
+  author: string,
+  recipient: string,
+  text: string,
+  sentAt: number,
+  replyTo?: string,
+): Rumor {
+  const tags = [['p', recipient], ...(replyTo === undefined ? [] : [['e', replyTo]])];
+  const rumor = { pubkey: author, created_at: sentAt, kind: RUMOR_KIND, tags, content: text };
   return { id: eventId(rumor), ...rumor };
 }
 
@@ -37,15 +44,18 @@ export type Sealing = {
   /** Whole seconds. */
   readonly now: number;
   readonly random: () => number;
+  /** Whole seconds, for a reader who has to know. Otherwise the seal tells nobody when it was made. */
+  readonly sealedAt?: number;
 };
 
 /** Closes a message for one reader. The author's other devices are a reader, too. */
-export async function sealCopy(rumor: Rumor, reader: string, { signer, now, random }: Sealing): Promise<NostrEvent> {
+export async function sealCopy(rumor: Rumor, reader: string, sealing: Sealing): Promise<NostrEvent> {
+  const { signer, now, random, sealedAt } = sealing;
   const someTimeBefore = () => Math.max(0, now - Math.floor(random() * MOST_SECONDS_BACK));
 
   const content = await signer.encrypt(reader, JSON.stringify(rumor));
   if (!isNip44Payload(content)) throw new SignerAnswerError('encrypt');
-  const asked = { kind: SEAL_KIND, created_at: someTimeBefore(), tags: [], content };
+  const asked = { kind: SEAL_KIND, created_at: sealedAt ?? someTimeBefore(), tags: [], content };
   const seal = readEvent(await signer.signEvent(asked));
   if (seal?.id !== eventId({ pubkey: signer.pubkey, ...asked }) || !verifyEventUncached(seal)) {
     throw new SignerAnswerError('sign');

@@ -25,6 +25,9 @@ export type AuthenticationNeeds = {
   onFailure(url: string, text: string): void;
 };
 
+/** The relay has not refused anybody: the person, or the relay itself, may have been away. */
+export const AUTHENTICATION_TIMED_OUT = 'Relay authentication timed out; retry to try again';
+
 const RELAY_AUTHENTICATION = 22242;
 const GIFT_WRAP = 1059;
 /** Some relays ask who is there only when somebody wants private messages. The others have done so by then. */
@@ -104,7 +107,7 @@ export class AuthenticatingRelaySocket extends OwnSocket {
 
   #await({ pubkey, node }: RelayIdentity): void {
     const { clock, deadlineMs } = this.#needs;
-    const late = () => this.#fail('Relay authentication timed out; retry to try again');
+    const late = () => this.#fail(AUTHENTICATION_TIMED_OUT);
     this.#stopDeadline = clock.later(late, deadlineMs);
     // a home node hangs up on strangers who want anything
     if (!node) this.#stopWaiting = clock.later(() => this.#askForOwnMessages(pubkey), UNASKED_MS);

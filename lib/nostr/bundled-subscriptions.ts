@@ -2,7 +2,7 @@ import { matchesAny } from './filter.ts';
 import type { Transport } from './transport.ts';
 
 /** What a part of the program needs to read and write, but not to end it. */
-export type Line = Pick<Transport, 'publish' | 'subscribe' | 'connected' | 'onConnection'> & {
+export type Line = Pick<Transport, 'publish' | 'subscribe' | 'checkSize' | 'connected' | 'onConnection'> & {
   /** Somebody will subscribe before this resolves. Whoever makes one subscription of several waits for it. */
   expect?(subscribed: Promise<void>): void;
 };

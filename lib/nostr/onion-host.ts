@@ -30,3 +30,14 @@ export function fromBase32(text: string): Uint8Array {
   }
   return Uint8Array.from(bytes);
 }
+
+/** In lower case and without fill characters. */
+export function toBase32(bytes: Uint8Array): string {
+  let text = '';
+  let [value, bits] = [0, 0];
+  for (const byte of bytes) {
+    value = ((value << 8) | byte) & 0xfff;
+    for (bits += 8; bits >= 5; bits -= 5) text += ALPHABET[(value >> (bits - 5)) & 31];
+  }
+  return bits > 0 ? text + ALPHABET[(value << (5 - bits)) & 31] : text;
+}

@@ -2,6 +2,7 @@ import { AuthenticatingRelaySocket } from './auth-socket.ts';
 import type { OpenSocket } from './relay-client.ts';
 import { type RelayIdentities, WITHDRAWN } from './relay-identities.ts';
 import { RelayLink, type RelayLinkNeeds, type RelayNeeds, type SharedSockets } from './relay-link.ts';
+import { reportBusyRelays } from './socket-wrappers.ts';
 import type { RelayDescription } from './transport.ts';
 
 /** The connections of a pool, from one choice of relays to the next. */
@@ -38,10 +39,11 @@ export function createLinks(
   { sharedSockets, authenticationTimeoutMs: deadlineMs = AUTHENTICATION_MS, ...needs }: PoolLinkNeeds,
 ): PoolLinks {
   const shared = identities.size === 0 ? sharedSockets : undefined;
+  const openOwn = reportBusyRelays(needs.openSocket, (url) => needs.backoff?.refusedUpgrade(url));
   const links = new Map<string, RelayLink>();
   for (const { url, read } of relays) {
     const identity = identities.get(url);
-    const openSocket = identity ? authenticating(() => links.get(url)) : (shared?.openSocket ?? needs.openSocket);
+    const openSocket = identity ? authenticating(() => links.get(url)) : (shared?.openSocket ?? openOwn);
     const link = new RelayLink({
       ...needs,
       url,
@@ -61,7 +63,7 @@ export function createLinks(
     };
     return (url) =>
       new AuthenticatingRelaySocket(url, {
-        openSocket: needs.openSocket,
+        openSocket: openOwn,
         clock: needs.clock,
         deadlineMs,
         isCurrent,

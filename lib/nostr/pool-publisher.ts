@@ -1,5 +1,5 @@
 import { DeliveryEvidence, type PublishEvidence } from './delivery-evidence.ts';
-import { isEphemeralKind, type NostrEvent } from './event.ts';
+import { type Filter, isEphemeralKind, type NostrEvent } from './event.ts';
 import { type GuardedNeeds, publishOnCarrier } from './guarded-publication.ts';
 import { askOnce, type OneTimeNeeds } from './one-time-request.ts';
 import { RelayFailure } from './relay-client.ts';
@@ -9,6 +9,8 @@ import { PAUSED } from './relay-texts.ts';
 import type { RelayDescription } from './transport.ts';
 
 export type PoolPublisherNeeds = OneTimeNeeds & {
+  /** Belongs to each question, where relays answer no other. */
+  readonly within?: Filter | undefined;
   relays(): readonly RelayDescription[];
   /** The link of the moment; none once the relay was removed or everything closed. */
   link(url: string): RelayLink | undefined;
@@ -134,7 +136,13 @@ export class PoolPublisher {
       holds: async ({ client, backoff, url }, id) => {
         if (!client || backoff.readHeld(url)) return null;
         const question = { turns: backoff.turnsAt(url), urgency: 'past' } as const;
-        const { events, end } = await askOnce(client, [{ ids: [id] }], READ_BACK_MS, this.#needs, question);
+        const { events, end } = await askOnce(
+          client,
+          [{ ...this.#needs.within, ids: [id] }],
+          READ_BACK_MS,
+          this.#needs,
+          question,
+        );
         return end === 'complete' ? events.length > 0 : null;
       },
     });

@@ -16,6 +16,8 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   hasIdentity(url: string): boolean;
   readonly onEvent: (event: NostrEvent, source: string, isStored: boolean) => void;
   readonly onStoredEnd: OnStoredEnd | undefined;
+  /** Asked before anything is done about an event. */
+  readonly wants: ((event: NostrEvent) => boolean) | undefined;
   readonly onLine: OnLine | undefined;
 };
 
@@ -88,7 +90,7 @@ export class PoolSubscription {
   }
 
   #requestFor(url: string): StandingRequest {
-    const { clock, random, filters, urgency, inSlices, checksAhead, hasIdentity } = this.#needs;
+    const { clock, random, filters, urgency, wants, inSlices, checksAhead, hasIdentity } = this.#needs;
     return new StandingRequest({
       clock,
       random,
@@ -97,7 +99,7 @@ export class PoolSubscription {
       hasIdentity: () => hasIdentity(url),
       onEvent: (event, isStored) => {
         this.#answers.get(url)?.add(event);
-        if (this.#seen.has(event.id)) return;
+        if (this.#seen.has(event.id) || wants?.(event) === false) return;
         inSlices(
           () => this.#receive(event, url, isStored),
           (waiting) => {

@@ -1,7 +1,7 @@
 import { isHexKey, isRecord } from '../check.ts';
 import type { RelayIdentity } from './auth-socket.ts';
 import type { EventSigner } from './event.ts';
-import { cleanRelayUrl } from './relay-url.ts';
+import { normalizeRelayUrlOrText } from './relay-url.ts';
 
 /** To which relay a pool authenticates, and as whom. */
 export type RelayAuthenticationEntry = {
@@ -24,7 +24,7 @@ export function readIdentities(
 ): RelayIdentities {
   const identities = new Map<string, RelayIdentity | null>();
   for (const { url, identity, node } of entries) {
-    const relay = cleanRelayUrl(url) ?? '';
+    const relay = normalizeRelayUrlOrText(url);
     if (!relays.includes(relay) || identities.has(relay)) {
       throw new Error('Authentication must name one configured relay');
     }

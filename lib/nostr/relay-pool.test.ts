@@ -1,13 +1,40 @@
 import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { createFakeClock } from '../../testing/fake-clock.ts';
 import { startRelay } from '../../testing/relay.ts';
 import { A, ann, B, C, CHAT, scriptedPool } from '../../testing/scripted-pool.ts';
 import { nowSeconds, systemClock } from '../flow/clock.ts';
 import { signEvent } from './event.ts';
 import { RelayPool } from './relay-pool.ts';
 import { resubscribeDelay } from './standing-request.ts';
+
+test('a relay that is too busy to let anybody in is left alone for a while', async () => {
+  let dials = 0;
+  const server = createServer();
+  server.on('upgrade', (_, stream) => {
+    dials += 1;
+    stream.end('HTTP/1.1 429 No\r\n\r\n');
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  const clock = createFakeClock();
+  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const openSocket = (to: string) => new WebSocket(to);
+  const pool = new RelayPool([url], { clock, random: () => 0.5, openSocket });
+  onTestFinished(() => pool.close());
+  pool.subscribe([{ kinds: [CHAT] }], () => {});
+  await expect.poll(() => pool.health()[0]?.state).not.toBe('connecting');
+  await clock.pass(4000);
+  // whoever was to dial would have done so by now
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(dials).toBe(1);
+  await clock.pass(10_000);
+  await expect.poll(() => dials).toBe(2);
+});
 
 test('after a drop the relay is asked for what was missed, and nothing comes twice', async () => {
   const { clock, pool, latest, event } = scriptedPool();

@@ -26,6 +26,10 @@ export type RelayPoolNeeds = Omit<PoolLinkNeeds, 'wanted' | 'onChange'> & {
   urgency?(): Urgency;
   /** Which events count, where their signatures alone don't say it. Pools may share one. */
   readonly verify?: EventCheck;
+  /** Belongs to each question about a single event, where relays answer no other. */
+  readonly within?: Filter;
+  /** Which addresses may be dialled, where `openSocket` has a way of its own. */
+  isSafeUrl?(url: string): boolean;
   /** Whether the relay is a box of the person's own circle, now. */
   isCircle?(url: string): boolean;
 };
@@ -78,10 +82,11 @@ export class RelayPool implements Transport {
     };
     this.#publisher = new PoolPublisher({
       ...this.#oneTime,
+      within: needs.within,
       relays: () => this.#relays,
       link: (url) => this.#links.get(url),
     });
-    this.#relays = checkRelayList(relays);
+    this.#relays = checkRelayList(relays, needs.isSafeUrl);
     checkWaits(needs.reconnectJitterMs, needs.probeQuietMs, needs.authenticationTimeoutMs);
     this.#identities = readIdentities(authentication, this.#urls());
     this.#openLinks();
@@ -122,7 +127,7 @@ export class RelayPool implements Transport {
   /** Drops every connection and goes on with the new list: subscriptions ask again, publications under way try again. */
   setRelays(relays: readonly unknown[]): void {
     this.#mustBeOpen();
-    this.#relays = checkRelayList(relays);
+    this.#relays = checkRelayList(relays, this.#needs.isSafeUrl);
     const urls = this.#urls();
     this.#identities = new Map([...this.#identities].filter(([url]) => urls.includes(url)));
     for (const subscription of this.#subscriptions) subscription.pause();
@@ -191,6 +196,7 @@ export class RelayPool implements Transport {
     onEvent: (event: NostrEvent, source: string, isStored: boolean) => void,
     onStoredEnd?: OnStoredEnd,
     urgency?: Urgency,
+    wants?: (event: NostrEvent) => boolean,
     onLine?: OnLine,
   ): () => void {
     this.#mustBeOpen();
@@ -199,6 +205,7 @@ export class RelayPool implements Transport {
       filters,
       onEvent,
       onStoredEnd,
+      wants,
       onLine,
       urgency: () => urgency ?? this.#needs.urgency?.() ?? 'room',
       random: this.#needs.random,

@@ -9,6 +9,8 @@ const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 const UNSAFE = 'use a wss:// relay URL (ws:// is allowed only on localhost)';
 
+type IsSafe = (url: string) => boolean;
+
 /** One relay has one spelling, so that it is one key everywhere. Signed relay lists of others are compared with it. */
 export function normalizeRelayUrl(text: string): string {
   const whole = text.includes('://') ? text : `wss://${text}`;
@@ -38,23 +40,23 @@ export function isSafeRelayUrl(value: unknown): value is string {
 }
 
 /** Addresses (to read and write) or whole entries, in their order and one spelling. Throws the sentence that is shown. */
-export function checkRelayList(list: readonly unknown[]): readonly RelayDescription[] {
+export function checkRelayList(list: readonly unknown[], isSafe: IsSafe = isSafeRelayUrl): readonly RelayDescription[] {
   if (list.length === 0) throw new Error('at least one relay is required');
   if (list.length > MAX_POOL_RELAYS) throw new Error(`use at most ${MAX_POOL_RELAYS} relays`);
   const seen = new Set<string>();
   return list.map((item) => {
-    const entry = checkEntry(typeof item === 'string' ? { url: item, read: true, write: true } : item);
+    const entry = checkEntry(typeof item === 'string' ? { url: item, read: true, write: true } : item, isSafe);
     if (seen.has(entry.url)) throw new Error('that relay is already in the list');
     seen.add(entry.url);
     return entry;
   });
 }
 
-function checkEntry(entry: unknown): RelayDescription {
+function checkEntry(entry: unknown, isSafe: IsSafe = isSafeRelayUrl): RelayDescription {
   if (!isRecord(entry) || typeof entry.url !== 'string') throw new Error(UNSAFE);
   const { read, write, circle } = entry;
   const text = entry.url.trim();
-  if (!isSafeRelayUrl(text)) throw new Error(UNSAFE);
+  if (!isSafe(text)) throw new Error(UNSAFE);
   const { username, password, hash } = new URL(text);
   if (username || password || hash) throw new Error('relay URLs cannot contain credentials or fragments');
   if (typeof read !== 'boolean' || typeof write !== 'boolean' || !(read || write)) {

@@ -20,7 +20,7 @@ export type AdmissionGate = {
 type Waiting = { readonly send: () => void; readonly refuse: (refusal: Error) => void };
 
 export function createAdmissionGate(
-  transport: Pick<Transport, 'publish'>,
+  transport: Pick<Transport, 'publish' | 'hold'>,
   refusal: Error | null = null,
 ): AdmissionGate {
   let isOpen = false;
@@ -41,16 +41,19 @@ export function createAdmissionGate(
     open() {
       isOpen = true;
       refusal = null;
+      transport.hold?.(false);
       for (const { send } of waiting.splice(0)) send();
     },
     wait() {
       isOpen = false;
       refusal = null;
+      transport.hold?.(true);
     },
     drop,
     close(why) {
       isOpen = false;
       refusal = why;
+      transport.hold?.(true);
       drop(why);
     },
   };

@@ -32,7 +32,7 @@ export function createCallDescriptors(
 ): CallDescriptors & { hear(event: NostrEvent, epoch: ScopeKey): void; close(): void } {
   const { clock, roomId, device } = context;
   const { voice, policy, membership } = needs;
-  const { participant, deviceSk, endsAt } = voice;
+  const { participant, deviceSk, expiresAt } = voice;
   const offers = new Map<string, Offer>();
   const listeners = createListeners('room session');
 
@@ -42,7 +42,7 @@ export function createCallDescriptors(
       if (!credential) throw new Error('join the room before publishing its descriptor');
       if (!context.live()) throw admissionCancelled();
       const own = { device, participant, credential, forwarders, iceServers, wirrel, updatedAt: nowSeconds(clock) };
-      await voice.publish(sealCallDescriptor(own, { epoch: voice.epoch(), deviceSk, expiresAt: endsAt }));
+      await voice.publish(sealCallDescriptor(own, { epoch: voice.epoch(), deviceSk, expiresAt }));
     },
     all: () =>
       [...offers.values()]

@@ -63,7 +63,7 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
       deviceSk: voice.deviceSk,
       state,
       call,
-      expiresAt: voice.endsAt,
+      expiresAt: voice.expiresAt,
       key: voice.epoch().key,
       createdAt: nowSeconds(clock),
       credential: voice.credential() ?? undefined,

@@ -10,13 +10,13 @@ import type { CredentialDirectory } from './credential-directory.ts';
 import type { EpochStanding, HeldEpoch } from './epoch-state.ts';
 import type { KnownEpochs } from './kept-epochs.ts';
 import type { DeviceKeys } from './seal-secrets.ts';
-import type { SessionContext } from './session-context.ts';
+import { expiryOf, type SessionContext } from './session-context.ts';
 import type { SessionRoom } from './session-options.ts';
 
 export type EpochExchangeNeeds = {
   /** Not through the gate: a device asks before it may speak. */
   readonly transport: Transport;
-  readonly room: Pick<SessionRoom, 'policy' | 'endsAt'>;
+  readonly room: Pick<SessionRoom, 'policy' | 'endsAt' | 'isOnNode'>;
   readonly authority: string;
   /** The room's first key. */
   readonly roomKey: Uint8Array;
@@ -58,7 +58,8 @@ export const NO_EXCHANGE: EpochExchange = {
 export function createEpochExchange(context: SessionContext, needs: EpochExchangeNeeds): EpochExchange {
   const { clock, random, roomId } = context;
   const { transport, authority, roomKey, directory } = needs;
-  const { policy, endsAt } = needs.room;
+  const { policy, isOnNode = false } = needs.room;
+  const expiresAt = expiryOf(needs.room, clock);
   const { deviceSk, sealSks } = needs.device;
   const { state, ledger, membership, rivals } = needs.known;
   let memberHost: { close(): void } | null = null;
@@ -73,7 +74,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     deviceSk,
     credential: needs.credential(),
     sealSks,
-    expiresAt: endsAt,
+    expiresAt,
   });
   /** For everybody, and not only for this person. */
   const isClosed = () => standing === 'out' && !membership.removed.has(needs.participant);
@@ -95,10 +96,12 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
 
   return {
     async ask(signal, onUnknown, isEnough) {
-      const members = requestMemberEpochs(membersAsker());
+      const members = isOnNode ? undefined : requestMemberEpochs(membersAsker());
       return requestRoomEpoch({ ...asker(), members, onUnknown, isEnough, signal, timeoutMs: ANSWER_MS });
     },
-    askForNewer: async (signal, take) => askForNewerEpochs({ ...membersAsker(), signal }, take),
+    async askForNewer(signal, take) {
+      if (!isOnNode) await askForNewerEpochs({ ...membersAsker(), signal }, take);
+    },
     askFresh: (signal, expected) =>
       requestFreshEpoch({
         ...asker(),
@@ -108,7 +111,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
       }),
     serve(next) {
       standing = next;
-      if (!holdsKey()) return;
+      if (!holdsKey() || isOnNode) return;
       memberHost ??= hostMemberEpochs({
         transport,
         clock,
@@ -116,7 +119,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
         roomId,
         roomKey,
         policy,
-        expiresAt: endsAt,
+        expiresAt,
         closed: isClosed,
         removed: () => membership.removed,
         known: membership.isMember,

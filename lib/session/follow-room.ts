@@ -11,7 +11,7 @@ import { type PresenceNeeds, watchPresence } from './presence-watch.ts';
 import { createPresentDevices, type PresentDevices } from './present-devices.ts';
 import { createRoomLogs, type RoomLogs } from './room-logs.ts';
 import type { DeviceKeys } from './seal-secrets.ts';
-import type { SessionContext } from './session-context.ts';
+import { expiryOf, type SessionContext } from './session-context.ts';
 import type { BlockList, KnownRoom, SessionEvents } from './session-options.ts';
 
 export type FollowRoomNeeds = {
@@ -76,7 +76,7 @@ export function followRoom(
 ): FollowedRoom {
   const { clock, roomId } = context;
   const { room, participant, device, transport, archive = NO_ARCHIVE, blocked, since = 0, on } = needs;
-  const { policy, authority, endsAt, expectedEpoch = 0 } = room;
+  const { policy, authority, expectedEpoch = 0 } = room;
   const known = resumeEpochs(room, participant, (conflict) => on.conflict?.(conflict));
   const { state: keys, ledger, membership } = known;
   const isBlocked = (person: string) => person !== participant && blocked?.has(person) === true;
@@ -107,6 +107,7 @@ export function followRoom(
           onStanding(standing) {
             if (standing === 'current' || standing === 'unknown') isUpToDate = standing === 'current';
             needs.onStanding(standing);
+            logs?.standingChanged();
           },
           on,
         })
@@ -173,15 +174,18 @@ export function followRoom(
         past: past(),
         policy,
         reader: participant,
-        expiresAt: endsAt,
+        expiresAt: expiryOf(room, clock),
         isBlocked,
         isMember: membership.isMember,
         isRemoved,
+        standing: () => sync?.standing ?? 'current',
         wasRemovedMeanwhile(person) {
           const heardAt = removedMeanwhile.get(person);
           return heardAt !== undefined && clock.steadyMs() - heardAt < CATCHING_UP_MS;
         },
         onMessage({ participant, device, credential, sentAt }, isCurrent) {
+          // relays see how many get the next key: in a quiet room that must not tell who has written
+          if (policy?.quiet) return;
           if (isCurrent) membership.saw(participant);
           needs.presence.directory?.saw(device, credential, sentAt);
         },

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../chat/message.ts';
 import { writersOf } from '../chat/writers.ts';
-import { type AgentOwner, ownerIn } from '../room/wire/agent-owner.ts';
+import { type AgentOwner, type AgentOwnerAttestation, ownerIn } from '../room/wire/agent-owner.ts';
 import type { CallRecord, RosterEntry, RosterTrack } from '../room/wire/roster-entry.ts';
 
 export type NamedPerson = { readonly participant: string; readonly name: string | null };
@@ -14,6 +14,10 @@ export type Participant = NamedPerson & {
   readonly requestReceipts: boolean;
   /** For whom the agent speaks. */
   readonly owner?: AgentOwner | undefined;
+  /** What proves that, where it does. */
+  readonly ownerProof?: AgentOwnerAttestation | undefined;
+  /** Where the agent takes sats for whoever runs it. */
+  readonly zap?: string | undefined;
   readonly tracks: readonly (RosterTrack & { readonly device: string })[];
   readonly call: (CallRecord & { readonly devices: readonly CallDevice[] }) | null;
   /** The device whose microphone and loudspeaker speak for the person in a call. */
@@ -48,6 +52,8 @@ export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
     agent: own.some(({ agent }) => agent),
     requestReceipts: own.some(({ requestReceipts }) => requestReceipts),
     owner: own.map(ownerIn).find((owner) => owner !== null) ?? undefined,
+    ownerProof: own.find(({ owner }) => owner)?.owner,
+    zap: own.toSorted((a, b) => b.updatedAt - a.updatedAt).find(({ agent }) => agent)?.zap,
     tracks: own.flatMap(({ tracks, device }) => tracks.map((track) => ({ ...track, device }))),
     call: newestCall(own),
     mic: claimant(own, 'mic'),
@@ -55,11 +61,15 @@ export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
   }));
 }
 
-/** The calls in the room. The first is the one that everybody is offered: all members must come to the same answer. */
+/**
+ * The calls in the room. The first is the one that everybody is offered: all members must come to the same answer. Programs
+ * hold none up.
+ */
 export function callsAmong(participants: readonly Participant[]): readonly RoomCall[] {
-  const ids = new Set(participants.flatMap(({ call }) => call?.id ?? []));
+  const people = participants.filter(({ agent }) => !agent);
+  const ids = new Set(people.flatMap(({ call }) => call?.id ?? []));
   const calls = Array.from(ids, (id) => {
-    const on = participants.filter(({ call }) => call?.id === id);
+    const on = people.filter(({ call }) => call?.id === id);
     return { id, since: Math.min(...on.flatMap(({ call }) => call?.since ?? [])), participants: on };
   });
   return calls.sort(

@@ -5,6 +5,7 @@ import { credentialExpiry } from '../room/credentials/device-credential.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
 import { sealRosterEntry } from '../room/wire/roster-event.ts';
 import type { RosterProfile } from '../room/wire/roster-profile.ts';
+import { type AgentSelf, agentEntry } from './agent-self.ts';
 import type { SessionContext, SessionVoice } from './session-context.ts';
 
 export type PublisherNeeds = {
@@ -12,6 +13,7 @@ export type PublisherNeeds = {
   /** Tells this window from another one with the same device key. */
   readonly sid: string;
   readonly name: string | null;
+  readonly agent: AgentSelf | undefined;
   /** A chance to renew the credential in time. */
   onHeartbeat(): void;
 };
@@ -55,8 +57,8 @@ const LONGEST_UNHEARD_SECONDS = 100;
 
 export function createPresencePublisher(context: SessionContext, needs: PublisherNeeds): PresencePublisher {
   const { clock, random, device } = context;
-  const { voice, sid } = needs;
-  const { participant, deviceSk, endsAt } = voice;
+  const { voice, sid, agent } = needs;
+  const { participant, deviceSk, expiresAt } = voice;
   let said: Pick<RosterEntry, 'name' | 'nameAt' | 'tracks' | 'claims' | 'call' | 'liveRecording'> = {
     ...(needs.name !== null && { name: needs.name, nameAt: clock.nowMs() }),
     tracks: [],
@@ -79,6 +81,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     recordingProfile: 4,
     wirrelKey,
     updatedAt: nowSeconds(clock),
+    ...(agent && agentEntry(agent, participant, nowSeconds(clock))),
     ...said,
   });
 
@@ -94,7 +97,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     if (isFarAhead) unheardUntil = clock.steadyMs() + Math.min(next - now, LONGEST_UNHEARD_SECONDS) * 1000;
     saidAt = isFarAhead ? now : Math.max(now, next);
     const whole = { ...entry(), updatedAt: saidAt, credential, ...more, ...(withProfile && shared) };
-    return voice.publish(sealRosterEntry(whole, { epoch: voice.epoch(), deviceSk, expiresAt: endsAt }));
+    return voice.publish(sealRosterEntry(whole, { epoch: voice.epoch(), deviceSk, expiresAt }));
   }
 
   /** What is lost now is said again at the next heartbeat. */

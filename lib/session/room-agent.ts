@@ -1,4 +1,3 @@
-import { type ControlOperation, encodeControlMessage } from '../chat/control-message.ts';
 import { CONTROL_CHANNEL } from '../chat/logo-image.ts';
 import type { Statement } from '../chat/signed-statements.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
@@ -9,11 +8,18 @@ import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy } from '../room/access/room-policy.ts';
 import { canonicalAdmins, canonicalChannels } from '../room/access/signed-lists.ts';
 import { localIdentity } from '../room/credentials/local-identity.ts';
+import { ROOM_PAST_END_MESSAGE } from '../room/errors.ts';
 import { encodePersistentInvitation } from '../room/invitations/group-invitation.ts';
 import { roomInvitation } from '../room/invitations/invitation.ts';
 import { encodeRoomLink } from '../room/links/room-link.ts';
-import { type Approval, type ApprovalRequest, createApprovals, type IgnoredAnswer } from './keeper/approvals.ts';
+import type { Forwarder } from '../room/wire/call-descriptor.ts';
+import { type AgentTalk, createAgentTalk, type TalkEvents } from './agent/agent-talk.ts';
+import { atRoomEnd } from './agent/at-room-end.ts';
+import { refuseQuiet } from './agent/open-room-link.ts';
+import type { AgentSelf } from './agent-self.ts';
+import { createAskAbout } from './keeper/ask-about.ts';
 import { endNotices, publishEndNotices } from './keeper/end-notices.ts';
+import { checkForwarder, offerForwarders } from './keeper/forwarders.ts';
 import { hearOrders } from './keeper/hear-orders.ts';
 import { type KeeperState, newKeeperState } from './keeper/keeper-state.ts';
 import { followCalendar } from './keeper/rotation.ts';
@@ -33,6 +39,8 @@ export type RoomAgentNeeds = {
   /** As whom it is in the room. Without it, as itself. */
   readonly identity?: EventSigner | undefined;
   readonly name: string;
+  /** Without it, the room counts the program among its people. */
+  readonly agent?: AgentSelf | undefined;
   readonly link: {
     /** What stands before the "#". */
     readonly base: string;
@@ -47,24 +55,25 @@ export type RoomAgentNeeds = {
   readonly admins?: readonly string[] | undefined;
   /** Without it, the key changes only when somebody is removed. */
   readonly rekeyEverySeconds?: number | undefined;
-  readonly on?: {
+  /** Servers that pass on the media of the room's calls. */
+  readonly forwarders?: readonly Forwarder[] | undefined;
+  readonly on?: TalkEvents & {
     readonly closed?: ((exit: RoomExit) => void) | undefined;
-    readonly approvalIgnored?: ((answer: IgnoredAnswer) => void) | undefined;
+    /** The time of a room that destroys itself is over. The agent leaves. */
+    readonly ended?: (() => void) | undefined;
   };
 };
 
 /** A program that keeps a room by itself. Nobody has to look at it for people to come in, or to get its newest key. */
-export type RoomAgent = {
+export type RoomAgent = Pick<AgentTalk, 'sendControl' | 'requestApproval' | 'mayHear'> & {
   readonly session: RoomSession;
   /** The link by which people come in. */
   readonly url: string;
   readonly state: KeeperState;
-  sendControl(operation: ControlOperation): Promise<unknown>;
   /** These alone may decide for the keeper from now on. */
   trust(admins: readonly string[]): void;
   /** All conversations beside the room's own, from now on. */
   list(channels: readonly string[]): void;
-  requestApproval(request: ApprovalRequest): Promise<Approval>;
   remove(participant: string, by?: string): Promise<void>;
   /** Ends the room for everybody, and leaves. After a failure the room goes on; the next run ends it, if nobody tries again. */
   closeRoom(by?: string, options?: { readonly destruct?: boolean }): Promise<void>;
@@ -74,13 +83,11 @@ export type RoomAgent = {
 
 /** Only the newest is in use, but copies that were made before may still be on their way. */
 const MOST_SEAL_KEYS = 8;
-const LET_IN = 'let in';
-/** A device that was not let in goes on asking, and nobody wants to say no to it all the time. */
-const QUIET_MS = 10 * 60 * 1000;
 
 /** Makes a room, or goes on keeping it. Rejects when the room is over, or cannot be entered. */
 export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent> {
-  const { transport, clock, random, link, rekeyEverySeconds = 0 } = needs;
+  const { transport, clock, random, link, rekeyEverySeconds = 0, agent } = needs;
+  const forwarders = (needs.forwarders ?? []).map(checkForwarder);
   const on = guardCalls(needs.on ?? {}, 'room agent');
   const startedAt = nowSeconds(clock);
   let state = needs.state ?? newKeeperState(startedAt, needs.ends?.at, needs.ends?.destruct ?? false);
@@ -89,11 +96,12 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
   let leaving: Promise<void> | null = null;
   /** One after the other: the key changes once at a time. */
   let orders: Promise<unknown> = Promise.resolve();
-  /** After a no, by the steady clock. */
-  const quietUntil = new Map<string, number>();
+  let forwarding: ReturnType<typeof offerForwarders> | null = null;
   const endings: (() => void)[] = [];
 
+  refuseQuiet(link.policy);
   const { secret, inviterSk, endsAt } = state;
+  if (endsAt !== undefined && endsAt <= startedAt) throw new Error(ROOM_PAST_END_MESSAGE);
   const invitation = roomInvitation(state.bearer, localIdentity(inviterSk).pubkey, state.persistent);
   const { iceUrls = [], policy, roomName = '' } = link;
   const relays = cleanRelayUrls(link.relays);
@@ -112,6 +120,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     device: { transport, clock, random, deviceSk: state.deviceSk },
     person: {
       name: needs.name,
+      agent,
       identity: needs.identity ?? localIdentity(state.personSk),
       sealKeys: state.sealKeys,
       async retainCredential(_, sealSk) {
@@ -124,6 +133,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
         const epochAt = isNew ? (session.leftAt(kept.epoch - 1) ?? nowSeconds(clock)) : state.epochAt;
         save({ kept, epochAt });
         announce();
+        forwarding?.offer();
       },
       closed(exit) {
         isOver = true;
@@ -134,12 +144,16 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     },
   });
   const { participant: self } = session;
-  const approvals = createApprovals({
+  const talk = createAgentTalk({
+    session,
     clock,
-    say: sendControl,
-    mayApprove: mayDecide,
-    onIgnored: on.approvalIgnored,
+    authority: invitation.inviter,
+    owner: agent?.owner,
+    admins: () => admins,
+    on,
   });
+  const { sendControl, requestApproval, mayHear } = talk;
+  const askAbout = createAskAbout({ clock, talk, canAsk: () => admins.length > 0 && isHere(), letIn });
 
   function save(change: Partial<KeeperState>): void {
     state = { ...state, ...change };
@@ -147,14 +161,6 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
   }
 
   const isHere = () => !leaving && !isOver;
-  const control = () => session.channel(CONTROL_CHANNEL);
-  async function sendControl(operation: ControlOperation): Promise<void> {
-    if (!leaving) await control().send(encodeControlMessage(operation));
-  }
-
-  function mayDecide(participant: string): boolean {
-    return admins.includes(participant) && !session.isRemoved(participant);
-  }
 
   const tell = async (statement: Statement) => sendControl(session.sign(statement));
 
@@ -173,17 +179,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     announce();
   }
 
-  /** They have the room's first key, and somebody was removed who could be them. */
-  async function askAbout(participant: string): Promise<void> {
-    const id = `let-in-${participant.slice(0, 16)}`;
-    const isQuiet = clock.steadyMs() < (quietUntil.get(participant) ?? 0);
-    if (admins.length === 0 || isQuiet || approvals.isOpen(id) || !isHere()) return;
-    const text = `Somebody new (${participant.slice(0, 8)}…) wants to join. Let them in?`;
-    const { verdict, expired } = await approvals.ask({ id, text, options: [LET_IN, 'decline'] });
-    if (verdict !== LET_IN) {
-      if (!expired) quietUntil.set(participant, clock.steadyMs() + QUIET_MS);
-      return;
-    }
+  function letIn(participant: string): void {
     if (!isHere()) return;
     session.letIn(participant);
     const { kept } = state;
@@ -227,10 +223,16 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
   function leave(): Promise<void> {
     leaving ??= (async () => {
       for (const stop of endings) stop();
-      approvals.close();
+      talk.close();
       await session.leave();
     })();
     return leaving;
+  }
+
+  /** Everybody there knows that time. To say it would reach nobody, and destroy the room too early where this clock is wrong. */
+  function timeIsOver(): void {
+    on.ended?.();
+    leave().catch(warn);
   }
 
   try {
@@ -251,23 +253,28 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
   }
   endings.push(
     hearOrders({
-      control: control(),
+      control: session.channel(CONTROL_CHANNEL),
       clock,
       self,
       isHere,
-      mayDecide,
+      mayDecide: (participant) => admins.includes(participant) && !session.isRemoved(participant),
       remove,
       closeRoom,
       openChannel(name, isOpen) {
         const others = state.channels.filter((each) => each !== name);
         list(isOpen ? [...others, name] : others);
       },
-      answered: approvals.take,
       announce,
     }),
   );
+  talk.listen();
   // a new room has told nobody anything else
   if (needs.state || admins.length > 0) announce();
+  if (forwarders.length > 0) {
+    forwarding = offerForwarders({ session, clock, forwarders });
+    endings.push(forwarding.close);
+  }
+  if (state.destruct && endsAt !== undefined) endings.push(atRoomEnd(clock, endsAt, timeIsOver));
   if (rekeyEverySeconds > 0) {
     const calendar = followCalendar({
       session,
@@ -292,7 +299,8 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
       announce();
     },
     list,
-    requestApproval: approvals.ask,
+    requestApproval,
+    mayHear,
     remove,
     closeRoom,
     leave,

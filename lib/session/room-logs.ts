@@ -3,11 +3,16 @@ import type { Writer } from '../chat/conversation-writer.ts';
 import { ConversationClosedError } from '../chat/errors.ts';
 import { type NostrEvent, tagValue } from '../nostr/event.ts';
 import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
+import { createRoomChannel, type HeldChannel, type RoomChannel, type RoomChannelNeeds } from './room-channel.ts';
 
 /** The conversations of a room: its own and its channels. What changes for one changes for all. */
 export type RoomLogs = {
   /** Without a name, the room's own. The same name gives the same log; `more` counts when it is opened first. */
   open(channel?: string, more?: Partial<ConversationLogOptions>): ConversationLog;
+  /** For what is no conversation. The same name gives the same channel. */
+  dataChannel(name: string): RoomChannel;
+  /** The room's keys may hold, or not any more. */
+  standingChanged(): void;
   setCredential(credential: NostrEvent): void;
   setDisplayName(name: string): void;
   /** Somebody was blocked or unblocked. */
@@ -19,8 +24,11 @@ export type RoomLogs = {
   close(): void;
 };
 
-export function createRoomLogs(shared: ConversationLogOptions): RoomLogs {
+export type RoomLogsNeeds = ConversationLogOptions & Pick<RoomChannelNeeds, 'isMember' | 'isRemoved' | 'standing'>;
+
+export function createRoomLogs(shared: RoomLogsNeeds): RoomLogs {
   const logs = new Map<string | undefined, ConversationLog>();
+  const channels = new Map<string, HeldChannel>();
   let { writer, epoch, past } = shared;
 
   function changeWriter(change: Partial<Writer>): void {
@@ -34,6 +42,17 @@ export function createRoomLogs(shared: ConversationLogOptions): RoomLogs {
       const log = createConversationLog({ ...shared, epoch, past, writer, channel, ...more });
       logs.set(channel, log);
       return log;
+    },
+    dataChannel(name) {
+      const known = channels.get(name);
+      if (known) return known;
+      const channel = createRoomChannel(name, { ...shared, writer: () => writer });
+      channel.rekey(epoch, past ?? []);
+      channels.set(name, channel);
+      return channel;
+    },
+    standingChanged() {
+      for (const channel of channels.values()) channel.changed();
     },
     setCredential(credential) {
       changeWriter({ credential });
@@ -49,7 +68,7 @@ export function createRoomLogs(shared: ConversationLogOptions): RoomLogs {
     rekey(nextEpoch, nextPast) {
       epoch = nextEpoch;
       past = nextPast;
-      for (const log of logs.values()) log.rekey(epoch, past);
+      for (const log of [...logs.values(), ...channels.values()]) log.rekey(nextEpoch, nextPast);
     },
     async publish(event) {
       const isCurrent = [...logs.values()].some(({ stream }) => stream === tagValue(event, 'd'));
@@ -57,7 +76,7 @@ export function createRoomLogs(shared: ConversationLogOptions): RoomLogs {
       return shared.transport.publish(event);
     },
     close() {
-      for (const log of logs.values()) log.close();
+      for (const log of [...logs.values(), ...channels.values()]) log.close();
     },
   };
 }

@@ -55,6 +55,7 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
     voice,
     sid: needs.sid,
     name: sanitiseDisplayName(needs.name),
+    agent: needs.agent,
     onHeartbeat: needs.onHeartbeat,
   });
   const profileOf = (person: string) => (person === participant ? publisher.profile() : devices.profileOf(person));

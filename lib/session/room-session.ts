@@ -19,6 +19,7 @@ import { deriveRoom } from '../room/room-keys.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
 import type { RosterProfile } from '../room/wire/roster-profile.ts';
 import { createAdmissionGate } from './admission-gate.ts';
+import { checkAgent } from './agent-self.ts';
 import { type CallDescriptors, createCallDescriptors } from './call-descriptors.ts';
 import { type CallLink, createCallLink } from './call-link.ts';
 import { createCredentialDirectory } from './credential-directory.ts';
@@ -29,9 +30,10 @@ import type { RekeyOrder } from './keeper/authority-rekey.ts';
 import { createLiveRecordings, type LiveRecordings } from './live-recordings.ts';
 import { type LockWatch, watchLock } from './lock-news.ts';
 import type { Participant } from './people-view.ts';
+import type { RoomChannel } from './room-channel.ts';
 import { createRoomEpochs } from './room-epochs.ts';
 import { createRoomPeople } from './room-people.ts';
-import type { SessionContext, SessionVoice } from './session-context.ts';
+import { expiryOf, type SessionContext, type SessionVoice } from './session-context.ts';
 import type { KnownNames, RoomSessionOptions, SessionPerson } from './session-options.ts';
 
 export type RelayDevice = Pick<RosterEntry, 'participant' | 'device' | 'agent' | 'wirrelKey'>;
@@ -47,6 +49,8 @@ export interface RoomSession {
   readonly chat: ConversationLog;
   /** A conversation beside it. The same name gives the same log. Throws before `join`. */
   channel(name: string): ConversationLog;
+  /** What is no conversation, such as the room's board. The same name gives the same channel. Throws before `join`. */
+  dataChannel(name: string): RoomChannel;
 
   /**
    * Resolves when the conversations stand. With a credential from an earlier visit that takes no answer from anybody. After
@@ -77,6 +81,8 @@ export interface RoomSession {
   readonly recordings: Omit<LiveRecordings, 'take'>;
   /** Servers for calls. */
   readonly descriptors: CallDescriptors;
+  /** Whether it is one of this person's, as far as the room has heard of it. */
+  isOwnDevice(device: string): boolean;
   /** The devices that are here, as call-relay nodes know them; this one first. */
   relayDevices(): readonly RelayDevice[];
 
@@ -186,7 +192,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   const voice: SessionVoice = {
     participant,
     deviceSk,
-    endsAt,
+    expiresAt: expiryOf(room, clock),
     epoch: () => followed.known.state.current,
     publish: gate.publish,
     credential: () => credential,
@@ -196,6 +202,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     followed,
     sid: own.sid,
     name: person.name,
+    agent: person.agent,
     readImage: device.readImage,
     onHeartbeat: pass.check,
   });
@@ -205,7 +212,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   giveKey();
 
   function giveKey(): void {
-    transport.rekey?.(followed.known.state.current.key.slice());
+    transport.rekey?.(followed.known.state.current.key.slice(), followed.known.state.past());
     calls.rekey();
   }
 
@@ -214,6 +221,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     if (hasEnded()) throw new Error(ROOM_PAST_END_MESSAGE);
     const access = policy && evaluateAccess(policy, participant, undefined, nowSeconds(clock), roomId);
     if (access && !access.admitted) throw new Error(access.reason);
+    if (person.agent) checkAgent(person.agent, participant, policy, nowSeconds(clock));
     credential = await pass.admit();
     if (requireFreshEpoch && context.live()) await epochs.confirm();
     if (!context.live()) throw admissionCancelled();
@@ -222,12 +230,19 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       transport: {
         publish: gate.publish,
         subscribe: (...wanted) => transport.subscribe(...wanted),
+        checkSize: (event) => transport.checkSize?.(event),
         get connected() {
           return transport.connected !== false;
         },
         onConnection: (listener) => transport.onConnection?.(listener) ?? (() => {}),
       },
-      writer: { credential, deviceSk, name: people.here()[0]?.name ?? undefined, renewCredential: ensureCredential },
+      writer: {
+        credential,
+        deviceSk,
+        name: people.here()[0]?.name ?? undefined,
+        owner: person.agent?.owner,
+        renewCredential: ensureCredential,
+      },
       canSend: () => followed.standing !== 'behind' && followed.standing !== 'out',
     });
     logs.open(); // its messages are what everybody waits for
@@ -302,6 +317,10 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       if (!followed.logs || left.signal.aborted) throw new Error('join the room before using a channel');
       return followed.logs.open(channel);
     },
+    dataChannel(name) {
+      if (!followed.logs || left.signal.aborted) throw new Error('join the room before using a channel');
+      return followed.logs.dataChannel(name);
+    },
     async join() {
       if (followed.logs) throw new Error('room already joined');
       joining ??= enterOrLeave().finally(() => {
@@ -345,6 +364,13 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     calls,
     recordings,
     descriptors,
+    isOwnDevice: (device) =>
+      device === context.device ||
+      directory.credentialFor(device)?.pubkey === participant ||
+      followed.logs
+        ?.open()
+        .messages()
+        .some((said) => said.device === device && said.participant === participant) === true,
     relayDevices: () => [people.own(), ...people.others()],
     leave,
   };

@@ -1,6 +1,8 @@
 import type { Clock } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
+import { type Expiry, expiryOnNode } from '../room/events/expiration.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
+import type { KnownRoom } from './session-options.ts';
 
 /** What every part of a session may know of it. */
 export type SessionContext = {
@@ -16,12 +18,16 @@ export type SessionContext = {
   live(): boolean;
 };
 
+/** No event outlives its room. */
+export const expiryOf = ({ endsAt, isOnNode }: Pick<KnownRoom, 'endsAt' | 'isOnNode'>, clock: Clock) =>
+  isOnNode ? expiryOnNode(clock, endsAt) : endsAt;
+
 /** With what this device speaks in the room. */
 export type SessionVoice = {
   readonly participant: string;
   readonly deviceSk: Uint8Array;
-  /** When the room ends, in whole seconds. */
-  readonly endsAt: number | undefined;
+  /** Nothing that it says outlives the room. */
+  readonly expiresAt: Expiry | undefined;
   /** The room's keys as they stand now. */
   epoch(): ScopeKey;
   /** None before the device is let in. */

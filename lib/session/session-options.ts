@@ -7,6 +7,7 @@ import type { AskingDevice } from '../room/epochs/introduction.ts';
 import type { PastEpoch } from '../room/epochs/past-epochs.ts';
 import type { RoomInvitation } from '../room/invitations/invitation.ts';
 import type { ReadStillImage } from '../room/wire/roster-profile.ts';
+import type { AgentSelf } from './agent-self.ts';
 import type { Desk } from './keeper/desk.ts';
 import type { EpochConflict } from './rekey-ledger.ts';
 
@@ -31,6 +32,8 @@ export type KnownRoom = {
   readonly epoch?: KeptEpoch | undefined;
   /** An epoch that the room is known to have reached. */
   readonly expectedEpoch?: number | undefined;
+  /** It was made on a home node: nobody but its authority hands out keys there, and what is said goes after 30 days. */
+  readonly isOnNode?: boolean | undefined;
 };
 
 export type SessionRoom = KnownRoom & {
@@ -65,6 +68,8 @@ export type SessionDevice = {
 export type SessionPerson = (PersonHere | PersonElsewhere) & {
   /** As the others in the room read it. */
   readonly name?: string | undefined;
+  /** For a program. Without it, the room takes the device for a person's. */
+  readonly agent?: AgentSelf | undefined;
   /** Without it, nobody is blocked. */
   readonly blocked?: BlockList | undefined;
   /** Gives the same object until somebody is called something else. */

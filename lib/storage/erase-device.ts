@@ -58,12 +58,21 @@ export async function eraseDevice(clock: Clock): Promise<readonly string[]> {
     if (stayed.length > 0) return stayed;
 
     for (const name of await caches.keys()) await caches.delete(name);
+    await takeBackNotices();
     sessionStorage.clear();
     const isDone = await forgetRecords(records, async () => (await remove(STORE_KEY_DATABASE, clock)).length === 0);
     return isDone ? [] : [STORE_KEY_DATABASE];
   } catch (error) {
     console.warn('The records could not be removed:', error);
     return [COPY_DATABASE];
+  }
+}
+
+/** A browser keeps their words, and shows them when no page is open. */
+async function takeBackNotices(): Promise<void> {
+  for (const worker of (await navigator.serviceWorker?.getRegistrations()) ?? []) {
+    for (const notice of await worker.getNotifications()) notice.close();
+    await worker.unregister();
   }
 }
 

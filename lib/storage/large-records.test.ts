@@ -44,6 +44,16 @@ test('keeps texts by account and kind, and shows nothing of them', async () => {
   expect(await store.of(BEN, 'messages').get('first')).toBe('Of somebody else');
 });
 
+test('an account takes its own databases along when it is forgotten', async () => {
+  const store = createLargeRecordStore('own');
+  const [anns, bens] = [await store.databaseName(ANN, 'index'), await store.databaseName(BEN, 'index')];
+  expect([await store.databaseName(ANN, 'index'), bens === anns, anns.includes(ANN)]).toEqual([anns, false, false]);
+  for (const name of [anns, bens]) (await openDB(name)).close();
+  await store.forgetAccount(ANN);
+  const names = (await indexedDB.databases()).map(({ name }) => name);
+  expect([names.includes(anns), names.includes(bens)]).toEqual([false, true]);
+});
+
 test('a record that was damaged or moved does not open, and the others do', async () => {
   const records = createLargeRecordStore('damaged').of(ANN, 'messages');
   await records.write(

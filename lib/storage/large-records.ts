@@ -1,4 +1,4 @@
-import type { DBSchema } from 'idb';
+import { type DBSchema, deleteDB } from 'idb';
 import { fromUtf8, toHex, utf8 } from '../crypto/bytes.ts';
 import { databaseConnection } from './database-connection.ts';
 import { firstKeys, KEYS, keptKeys, makeSealingKey, openWith, type SealedBytes, sealWith } from './device-key.ts';
@@ -18,9 +18,11 @@ export interface LargeRecords {
 }
 
 export interface LargeRecordStore {
-  /** What an account keeps of one kind, such as "messages". */
+  /** What an account keeps of one kind, such as "messages". What belongs to a room lies under the room's id instead. */
   of(account: string, kind: string): LargeRecords;
-  /** Removes all that the account keeps here. */
+  /** What to call a database of the account's own. The name tells nothing about them. */
+  databaseName(account: string, kind: string): Promise<string>;
+  /** Removes all that the account keeps here, with its own databases. */
   forgetAccount(account: string): Promise<void>;
 }
 
@@ -98,9 +100,15 @@ export function createLargeRecordStore(databaseName = LARGE_RECORDS_DATABASE): L
         await Promise.all([...written, turn.done]);
       },
     }),
+    async databaseName(account, kind) {
+      const { keys } = await open();
+      return `${kind}-${(await keyOf(keys, [account])).join()}`;
+    },
     async forgetAccount(account) {
       const { database, keys } = await open();
-      await database.delete(RECORDS, below(...(await keyOf(keys, [account]))));
+      const key = await keyOf(keys, [account]);
+      await database.delete(RECORDS, below(...key));
+      for (const { name } of await indexedDB.databases()) if (name?.endsWith(`-${key.join()}`)) await deleteDB(name);
     },
   };
 }

@@ -27,6 +27,14 @@ test('one key is kept, for its identity and device alone, until it is cleared or
   expect(await accept(6, another)).toEqual({ ok: false, reason: 'account' });
   expect(await vault.active(identity, another)).toBeNull();
 
+  const lent = await vault.withCurrentChild(identity, device, async (child, isInside, isUnchanged) => {
+    expect([child?.receipt.index, isInside(), isUnchanged()]).toEqual([5, true, true]);
+    revision.renew();
+    expect(isUnchanged()).toBe(false);
+    return { child, isInside };
+  });
+  expect([lent.isInside(), lent.child?.secretKey]).toEqual([false, new Uint8Array(32)]);
+
   await vault.clear(another);
   expect((await vault.active(identity, device))?.receipt.index).toBe(5);
   await vault.clear(identity);

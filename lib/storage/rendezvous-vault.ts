@@ -51,6 +51,15 @@ export interface RendezvousVault {
     open: OpenProvision,
   ): Promise<Refused | { readonly ok: true; readonly receipt: RendezvousReceipt }>;
   active(identity: string, device: string): Promise<RendezvousChild | null>;
+  /**
+   * Keeps other windows from the key meanwhile, and wipes it afterwards. `isInside` ends with the call, `isUnchanged` with the next
+   * change.
+   */
+  withCurrentChild<T>(
+    identity: string,
+    device: string,
+    work: (child: RendezvousChild | null, isInside: () => boolean, isUnchanged: () => boolean) => Promise<T>,
+  ): Promise<T>;
   /** Leaves the key of another identity alone. */
   clear(identity: string): Promise<void>;
 }
@@ -107,12 +116,23 @@ export function createRendezvousVault(store: SealedRecordStore, revision: Revisi
         }
       }),
 
-    active: (identity, device) =>
+    active: (identity, device) => store.inTurn((record) => childOf(record, identity, device)),
+
+    withCurrentChild: (identity, device, work) =>
       store.inTurn(async (record) => {
-        const child = await read(record);
-        if (child?.receipt.identity === identity && child.receipt.device === device) return child;
-        wipe(child?.secretKey);
-        return null;
+        const child = await childOf(record, identity, device);
+        const known = revision.current();
+        let isInside = true;
+        try {
+          return await work(
+            child,
+            () => isInside,
+            () => revision.current() === known,
+          );
+        } finally {
+          isInside = false;
+          wipe(child?.secretKey);
+        }
       }),
 
     clear: (identity) =>
@@ -124,6 +144,13 @@ export function createRendezvousVault(store: SealedRecordStore, revision: Revisi
         await record.erase();
       }),
   };
+}
+
+async function childOf(record: SealedRecord, identity: string, device: string): Promise<RendezvousChild | null> {
+  const child = await read(record);
+  if (child?.receipt.identity === identity && child.receipt.device === device) return child;
+  wipe(child?.secretKey);
+  return null;
 }
 
 async function keep(record: SealedRecord, { receipt, secretKey }: RendezvousChild) {

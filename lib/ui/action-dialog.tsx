@@ -10,6 +10,8 @@ export type Question = {
   readonly cancelLabel?: string;
   /** What is confirmed cannot be taken back. */
   readonly danger?: boolean;
+  /** A small letter that confirms as well. The message says so. */
+  readonly confirmKey?: string;
 };
 
 /** A question with a third way out, as in "Forget in this browser only". */
@@ -42,6 +44,11 @@ export const askInDialog = (document: Document, question: Question | Choice | Of
       },
     });
     sheet.onClose(() => resolve('cancel'));
+    sheet.dialog.addEventListener('keydown', ({ key, isComposing, ctrlKey, metaKey, altKey }) => {
+      if (isComposing || ctrlKey || metaKey || altKey || key.toLowerCase() !== question.confirmKey) return;
+      resolve('confirm');
+      sheet.close();
+    });
   });
 
 type ActionQuestionProps = {

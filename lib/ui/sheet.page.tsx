@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { runAttempt } from '../flow/attempt.ts';
 import { createLife } from '../flow/life.ts';
 import { openSheet, type SheetOptions } from './sheet.ts';
+import { SheetPage } from './sheet-page.tsx';
 
 beforeEach(() => {
   document.body.innerHTML = `
@@ -143,3 +144,29 @@ test('at the side of a wide window it leaves the page to the person, and in a sm
   await userEvent.keyboard('{Escape}');
   expect(sheets()).toEqual([]);
 });
+
+test.each([false, true])(
+  'Escape leads to the page before, and closes the first one (at the side: %s)',
+  async (atSide) => {
+    await page.viewport(1000, 600);
+    let isFurther = true;
+    const sheet = open('sheet', {
+      atSide,
+      view: ({ redraw, close }) => {
+        const back = () => {
+          isFurther = false;
+          redraw();
+        };
+        return () => (
+          <SheetPage id="sheetTitle" title="Relays" back={isFurther ? back : undefined} close={close}>
+            <input aria-label="Add a relay" />
+          </SheetPage>
+        );
+      },
+    });
+    await userEvent.keyboard('{Escape}');
+    expect([isFurther, sheet.current()]).toEqual([false, true]);
+    await userEvent.keyboard('{Escape}');
+    await expect.poll(sheet.current).toBe(false);
+  },
+);

@@ -34,6 +34,9 @@ export interface Sheet extends Omit<Life, 'close'> {
 /** The cross beside the title comes before it, and would close the sheet on Enter. */
 const FIRST_CONTROL = '.sheet-head ~ * :is(button, input, select, textarea):enabled';
 
+/** On a page behind the first one, Escape leads back as well. */
+const BACK = '.sheet-head > [aria-label="Back"]';
+
 const ROOM_BESIDE = '(width >= 900px)';
 
 const openSheets = new WeakMap<Element, Sheet>();
@@ -95,9 +98,15 @@ export function openSheet(document: Document, options: SheetOptions): Sheet {
   openSheets.set(dialog, sheet);
   // it may be open again by now, in the other way
   dialog.addEventListener('close', () => dialog.open || sheet.close());
-  dialog.addEventListener('keydown', ({ key, isComposing }) => {
+  dialog.addEventListener('keydown', (event) => {
     const isForMenu = dialog.querySelector(':popover-open') !== null;
-    if (key === 'Escape' && !isComposing && !isForMenu && isAtSide() && pending === 0) sheet.close();
+    if (event.key !== 'Escape' || event.isComposing || isForMenu || pending > 0) return;
+    const back = dialog.querySelector<HTMLElement>(BACK);
+    if (back) {
+      // the engine would close the sheet
+      event.preventDefault();
+      back.click();
+    } else if (isAtSide()) sheet.close();
   });
   const showOtherWay = () => {
     dialog.close();

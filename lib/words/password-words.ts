@@ -1,3 +1,4 @@
+import { randomBytes } from '../crypto/bytes.ts';
 import { PASSWORD_WORDS } from './word-list.ts';
 
 /** Four words that open the link behind a meeting code. */
@@ -24,3 +25,13 @@ export function normalisePasswordWords(text: string): string | null {
     .filter((word) => word !== '');
   return areWords(words) ? words.join(' ') : null;
 }
+
+/** Four words by chance. A place takes eleven bits, so each word comes as often as any other. */
+export function generatePasswordWords(): string {
+  const list = [...PASSWORD_WORDS];
+  const places = new Uint16Array(randomBytes(2 * WORDS).slice().buffer);
+  return Array.from(places, (place) => list[place % list.length]).join(' ');
+}
+
+/** As they stand in a link, behind the "#". */
+export const passwordFragment = (words: string): string => words.replaceAll(' ', '-');

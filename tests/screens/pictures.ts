@@ -10,7 +10,8 @@ const VIEWS = [
   { name: 'light', theme: 'light', width: 900, height: 640, text: '100%' },
   { name: 'dark', theme: 'dark', width: 900, height: 640, text: '100%' },
   { name: 'wide', theme: 'light', width: 1600, height: 1000, text: '100%' },
-  { name: 'narrow', theme: 'dark', width: 400, height: 800, text: '100%' },
+  { name: 'phone', theme: 'dark', width: 390, height: 844, text: '100%' },
+  { name: 'phone on its side', theme: 'light', width: 844, height: 390, text: '100%' },
   { name: 'largest text', theme: 'light', width: 900, height: 640, text: '150%' },
 ] as const;
 

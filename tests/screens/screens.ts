@@ -460,19 +460,34 @@ const SCREENS: readonly Screen[] = [
     async (people) => {
       await closes(people);
       await people.ada.clicks('Boards');
-      await atBoards(people.ada).sees('Make a board');
+      await people.ada.clicks('Your own boards');
+      await atBoards(people.ada).sees('No boards on this device yet.');
+    },
+  ],
+  [
+    'new board',
+    async ({ ada }) => {
+      await atBoards(ada).clicks('Create board');
+      await atBoards(ada).sees('Name your first board');
     },
   ],
   [
     'board',
     async ({ ada }) => {
       const board = atBoards(ada);
-      await board.adds('Name of the new board', 'Summer party');
+      await board.adds('Board name', 'Summer party');
       await board.sees('To do');
       for (const title of ['Find the lanterns', 'Ask whether the hall is free on Saturday, and who has the key']) {
         await board.adds('Add a card to To do', title);
       }
       await board.sees('who has the key');
+    },
+  ],
+  [
+    'sharing a board',
+    async ({ ada }) => {
+      await atBoards(ada).clicks('Invite people');
+      await atBoards(ada).sees('Add a file server');
     },
   ],
 ];

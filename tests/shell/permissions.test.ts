@@ -1,3 +1,4 @@
+import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -73,6 +74,27 @@ test('relays on this computer: one question however many are dialled, and again 
   expect(await dial()).toBe('blocked');
   await expect.poll(dial).toBe('open');
   expect(questions).toBe(2);
+  await shell.close();
+});
+
+test('a node at home is asked for in the same way', async () => {
+  const node = createServer((_request, response) =>
+    response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end(),
+  );
+  await new Promise<void>((resolve) => node.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void node.close());
+  let questions = 0;
+  const localNetwork = async () => {
+    questions++;
+    return true;
+  };
+  const shell = await startTestShell({ rules: { localNetwork } });
+  await shell.main.load(HOME);
+  const { port } = node.address() as AddressInfo;
+  const ask = () => shell.evaluate(`fetch('http://127.0.0.1:${port}/').then(({ status }) => status, () => 'blocked')`);
+  expect(await ask()).toBe('blocked');
+  await expect.poll(ask).toBe(200);
+  expect(questions).toBe(1);
   await shell.close();
 });
 

@@ -58,7 +58,9 @@ export function startAccount<C extends Clock>(
       asked.push(title);
       return agrees;
     },
+    chooseAction: async () => 'confirm' as const,
   };
+  const boards = { question: async () => null, remove: async () => {} };
   /** What became of the room in which they are. */
   const happened: string[] = [];
   let isIn = false;
@@ -83,7 +85,7 @@ export function startAccount<C extends Clock>(
     (dialog: LoginDialog): PageLogin =>
     (storage, check) =>
       login({ ...APART, appName: 'Quendle', storage, check, clock, host, dialog });
-  const needs = { account, storage: device, records, personas: saved, rooms, dialogs, say };
+  const needs = { account, storage: device, records, personas: saved, rooms, boards, dialogs, say };
   const personasBy = (dialog: LoginDialog) =>
     createPersonas({ ...needs, login: by(dialog), restore, origin: APART.origin });
   const window = Object.assign(new EventTarget(), {

@@ -1,3 +1,4 @@
+import { createBoardsAtSignOut } from '../../../lib/board/store/boards-at-sign-out.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
@@ -16,7 +17,7 @@ import { createDeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
 import { type AccountActions, type AccountModel, drawAccount } from './account-view.tsx';
-import { createForgetBrowser } from './forget-browser.ts';
+import { createForgetBrowser, type ForgetBrowserNeeds } from './forget-browser.ts';
 import { guestName, saveGuestName } from './guest-name.ts';
 import type { AccountNetwork } from './network/account-network.ts';
 import { type OpenRooms, outsideRooms } from './open-rooms.ts';
@@ -59,11 +60,12 @@ export type ActingPersonNeeds = RelayNeeds & {
   /** What grows with use, by account. */
   readonly largeRecords: Pick<LargeRecordStore, 'forgetAccount'>;
   readonly approval: SignerApproval;
-  readonly dialogs: Pick<DialogQueue, 'confirmAction'>;
+  readonly dialogs: Pick<DialogQueue, 'confirmAction' | 'chooseAction'>;
   showStatus(status: Status): void;
   /** What the account may reach. */
   readonly network: AccountNetwork;
   readonly pictures: Pick<PeoplePictures, 'at' | 'stop'>;
+  readonly leftElsewhere: ForgetBrowserNeeds['leftElsewhere'];
   openAccount(): void;
   openSettings(): void;
   /** Follows the public profile of whoever acts here; `onChange` tells of news. */
@@ -134,7 +136,8 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     onFailure: (error) => say({ kind: 'problem', text: error instanceof OtherKeyError ? OTHER_KEY : UNAVAILABLE }),
   });
   const signInAnew = createSignIn({ account, storage, rooms, login, say });
-  const signOut = createSignOut({ account, storage, records, personas: saved, rooms, dialogs, say });
+  const boards = createBoardsAtSignOut(clock);
+  const signOut = createSignOut({ account, storage, records, personas: saved, rooms, boards, dialogs, say });
   const removePersona = createRemovePersona({ ...needs, account, memory, records, saved });
   const forgetBrowser = createForgetBrowser({ ...needs, account, store, login: storage });
   const switchPersona = () => openPersonas(window.document, { account, records, saved, personas, roomAtDoor });

@@ -17,6 +17,8 @@ export type ForgetBrowserNeeds = {
   readonly window: Window;
   readonly dialogs: Pick<DialogQueue, 'confirmAction'>;
   readonly rooms: OpenRooms;
+  /** What the person has elsewhere, and could not reach any more from here: says what to do about it first, or null. */
+  leftElsewhere(): Promise<string | null>;
 };
 
 const QUESTION = {
@@ -32,6 +34,8 @@ It does not remove anything from relays or from other people’s devices. Signed
   confirmLabel: 'Forget this browser',
   danger: true,
 };
+
+const ALL_THE_SAME = { title: 'Forget it all the same?', confirmLabel: 'Forget all the same', danger: true };
 
 const ON_CALL = 'Leave the call before forgetting this browser.';
 const BUSY = 'Somebody is being signed in or out. Try again when that is done.';
@@ -60,6 +64,9 @@ export function createForgetBrowser(needs: ForgetBrowserNeeds): () => Promise<vo
   async function forget(): Promise<void> {
     if (rooms.isOnCall) throw new Error(ON_CALL);
     if (!(await dialogs.confirmAction(QUESTION))) return;
+    const left = await needs.leftElsewhere();
+    // a server that is gone for good must not hold the browser for ever
+    if (left && !(await dialogs.confirmAction({ ...ALL_THE_SAME, message: left }))) return;
     await beginForgetting(clock, () => store.set(FORGETTING, IS_FORGETTING));
     if (!(await areOthersGone())) {
       store.remove(FORGETTING);
@@ -74,6 +81,8 @@ export function createForgetBrowser(needs: ForgetBrowserNeeds): () => Promise<vo
     }
     // nobody is to be asked about drafts that go anyway
     window.addEventListener('beforeunload', (event) => event.stopImmediatePropagation(), { capture: true });
+    // that of boards asks by itself
+    for (const frame of window.document.querySelectorAll('iframe')) frame.remove();
     window.location.reload();
   }
 

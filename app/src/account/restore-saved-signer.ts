@@ -1,8 +1,8 @@
-import { pause } from '../../../lib/flow/clock.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
+import { awaitExtension } from '../../../obrin-login/src/await-extension.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
-import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
+import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
 import { restoreSession } from '../../../obrin-login/src/restore-session.ts';
 import { readStoredSession } from '../../../obrin-login/src/stored-session.ts';
 
@@ -14,10 +14,6 @@ export type RestoreNeeds = {
   /** Opens the web page on which the signer wants the person to approve. */
   readonly onauth?: (url: string) => void;
 };
-
-/** Extensions put themselves on the page at a time of their own. */
-const EXTENSION_PATIENCE_MS = 3000;
-const EXTENSION_LOOK_MS = 100;
 
 /**
  * Signs in as the storage says, where that needs no question. Null also for a signer that can only say who the person is,
@@ -32,16 +28,9 @@ export async function restoreSavedSigner(
   const { clock } = relays;
   const stored = await readStoredSession(storage, clock.nowMs());
   if (!stored || (whose !== null && stored.pubkey !== whose)) return null;
-  if (stored.method === 'nip07') await extensionIsThere(needs);
+  if (stored.method === 'nip07') await awaitExtension(host, clock);
   const session = await restoreSession({ storage, host, clock, remote: { relays, onauth, signInRelay } });
   if (!session || session.signer.capabilities.canSignEvents) return session;
   await session.signer.close();
   return null;
-}
-
-async function extensionIsThere({ host, relays: { clock } }: RestoreNeeds): Promise<void> {
-  const latest = clock.nowMs() + EXTENSION_PATIENCE_MS;
-  while (!hasNip07(host) && clock.nowMs() < latest) {
-    await pause(clock, EXTENSION_LOOK_MS);
-  }
 }

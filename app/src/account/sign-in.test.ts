@@ -49,7 +49,9 @@ test('whoever signs out stays so, though their signer is away and the program en
   await signIn(byExtension);
   const page = start(device);
   page.device.set('quendle.own-credential.room', '{}');
+  const hasLeft = new Promise<void>((resolve) => page.account.onChange(resolve));
   void page.signOut();
+  await hasLeft;
 
   const next = start(copyOf(page.device), host);
   await next.bringBack().first;

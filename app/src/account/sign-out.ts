@@ -1,3 +1,5 @@
+import type { BoardsAtSignOut } from '../../../lib/board/store/boards-at-sign-out.ts';
+import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import { logout } from '../../../obrin-login/src/logout.ts';
 import { clearClientKey } from '../../../obrin-login/src/stored-session.ts';
@@ -14,7 +16,8 @@ export type SignOutNeeds = {
   readonly records: OwnRecords;
   readonly personas: SignerPersonas;
   readonly rooms: OpenRooms;
-  readonly dialogs: ClosingNeeds['dialogs'];
+  readonly boards: BoardsAtSignOut;
+  readonly dialogs: ClosingNeeds['dialogs'] & Pick<DialogQueue, 'chooseAction'>;
   readonly say: (status: Status) => void;
 };
 
@@ -27,7 +30,7 @@ const CONNECTION_STAYS: Status = {
 };
 
 /** The rooms stay, with their keys and unsent messages: the person finds them again when they sign in. */
-export function createSignOut({ account, storage, records, personas, rooms, dialogs, say }: SignOutNeeds) {
+export function createSignOut({ account, storage, records, personas, rooms, boards, dialogs, say }: SignOutNeeds) {
   function checkFree(): void {
     const first = account.firstToDo();
     if (first) throw new Error(`${first} before signing out.`);
@@ -39,11 +42,16 @@ export function createSignOut({ account, storage, records, personas, rooms, dial
       const { current, remembered } = account;
       if (!remembered) return;
       if (rooms.areOpen && !(await mayClose({ rooms, dialogs }, 'sign out', STAYS))) return;
+      const question = await boards.question(remembered.pubkey);
+      const answer = question ? await dialogs.chooseAction(question) : 'confirm';
+      if (answer === 'cancel') return;
       if (rooms.isOnCall) {
         await rooms.leave();
         // what was being recorded there is kept only now
         checkFree();
       }
+      // what cannot be removed keeps the person signed in: they can try again
+      if (answer === 'alternative') await boards.remove(remembered.pubkey);
       const isPersona = records.arePersonal;
       // Without these, nobody at this device gets into the rooms as this person. Like the sign-out itself they are gone before
       // anything is waited for: the program may end at any moment.

@@ -1,6 +1,7 @@
 import type { ArchivePort, ArchiveStream } from '../../../lib/chat/archive-port.ts';
 import { isRecord } from '../../../lib/check.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { DeviceStore, PersonStore } from '../records/stores.ts';
@@ -19,6 +20,8 @@ export type RoomArchives = {
   of(roomId: string, records: PersonStore): ArchivePort;
   /** What it keeps of the room's conversations under the keys of that id. */
   conversationsUnder(roomId: string, epoch: string): readonly ArchiveStream[];
+  /** For a room that moves: all that it keeps of it, but for what no relay may have. Fails rather than leave anything out. */
+  everythingOf(roomId: string): Promise<readonly NostrEvent[]>;
   /** Removes what was written under keys that nobody has any more. The rekeys and the room's first key stay. */
   forgetEpochs(roomId: string, epochs: readonly string[]): Promise<void>;
   /** From now on, whatever was opened before writes nothing of the room. */
@@ -94,6 +97,11 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
     },
     conversationsUnder: (roomId, epoch) =>
       streamsOf(roomId).filter(({ kind, d, epoch: own = d }) => kind === KINDS.CHAT && own === epoch),
+    async everythingOf(roomId) {
+      const streams = streamsOf(roomId).map(({ kind, d }) => ({ kind, d }));
+      const { entries } = streams.length > 0 ? await archive.migrationSnapshot(streams) : { entries: [] };
+      return entries.flatMap(({ event, quiet }) => (quiet ? [] : event));
+    },
     forgetEpochs(roomId, epochs) {
       const isOver = ({ kind, d, epoch = d }: RoomStream) =>
         kind !== KINDS.ROOM_REKEY && epoch !== roomId && epochs.includes(epoch);

@@ -32,6 +32,8 @@ export type MigrationSnapshot = { readonly complete: true; readonly entries: rea
 export type RoomArchiveNeeds = {
   readonly streams: StoredStreams;
   readonly clock: Clock;
+  /** Whether it went over a relay of the person's own, so that no public one may get it. */
+  isPrivate?(event: NostrEvent): boolean;
   /** Hears when this device fails to read or write, so that answers may lack something, and when all is written after all. */
   readonly onStorageFailure: (isFailing: boolean) => void;
 };
@@ -46,7 +48,7 @@ const GAPS = {
 const MOST_MIGRATING_STREAMS = 4096;
 const LARGEST_KIND = 65_535;
 
-export function createRoomArchive({ streams, clock, onStorageFailure }: RoomArchiveNeeds): RoomArchive {
+export function createRoomArchive({ streams, clock, isPrivate, onStorageFailure }: RoomArchiveNeeds): RoomArchive {
   const queues = new Map<string, WriteQueue>();
   const cache = createSessionCache();
   const older = createOlderRecords({ takeIn: streams.takeIn, onFailure, clock });
@@ -124,11 +126,12 @@ export function createRoomArchive({ streams, clock, onStorageFailure }: RoomArch
   }
 
   return {
-    keep(event, { quiet } = {}) {
+    keep(event, options = {}) {
       const d = streamTag(event);
       if (!d || !isArchivableEvent(event)) return;
       const queue = queueOf({ kind: event.kind, d });
       if (forgetting.has(queue)) return;
+      const quiet = options.quiet || isPrivate?.(event);
       const kept = quiet ? { event, quiet } : { event };
       cache.add(nameOf(queue.stream), kept);
       queue.add(kept);

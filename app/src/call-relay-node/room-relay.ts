@@ -19,6 +19,7 @@ import { roomDeviceKey } from '../records/device-records.ts';
 import { otherDeviceCandidates } from './check-candidates.ts';
 import type { CheckRoom, HostedRelay } from './hosted/hosted-relay.ts';
 import { askMemberRelayConsent } from './member-consent.ts';
+import type { PairedNode } from './paired/paired-node.ts';
 import type { RelayNodeShare } from './share.ts';
 import type { RelayTestExchange } from './test-exchange.ts';
 
@@ -29,7 +30,11 @@ export type RoomRelay = RoomRelays & {
   shareChoice(): ShareChoice | null;
 };
 
-export type RoomRelayNeeds = { readonly hosted: HostedRelay | null; readonly ask: AskNode };
+export type RoomRelayNeeds = {
+  readonly paired: PairedNode;
+  readonly hosted: HostedRelay | null;
+  readonly ask: AskNode;
+};
 
 const SHARED = 'Everyone in this room can make calls through your call relay.';
 const NOT_SHARED = 'Rooms you make use your call relay automatically. Turn this on to let everyone here use it too.';
@@ -40,7 +45,7 @@ const NOT_ENDED =
 const LOOPBACK = /^stun:(?:127\.0\.0\.1|localhost)\b/;
 
 /** The call relays of a room's members. Rooms in which nobody has one load nothing of them. */
-export function followRoomRelay(room: OpenRoom, { hosted, ask }: RoomRelayNeeds): RoomRelay {
+export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRelayNeeds): RoomRelay {
   const { session, person, page, access } = room;
   const { clock, store, random } = page;
   const { records } = person;
@@ -53,7 +58,7 @@ export function followRoomRelay(room: OpenRoom, { hosted, ask }: RoomRelayNeeds)
   let tests: RelayTestExchange | null = null;
   let loading: Promise<RelayNodeShare> | null = null;
 
-  const pairing = () => hosted?.pairingOf(participant) ?? null;
+  const pairing = () => paired.pairingOf(participant) ?? hosted?.pairingOf(participant) ?? null;
   const isShared = () => isOwnRoom || sharesRelay(records, participant, roomId);
   const kept = () => keptRelayAccess(records, participant, roomId, nowSeconds(clock));
   /** Nobody else's relay is asked when the person has a server of their own. */
@@ -92,6 +97,7 @@ export function followRoomRelay(room: OpenRoom, { hosted, ask }: RoomRelayNeeds)
       retain: (each) => keepRelayAccess(records, participant, roomId, each),
       sharing: isShared(),
       mayUse,
+      ownFailed: () => paired.pairingOf(participant) && paired.failed(),
       loopbackTurn: page.stunServers.some((url) => LOOPBACK.test(url)),
       apply(next) {
         logins = next;
@@ -162,6 +168,7 @@ export function followRoomRelay(room: OpenRoom, { hosted, ask }: RoomRelayNeeds)
 
   if (hosted) page.stage.whileShown(room, (shown) => shown.onClose(hosted.offerRoom(checkRoom)));
   room.onClose(descriptors.onChange(follow));
+  room.onClose(paired.onChange(follow));
   if (hosted) room.onClose(hosted.onChange(follow));
   follow();
   return {

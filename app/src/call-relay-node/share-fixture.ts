@@ -89,6 +89,7 @@ export function roomWithNode() {
       },
       sharing: true,
       mayUse: () => true,
+      ownFailed() {},
       loopbackTurn: false,
       apply(logins) {
         member.logins = logins;

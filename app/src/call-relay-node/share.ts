@@ -44,6 +44,8 @@ export type RelayNodeShareNeeds = {
   readonly sharing: boolean;
   /** Whether the relay of this member may learn where the person is. Null where it is not known whose it is. */
   mayUse(host: string | null): boolean;
+  /** The person's own node gave this room no access. */
+  ownFailed(): void;
   /** Takes relays on this computer, as in tests. */
   readonly loopbackTurn: boolean;
   /** Calls can use other logins than before. */
@@ -90,7 +92,7 @@ const isSameNode = (a: NodePairing | null, b: NodePairing | null) =>
   a?.id === b?.id && a?.endpoint === b?.endpoint && a?.secretKey === b?.secretKey;
 
 export function createRelayNodeShare(life: Life, needs: RelayNodeShareNeeds): RelayNodeShare {
-  const { session, ask, clock, random, retain, mayUse, apply, loopbackTurn } = needs;
+  const { session, ask, clock, random, retain, mayUse, ownFailed, apply, loopbackTurn } = needs;
   const { roomId, participant, device, descriptors, isRemoved } = session;
   const deviceSecret = deviceRelaySecret(needs.deviceSk);
   const ownKey = publicKeyOf(deviceSecret);
@@ -209,6 +211,7 @@ export function createRelayNodeShare(life: Life, needs: RelayNodeShareNeeds): Re
       } catch (error) {
         if (!current()) return;
         ownError = error;
+        ownFailed();
       }
     }
     if (pairing && ownGrant) {
@@ -228,6 +231,7 @@ export function createRelayNodeShare(life: Life, needs: RelayNodeShareNeeds): Re
         const isRefused = statusOf(error) === REFUSED;
         if (ownGrant && keyOf(ownGrant) === key) {
           ownError = error;
+          ownFailed();
           if (isRefused) ownGrant = null;
         } else {
           otherError = error;

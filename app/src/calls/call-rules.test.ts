@@ -3,7 +3,6 @@ import { type ControlOperation, encodeControlMessage } from '../../../lib/chat/c
 import { CONTROL_CHANNEL } from '../../../lib/chat/logo-image.ts';
 import { signStatement } from '../../../lib/chat/signed-statements.ts';
 import { createLife } from '../../../lib/flow/life.ts';
-import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { createIntruder } from '../../../lib/session/intruder-fixture.ts';
 import {
   authority,
@@ -29,7 +28,7 @@ async function enter(world: World, name: string, room = {}) {
   session.calls.setCall(CALL);
   const [told, notes]: [string[], string[]] = [[], []];
   const page = { clock, showStatus: ({ text }: { readonly text: string }) => void told.push(text) };
-  const access = { invitation: { ...createRoomInvitation(true).invitation, authority } };
+  const access = { authority };
   const open = { ...createLife(), session, page, access } as unknown as OpenRoom;
   const silence = vi.fn(() => ['microphone']);
   const { meeting, notices, readers } = followCallRules(open, {

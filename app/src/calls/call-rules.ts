@@ -1,4 +1,3 @@
-import { invitationAuthority } from '../../../lib/room/invitations/invitation.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createRoomMeeting, type RoomMeeting, type RoomMeetingNeeds } from './meeting/room-meeting.ts';
 import { followRecordingNotices, type RecordingNotices } from './recording/recording-notices.ts';
@@ -12,7 +11,7 @@ export type CallRules = {
 /** `readers` are for what is said about it on the room's control channel. */
 export function followCallRules(room: OpenRoom, { sayToRoom, note, silence }: Omit<RoomMeetingNeeds, 'authority'>) {
   const { access } = room;
-  const authority = access?.invitation ? invitationAuthority(access.invitation) : null;
+  const authority = access?.authority ?? null;
   const meeting = createRoomMeeting(room, { authority, sayToRoom, note, silence });
   const notices = followRecordingNotices(room, { authority, sayToRoom, note });
   return { meeting, notices, readers: { ...meeting.readers, ...notices.readers } };

@@ -1,5 +1,8 @@
 import { render } from 'preact';
+import { AgentsConsent } from './agents/consent.tsx';
+import type { AgentHearing } from './agents/hearing.ts';
 import { type CallBar, type CallBarActions, CallControls } from './area/call-bar.tsx';
+import { type CallChatBar, ChatBar } from './area/call-chat-bar.tsx';
 import { ChatDivider, type ChatDividerProps } from './area/chat-divider.tsx';
 import type { CallTile, SharedScreen } from './call-tiles.ts';
 import type { CameraEffects } from './camera/camera-effects.ts';
@@ -23,6 +26,7 @@ export type CallScreen = {
 };
 
 export type CallNotes = {
+  readonly hearing: AgentHearing;
   /** Where this person speaks and hears, when they are on the call with several devices. */
   readonly elsewhere: string | null;
   readonly soundIsHere: boolean;
@@ -70,11 +74,18 @@ export function drawCall(pane: HTMLElement, view: CallScreen | null): void {
   );
 }
 
+/** Where the chat is as large as the room, in place of the call. */
+export function drawChatBar(pane: HTMLElement, bar: CallChatBar): void {
+  pane.hidden = false;
+  render(<ChatBar {...bar} />, pane);
+}
+
 /** In the room's bar, where there is room for them. */
 export const drawViewChoice = (host: HTMLElement, views: (ViewBar & ViewBarActions) | null): void =>
   render(views && <ViewChoice {...views} />, host);
 
 const Notes = ({
+  hearing,
   problem,
   missing,
   camera,
@@ -87,6 +98,7 @@ const Notes = ({
   resumeSound,
 }: CallNotes) => (
   <div class="call-notes">
+    <AgentsConsent hearing={hearing} />
     {resumeSound && (
       <p class="notice" role="alert">
         Your browser has paused the sound.{' '}

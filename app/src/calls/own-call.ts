@@ -35,7 +35,10 @@ export type OwnCallNeeds = {
 export type OwnCall = {
   /** Whoever turns the microphone on speaks here, and no longer on their other device. */
   readonly tracks: Omit<LocalTracks, 'stop'>;
-  readonly mesh: Pick<CallMesh, 'received' | 'stateOf' | 'reconnected' | 'publishAnnotation' | 'onAnnotation'>;
+  readonly mesh: Pick<
+    CallMesh,
+    'received' | 'stateOf' | 'findNewWays' | 'reconnected' | 'follow' | 'publishAnnotation' | 'onAnnotation'
+  >;
   /** All that the others see and hear of this device. */
   readonly sent: readonly LocalTrack[];
   /** The other people on it. There may be another call in the room for a while. */
@@ -104,7 +107,7 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
     session
       .participants()
       .slice(1)
-      .filter(({ call }) => call && call.id === calls.current?.id);
+      .filter(({ agent, call }) => !agent && call && call.id === calls.current?.id);
   const sent = () => [...tracks.all, ...share.tracks];
 
   function publish(): void {

@@ -10,6 +10,7 @@ import { messageOf } from '../../../lib/message-of.ts';
 import { type RoomCall as CallInRoom, callsAmong } from '../../../lib/session/people-view.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { roomDeviceKey } from '../records/device-records.ts';
+import { agentsHear } from './agents/hearing.ts';
 import type { CallRules } from './call-rules.ts';
 import { CALL_ELSEWHERE, type CallAction, callAction } from './call-words.ts';
 import type { CallConnections } from './connections/call-connections.ts';
@@ -65,6 +66,8 @@ export type RoomCall = {
   takeSound(): void;
   onChange(listener: () => void): () => void;
 };
+
+const TEXT_ONLY = 'Calls and media are unavailable on this text-only Yarnel route.';
 
 /** Whoever has just come may not have heard yet that a call is on. */
 const HEARD_AFTER_MS = 2500;
@@ -166,6 +169,7 @@ export function createRoomCall(
           allowRelays: connections.allowRelays,
           endsAt: access?.endsAt ?? undefined,
           order: {
+            agentsHear: () => agentsHear(store),
             isSpeaker: (participant) => meeting.isOn && meeting.isSpeaker(participant),
             writers: () => writersOf(session.chat.messages()).map(({ participant }) => participant),
           },
@@ -183,6 +187,7 @@ export function createRoomCall(
       }),
     );
     life.onClose(followRelays(own));
+    connections.onEnding?.(own.mesh.findNewWays);
     stayAwake(life, window);
     if (!first && !own.isBesideOther && speaksOnJoin(store)) devices.turn('mic', true);
     turnOnFirst();
@@ -216,6 +221,7 @@ export function createRoomCall(
   /** Begins a call, or joins the one that is on. */
   async function start(): Promise<void> {
     if (isStarting) return;
+    if (transport.ownRelay) return room.say({ kind: 'problem', text: TEXT_ONLY });
     isStarting = true;
     changes.tell();
     try {
@@ -223,18 +229,23 @@ export function createRoomCall(
         const [{ createCallMesh }, { prepareConnections }, { openOwnMedia }] = await attempt.step(loadCalls());
         const life = createLife();
         attempt.opened(life.close);
-        const connecting = prepareConnections(life, {
-          store,
-          clock,
-          random,
-          publicRelays,
-          roomRelays,
-          load: network.fetch,
-          hidesAddress: choices?.relayOnly || hidesAddress(store),
-          link: access?.iceUrls ?? [],
-          defaults: stunServers,
-          notice: (text) => room.say({ kind: 'problem', text }),
-        });
+        const notice = (text: string) => room.say({ kind: 'problem', text });
+        // other call servers than the node's must not hear of its rooms
+        const onNode = room.home && (await attempt.step(import('../home-node/calls/connections.ts')));
+        const connecting = onNode
+          ? onNode.prepareNodeConnections(life, room.home.room, notice)
+          : prepareConnections(life, {
+              store,
+              clock,
+              random,
+              publicRelays,
+              roomRelays,
+              load: network.fetch,
+              hidesAddress: choices?.relayOnly || hidesAddress(store),
+              link: access?.iceUrls ?? [],
+              defaults: stunServers,
+              notice,
+            });
         const connections = await attempt.step(connecting);
         await attempt.step(callHeard());
         await attempt.step(pause(clock, Math.max(0, enteredAt + GREETED_AFTER_MS - clock.steadyMs())));
@@ -261,6 +272,8 @@ export function createRoomCall(
   }
 
   room.onClose(leave);
+  // another window may have given the room another way
+  room.onClose(transport.onConnection(() => joined && transport.ownRelay && leave()));
   room.onClose(session.onChange(changes.tell));
   room.onClose(windowCall.onChange(changes.tell));
   if (first) void start();

@@ -1,13 +1,15 @@
 import { commandKey } from '../../../lib/menu-commands.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import { followAgentHearing } from './agents/hearing.ts';
+import { type CallChat, openChatInstead } from './area/call-chat.ts';
 import { fitCall, windowSize } from './area/call-fit.ts';
-import { type ChatBeside, leavesChat, openChatBeside } from './area/chat-beside.ts';
+import { leavesChat, openChatBeside } from './area/chat-beside.ts';
 import { createFullScreen } from './area/full-screen.ts';
 import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
 import type { CallPeople, PeoplePhotos } from './call-people.ts';
 import type { SharedScreen } from './call-tiles.ts';
-import { drawCall, drawViewChoice } from './call-view.tsx';
+import { drawCall, drawChatBar, drawViewChoice } from './call-view.tsx';
 import { elsewhereText, NO_RELAY_HERE } from './call-words.ts';
 import { openMeetingPanel } from './meeting/meeting-panel.tsx';
 import { ONLY_SPEAKERS } from './meeting/meeting-words.ts';
@@ -27,6 +29,9 @@ import { createStageModel, type StageModel } from './stage/stage-model.ts';
 import { viewSettings } from './stage/view-settings.ts';
 import { watchSize } from './stage/watch-size.ts';
 
+/** Beside the pictures, or in their place. */
+type ChatPlace = 'beside' | 'instead';
+
 export type ShowCallNeeds = {
   readonly pane: HTMLElement;
   /** In the room's bar, for how the call is shown. */
@@ -40,13 +45,15 @@ export type ShowCallNeeds = {
   readonly photos: PeoplePhotos;
   /** Null where nobody else may come in. */
   invite(): (() => void) | null;
+  /** On a phone it stands where the chat does. */
+  board(): { readonly isOpen: boolean; onChange(listener: () => void): () => void };
 };
 
 /** Shows the call that this device is on, while its room is on screen. */
 export function showCall(
   room: OpenRoom,
   call: RoomCall,
-  { pane, views, people, marks, composer, meeting, recording, photos, invite }: ShowCallNeeds,
+  { pane, views, people, marks, composer, meeting, recording, photos, invite, board }: ShowCallNeeds,
 ): void {
   const { session, page } = room;
   const { clock, store, window } = page;
@@ -54,6 +61,8 @@ export function showCall(
   const workspace = pane.closest('main') as HTMLElement;
   /** What the person has chosen holds until they leave the call, wherever they look meanwhile. */
   let chosen: { readonly own: OwnCall; readonly stage: StageModel } | null = null;
+
+  const hearing = followAgentHearing(room, call);
 
   const drawings = createDrawingsWindow(room, window, {
     marks,
@@ -77,7 +86,8 @@ export function showCall(
     });
     let size = windowSize(window);
     const fullScreen = createFullScreen(shown, workspace, redraw);
-    let chat: ChatBeside | null = null;
+    let chat: CallChat | null = null;
+    let chatPlace: ChatPlace | null = null;
     let scroll = { x: 0, y: 0 };
     let frame = 0;
     let stopWaiting = () => {};
@@ -109,10 +119,22 @@ export function showCall(
       root.dataset.callPane = mode;
       const fit = fitCall(size);
       root.dataset.callRooms = fit.onlyRounds ? 'rounds' : 'list';
-      followChat(mode === 'live' && fit.chat);
+      if (own && fit.oneAtATime) followChat('instead');
+      else followChat(mode === 'live' && fit.chat ? 'beside' : null);
       if (mode !== 'live') fullScreen?.leave();
       if (!own || !media) {
         clear();
+        return;
+      }
+      if (chatPlace === 'instead' && chat?.bar.isOpen) {
+        drawViews(null);
+        drawChatBar(pane, {
+          title: room.title,
+          micOn: own.tracks.isOn('mic'),
+          toggleMic: call.toggleMic,
+          leave: call.leave,
+          back: toggleChat,
+        });
         return;
       }
 
@@ -131,7 +153,13 @@ export function showCall(
         tiles,
         screens,
         views: fit.views ? null : views,
-        stage: staged && { staged, ...stageActions(stage), marks, expand: (screen) => expand(screen, own) },
+        stage: staged && {
+          staged,
+          ...stageActions(stage),
+          switchCamera: media.list.switchCamera,
+          marks,
+          expand: (screen) => expand(screen, own),
+        },
         bar: {
           speaking,
           micOn: own.tracks.isOn('mic'),
@@ -142,6 +170,7 @@ export function showCall(
           menu: {
             ...media,
             own,
+            hearing,
             showEffects: () => void showEffects(),
             showMicrophones: () => openMicrophones(room, media.speaking),
             drawings: call.share.isOn ? drawings : null,
@@ -155,14 +184,15 @@ export function showCall(
           toggleMic: call.toggleMic,
           toggleCamera: call.toggleCamera,
           leave: call.leave,
-          isSharing: call.share.isOn,
+          isSharing: 'getDisplayMedia' in window.navigator.mediaDevices ? call.share.isOn : null,
           toggleScreen: () => call.toggleScreenShare(),
           commandKey: commandKey(window.quendleDesktop?.platform),
           toggleChat,
           toggleFullScreen: () => fullScreen?.toggle(),
         },
-        divider: chat?.bar.isOpen ? chat.divider({ width: roomSize.size.width, text: size.text }) : null,
+        divider: chat?.bar.isOpen ? (chat.divider?.({ width: roomSize.size.width, text: size.text }) ?? null) : null,
         notes: {
+          hearing,
           camera: media.camera,
           elsewhere: elsewhereText(own.elsewhere),
           soundIsHere: !own.elsewhere.sound,
@@ -222,16 +252,25 @@ export function showCall(
       });
     }
 
-    function followChat(isBeside: boolean): void {
-      if (isBeside === (chat !== null)) return;
+    function followChat(place: ChatPlace | null): void {
+      if (place === chatPlace) return;
+      chatPlace = place;
       chat?.end();
-      chat = isBeside ? openChatBeside({ root, store, session, onChange: redraw }) : null;
+      const needs = { root, session, onChange: redraw };
+      if (place === 'beside') chat = openChatBeside({ ...needs, store });
+      else chat = place && openChatInstead(needs);
     }
 
     function toggleChat(): void {
       chat?.toggle();
-      if (chat?.bar.isOpen) composer.focus();
+      if (chatPlace === 'beside' && chat?.bar.isOpen) composer.focus();
+      if (chatPlace !== 'instead') return;
+      // a keyboard on the screen would cover half of what one wants to see
+      draw();
+      focusWayBack();
     }
+
+    const focusWayBack = () => pane.querySelector<HTMLElement>(':is(#callChatToggle, #callChatBarReturn)')?.focus();
 
     function drawViews(choice: Parameters<typeof drawViewChoice>[1]): void {
       if (views.current) drawViewChoice(views.current, choice);
@@ -245,16 +284,20 @@ export function showCall(
     roomSize.watch(workspace);
     shown.onClose(people.onChange(redraw));
     shown.onClose(recording.onChange(redraw));
-    workspace.addEventListener(
-      'keydown',
-      (event) => chat && leavesChat(event) && pane.querySelector<HTMLElement>('#callChatToggle')?.focus(),
-      { signal: shown.signal },
+    shown.onClose(hearing.onChange(redraw));
+    shown.onClose(
+      board().onChange(() => {
+        if (board().isOpen && chatPlace === 'instead' && !chat?.bar.isOpen) toggleChat();
+      }),
     );
+    workspace.addEventListener('keydown', (event) => chat && leavesChat(event) && focusWayBack(), {
+      signal: shown.signal,
+    });
     shown.onClose(() => {
       stopWaiting();
       window.cancelAnimationFrame(frame);
       roomSize.watch(null);
-      followChat(false);
+      followChat(null);
       clear();
       delete root.dataset.callPane;
       delete root.dataset.callRooms;

@@ -86,9 +86,11 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
         files,
         store: draftStore,
         closedNote,
+        limit: conversation.limit,
         place: conversation.intro === undefined ? undefined : conversation.title,
         editLatest: () => actions?.editLatest() || log.focusLatest(),
         others: () => othersIn(conversation),
+        models: () => conversation.models,
       });
     },
   };

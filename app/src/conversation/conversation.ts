@@ -6,9 +6,11 @@ import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import { everybodyIn } from '../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
 import type { PoolView } from '../relays/pool-view.ts';
+import type { AgentModels } from './composer/model-shortcuts.ts';
 import type { CalledAgent } from './delivery/receipt-hints.ts';
 import { labelsInRoom, type PersonLabel } from './log/person-label.ts';
 import { isOneself } from './oneself.ts';
+import type { TextLimit } from './send/message-text.ts';
 
 /**
  * Where people write to each other: a room's own chat, a channel beside it, a private chat, the talk beside a board. Whoever
@@ -32,10 +34,12 @@ export type Conversation = {
   readonly known?: RoomSession['known'] | undefined;
   /** What they look like. The same object until it changes. */
   photoOf(participant: string): StillImage | null;
+  /** Their Nostr address, once its domain has confirmed it. Absent where nobody has one. */
+  addressOf?(participant: string): string | null;
   /** Somebody came or went, or has another name or photo. */
   onPeople(listener: () => void): () => void;
   /** Of its relays. */
-  readonly connection: Pick<PoolView, 'connected' | 'onConnection'>;
+  readonly connection: Pick<PoolView, 'connected' | 'onConnection' | 'secondsUntil'>;
   /** Resolves when the device's pass is good for sending now. */
   ensureAccess(wait?: { readonly timeoutMs: number }): Promise<unknown>;
   /** For an event that was signed on an earlier visit. */
@@ -43,10 +47,14 @@ export type Conversation = {
   /** Whether the event can be read on one of its relays. Null when none has it, and not all of them say so. */
   isKept(event: NostrEvent): Promise<boolean | null>;
   readonly life: Life;
+  /** Where less can be written at once than elsewhere. */
+  readonly limit?: TextLimit | undefined;
   /** For one of several: what it is for, above its first message. */
   readonly intro?: string | undefined;
   /** Why nobody can write there now, or null. Absent where they always can. */
   readonly closedNote?: string | null;
+  /** Where agents answer with a model of the writer's choice. */
+  readonly models?: AgentModels | undefined;
 };
 
 export type PersonThere = NamedMember & CalledAgent;

@@ -13,7 +13,12 @@ import type { RoomNotes } from './notes/room-notes.ts';
 import type { Outbox } from './outbox/outbox.ts';
 import type { Renew } from './outbox/pending-message.ts';
 import { createEditPending } from './send/edit-pending.ts';
-import { createMessageActions, type MessageActions } from './send/message-actions.ts';
+import {
+  createMessageActions,
+  type GiveTask,
+  type MessageActions,
+  type MessageActionsNeeds,
+} from './send/message-actions.ts';
 import type { MessageDraft } from './send/message-draft.ts';
 import { createMessageQueue, type QueueMessage } from './send/queue-message.ts';
 import { messageRenewer } from './send/renew-message.ts';
@@ -40,6 +45,9 @@ export type OpenConversationNeeds = {
   showPerson: RowActions['showPerson'];
   /** Seconds in which sending can be undone. */
   sendDelay(): number;
+  /** Absent where there are no tasks. */
+  readonly giveTask?: GiveTask | undefined;
+  readonly zapFor?: MessageActionsNeeds['zapFor'];
   /** The outbox has what the person wrote. */
   sent?: ((text: string) => void) | undefined;
   say(status: Status): void;
@@ -93,6 +101,8 @@ export function openConversation(needs: OpenConversationNeeds): OpenConversation
     queueMessage,
     submit: createSendFlow({ ...writing, files, sendDelay: needs.sendDelay, sent: needs.sent }),
     editPending: createEditPending({ conversation, draft, outbox, waiting, confirm, say }),
-    actions: conversation.log.readOnly ? null : createMessageActions({ ...writing, confirm }),
+    actions: conversation.log.readOnly
+      ? null
+      : createMessageActions({ ...writing, confirm, giveTask: needs.giveTask, zapFor: needs.zapFor }),
   };
 }

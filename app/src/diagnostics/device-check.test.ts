@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { checkDevice, type DeviceKind } from './device-check.ts';
+import { type DeviceKind, deviceAccess } from './device-access.ts';
+import { checkDevice } from './device-check.ts';
 
 const HELP = 'Allow it, then check again.';
 
@@ -15,11 +16,35 @@ function computer(failure?: string, outputs = 1) {
       enumerateDevices: async () => Array.from({ length: outputs }, () => ({ kind: 'audiooutput' }) as MediaDeviceInfo),
     },
     playSound: vi.fn(async () => {}),
-    permissionHelp: HELP,
+    access: { help: () => HELP },
     signal: new AbortController().signal,
   };
   return { ...needs, stop, check: (kind: DeviceKind) => checkDevice(kind, needs) };
 }
+
+test('where access was refused, people hear what to do on their system, and have a button where there is something to open', () => {
+  const on = (platform?: string) => {
+    const access = deviceAccess(
+      platform === undefined ? undefined : { platform, openDeviceSettings: async () => true },
+    );
+    return (['camera', 'microphone'] as const).map((kind) => [
+      access.help(kind).split(/[.,]/)[0],
+      access.settings(kind) !== null,
+    ]);
+  };
+  expect(on('linux')).toEqual([
+    ['Check the camera’s privacy switch and desktop privacy settings', false],
+    ['In Sound settings', true],
+  ]);
+  expect(on('darwin')).toEqual([
+    ['In system privacy settings', true],
+    ['In system privacy settings', true],
+  ]);
+  expect(on()).toEqual([
+    ['Open the site permissions beside the browser address', false],
+    ['Open the site permissions beside the browser address', false],
+  ]);
+});
 
 test('a device that works is switched off again at once', async () => {
   const { check, stop, playSound } = computer();

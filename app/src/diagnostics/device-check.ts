@@ -1,13 +1,11 @@
 import { type CheckResult, checkResult } from './check-result.ts';
-
-export type DeviceKind = 'microphone' | 'camera' | 'sound';
+import type { DeviceAccess, DeviceKind } from './device-access.ts';
 
 export type DeviceCheckNeeds = {
   readonly devices: Pick<MediaDevices, 'getUserMedia' | 'enumerateDevices'>;
   /** Plays something that can be heard. */
   playSound(): Promise<void>;
-  /** What the person can do once access was refused. */
-  readonly permissionHelp: string;
+  readonly access: Pick<DeviceAccess, 'help'>;
   /** Ends the check. What opens later is switched off at once. */
   readonly signal: AbortSignal;
 };
@@ -22,7 +20,7 @@ const found = (outcome: CheckResult['outcome'], code: string, happened: string, 
 
 /** Opens the device for a moment. Nothing stays switched on, however the check ends. */
 export async function checkDevice(kind: DeviceKind, needs: DeviceCheckNeeds): Promise<CheckResult> {
-  const { devices, playSound, permissionHelp, signal } = needs;
+  const { devices, playSound, access, signal } = needs;
   try {
     if (kind === 'sound') {
       const all = await devices.enumerateDevices();
@@ -37,7 +35,7 @@ export async function checkDevice(kind: DeviceKind, needs: DeviceCheckNeeds): Pr
     // errors of other windows are of other classes
     const { name } = error as { readonly name?: unknown };
     if (REFUSED.includes(name)) {
-      return found('problem', MEDIA_PERMISSION_BLOCKED, `Quendle was denied access to the ${kind}.`, permissionHelp);
+      return found('problem', MEDIA_PERMISSION_BLOCKED, `Quendle was denied access to the ${kind}.`, access.help(kind));
     }
     if (MISSING.includes(name)) return missing(kind);
     console.warn('A device could not be checked:', error);

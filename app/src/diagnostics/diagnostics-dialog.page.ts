@@ -16,10 +16,9 @@ test('what failed stands on top with what to do, and the rest can be checked', a
     {
       document,
       known,
-      permissionHelp: 'Allow it.',
       playSound: async () => {},
       devices: { getUserMedia: () => refused, enumerateDevices: async () => [] },
-      openSettings,
+      access: { help: () => 'Allow it.', settings: (kind) => () => openSettings(kind) },
       checkCalls: async () => checkResult('device', 'ok', 'CALL_RELAY_READY', 'Works', ''),
       actions: { SIGNER_UNAVAILABLE: { label: 'Reconnect account', run: reconnect } },
     },

@@ -3,7 +3,8 @@ import { Icon } from '../../../lib/ui/icons.tsx';
 import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import type { CheckResult } from './check-result.ts';
-import { checkDevice, type DeviceCheckNeeds, type DeviceKind, MEDIA_PERMISSION_BLOCKED } from './device-check.ts';
+import type { DeviceAccess, DeviceKind } from './device-access.ts';
+import { checkDevice, type DeviceCheckNeeds, MEDIA_PERMISSION_BLOCKED } from './device-check.ts';
 
 /** Something that the page knows about itself. */
 export type KnownCheck = { readonly icon: IconName; readonly title: string; readonly result: CheckResult };
@@ -16,8 +17,7 @@ export type DiagnosticsNeeds = Omit<DeviceCheckNeeds, 'signal'> & {
   checkCalls(signal: AbortSignal): Promise<CheckResult>;
   /** What the person can do about a finding right here, by its code. */
   readonly actions: Readonly<Record<string, Action | undefined>>;
-  /** Where access to a device is given, if this program can open that. */
-  readonly openSettings?: ((kind: DeviceKind) => void) | undefined;
+  readonly access: DeviceAccess;
 };
 
 type Action = { readonly label: string; run(): void };
@@ -59,9 +59,9 @@ function diagnosticsIn(sheet: Sheet, needs: DiagnosticsNeeds, cameFor: CheckResu
     redraw();
     const result = await (kind === 'calls' ? needs.checkCalls(signal) : checkDevice(kind, { ...needs, signal }));
     tried.set(kind, result);
-    const { openSettings } = needs;
     const isRefused = kind !== 'calls' && result.code === MEDIA_PERMISSION_BLOCKED;
-    settings = isRefused && openSettings ? { label: 'Open device settings', run: () => openSettings(kind) } : undefined;
+    const run = isRefused && needs.access.settings(kind);
+    settings = run ? { label: 'Open device settings', run } : undefined;
     if (result.outcome === 'problem') first = result;
     else if (first?.stage === 'device') first = null;
     redraw();

@@ -14,6 +14,7 @@ import type { RoomStorage } from './group-storage/room-storage.ts';
 import { storageNodeFor } from './group-storage/storage-node-list.ts';
 import type { UploadHolds } from './group-storage/upload-holds.ts';
 import { createWaitingFiles, type WaitingFiles } from './group-storage/waiting-files.ts';
+import { isPrivateFile, type PrivateFiles } from './private-files.ts';
 import { createDesktopViewer } from './received/desktop-viewer.ts';
 import { createFrameViewer } from './received/frame-viewer.tsx';
 import { createOwnServer } from './received/own-server.ts';
@@ -29,6 +30,8 @@ export type RoomFiles = {
   readonly waiting: WaitingFiles;
   /** Where they go, in a sentence; null where that is no question. */
   whereTheyGo(): string | null;
+  /** The server that the person has chosen for them, where they go to one. */
+  uploadServer(): string | null;
   /** The room says something else of that. */
   onChange(listener: () => void): () => void;
   /** Those that go with a message which is being written. */
@@ -45,6 +48,7 @@ export function createPageFiles(
   { store, clock, fileServers, window }: Page,
   account: AccountContext,
   chooseServer: () => Promise<void>,
+  privateFiles: PrivateFiles,
 ): (room: OpenRoom, storage: RoomStorage | null, holds: UploadHolds) => RoomFiles {
   const { document, navigator, quendleDesktop: desktop } = window;
   const [defaultServer] = fileServers;
@@ -62,6 +66,7 @@ export function createPageFiles(
     clock,
     defaultServer,
     window,
+    privateFiles,
     lostServer: dropRetiredChoice(store),
     chooseServer,
   });
@@ -79,7 +84,9 @@ export function createPageFiles(
     const { roomId } = session;
     const waiting = createWaitingFiles({ roomId, records: person.records, holds, storage });
     const asked = {
-      fetchFromGroup({ url, sha256 }: AttachmentRef, signal: AbortSignal) {
+      fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal) {
+        const { url, sha256 } = attachment;
+        if (isPrivateFile(attachment)) return privateFiles.download(roomId, attachment);
         const prefer = storage && storageNodeFor(storage.nodes ?? [], url, sha256);
         return prefer ? storage.group.get(sha256, { prefer, signal }) : null;
       },
@@ -94,7 +101,11 @@ export function createPageFiles(
     room.onClose(() => holds.keepThoseOf((each) => loadSavedRoom(person.records, each) !== null));
     return {
       waiting,
-      whereTheyGo: () => roomFilesLine(destination(storage)),
+      whereTheyGo: () => roomFilesLine(destination(room, storage)),
+      uploadServer() {
+        const to = destination(room, storage);
+        return to.kind === 'server' ? to.origin : null;
+      },
       onChange: (listener) => storage?.onChange(listener) ?? (() => {}),
       attach: (draft) => attach(room, { storage, holds, waiting }, draft),
       receive: received.receive,

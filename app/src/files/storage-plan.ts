@@ -34,7 +34,7 @@ export type FileDestination<Node = unknown> =
   | { readonly kind: 'withdrawn' }
   /** The home server's private store. */
   | { readonly kind: 'yarnel' }
-  | { readonly kind: 'off'; readonly reason: 'chosen' | 'no-default' }
+  | { readonly kind: 'off'; readonly reason: 'chosen' | 'no-default' | 'on-node' }
   | { readonly kind: 'server'; readonly origin: string; readonly via: ServerOrigin }
   /** Offered, and not yet chosen: nothing goes there before the person has seen where it goes. */
   | { readonly kind: 'default'; readonly origin: string; readonly maxBytes?: number };

@@ -19,7 +19,8 @@ export function publicServerNotice(origin: string): string {
 /** The same in a line, for whoever looks at what a room is. */
 export function roomFilesLine(destination: FileDestination): string | null {
   if ('origin' in destination) return `Files you send in this room go to ${serverHost(destination.origin)}.`;
-  if (destination.kind === 'off') return 'Files: you’ve turned uploads off on this device.';
+  if (destination.kind === 'off' && destination.reason !== 'on-node')
+    return 'Files: you’ve turned uploads off on this device.';
   return fileDestinationNotice(destination)?.title ?? null;
 }
 
@@ -33,6 +34,7 @@ export type DestinationNotice = {
 export function fileDestinationNotice(destination: FileDestination): DestinationNotice | null {
   switch (destination.kind) {
     case 'off':
+      if (destination.reason === 'on-node') return { title: 'Files are not available in this node room' };
       return destination.reason === 'chosen'
         ? { title: 'File uploads are off on this device.', action: 'Turn on file uploads' }
         : { title: 'This app has no file server set. Choose one to send files.', action: 'Choose a server' };

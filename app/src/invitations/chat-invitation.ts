@@ -1,8 +1,12 @@
 import { isHexKey } from '../../../lib/check.ts';
 import { INVITATION_TAG, RUMOR_KIND, type Rumor } from '../../../lib/gift-wrap/layers.ts';
+import { readLink } from '../../../lib/home-node/any-link.ts';
+import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
+import { nodeRoomFromLink } from '../../../lib/home-node/link.ts';
 import { eventId } from '../../../lib/nostr/event.ts';
 import type { RoomPolicy } from '../../../lib/room/access/room-policy.ts';
 import { parseRoomLink, type RoomLink } from '../../../lib/room/links/room-link.ts';
+import { isSamePolicy } from '../home-node/move/match.ts';
 
 /** Somebody has made a room for the two of them. */
 export type ChatInvitation = {
@@ -15,8 +19,8 @@ export type ChatInvitation = {
   readonly sentAt: number;
 };
 
-/** The other one leads to a room on somebody's home node. */
-const VERSION = '1';
+/** `onNode` leads to a room on somebody's home node. */
+const VERSION = { onRelays: '1', onNode: '2' } as const;
 const LONGEST_LINK = 12_000;
 
 /** Who may enter a private chat: these two, and nobody else. */
@@ -26,10 +30,17 @@ export const privateChatPolicy = (one: string, other: string): RoomPolicy => ({
 });
 
 /** With whom somebody writes in a room, if its link makes it a private chat of theirs. */
-export function otherInChat({ policy }: Pick<RoomLink, 'policy'>, own: string): string | null {
-  const { members = [], quiet } = policy ?? {};
+export const otherInChat = ({ policy }: Pick<RoomLink, 'policy'>, own: string): string | null =>
+  policy?.quiet ? null : otherOfTwo(policy, own);
+
+/** The same of a quiet one. The two may have both. */
+export const otherInQuietChat = (policy: RoomPolicy | null | undefined, own: string): string | null =>
+  policy?.quiet ? otherOfTwo(policy, own) : null;
+
+function otherOfTwo(policy: RoomPolicy | null | undefined, own: string): string | null {
+  const { members = [] } = policy ?? {};
   const others = members.filter((member) => member !== own);
-  return members.length === 2 && others.length === 1 && !quiet ? (others[0] ?? null) : null;
+  return members.length === 2 && others.length === 1 ? (others[0] ?? null) : null;
 }
 
 export type NewInvitation = Omit<ChatInvitation, 'id'>;
@@ -38,7 +49,7 @@ export type NewInvitation = Omit<ChatInvitation, 'id'>;
 export function buildInvitationRumor({ sender, recipient, roomId, link, sentAt }: NewInvitation): Rumor {
   const tags = [
     ['p', recipient],
-    [INVITATION_TAG, VERSION, roomId],
+    [INVITATION_TAG, readLink(link)?.node ? VERSION.onNode : VERSION.onRelays, roomId],
   ];
   const fields = { pubkey: sender, created_at: sentAt, kind: RUMOR_KIND, tags, content: link };
   const rumor = { id: eventId(fields), ...fields };
@@ -52,12 +63,17 @@ export function parseInvitationRumor(rumor: Rumor, account: string): ChatInvitat
   const [to, invitation, ...more] = tags;
   if (to?.length !== 2 || invitation?.length !== 3 || more.length > 0) return null;
   const [[p, recipient = ''], [name, version, roomId = '']] = [to, invitation];
-  if (p !== 'p' || name !== INVITATION_TAG || version !== VERSION || !isHexKey(roomId)) return null;
+  if (p !== 'p' || name !== INVITATION_TAG || !isHexKey(roomId)) return null;
   if (!isHexKey(recipient) || recipient === sender || ![sender, recipient].includes(account)) return null;
-  return link.length <= LONGEST_LINK && isChatLink(link, sender, recipient)
-    ? { id, sender, recipient, roomId, link, sentAt }
-    : null;
+  const isForTwo =
+    version === VERSION.onNode
+      ? isChatOnNode(nodeRoomFromLink(link, sentAt), roomId, privateChatPolicy(sender, recipient))
+      : version === VERSION.onRelays && isChatLink(link, sender, recipient);
+  return link.length <= LONGEST_LINK && isForTwo ? { id, sender, recipient, roomId, link, sentAt } : null;
 }
+
+const isChatOnNode = (node: NodeRoomDescriptor | null, roomId: string, policy: RoomPolicy): boolean =>
+  node?.room === roomId && isSamePolicy(node.existing?.policy, policy);
 
 function isChatLink(link: string, sender: string, recipient: string): boolean {
   try {

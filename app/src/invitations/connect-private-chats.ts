@@ -3,6 +3,7 @@ import { conversationRelays } from '../../../lib/nostr/inbox-relays.ts';
 import type { Person } from '../account/person.ts';
 import { sealingSigner } from '../account/sealing-signer.ts';
 import type { SignedInPerson } from '../account/while-signed-in.ts';
+import { ownsNode } from '../home-node/own-pairing.ts';
 import { createRoomFlow } from '../joining/create/create-room.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
@@ -17,6 +18,7 @@ import type { RoomList } from '../rooms/list/room-list.ts';
 import { isForgottenByAccount } from '../rooms/of-account/bookmark-store.ts';
 import { privateChatPolicy } from './chat-invitation.ts';
 import { chatRecordReader, writeChatRecord } from './chat-record.ts';
+import { inboxesOf } from './inboxes-of.ts';
 import { createPrivateChats, type PrivateChats } from './private-chats.ts';
 
 export type PrivateChatNeeds = {
@@ -33,16 +35,10 @@ export function connectPrivateChats(
 ): PrivateChats {
   const { pubkey: me, records, account, reconnect } = person;
   const { clock, random, relays, largeRecords, window, linkBase } = page;
-  const { directory, isPublicRelay } = inbox;
   const now = () => nowSeconds(clock);
   const signer = sealingSigner(me, { clock, account, reconnect });
   const createRoom = createRoomFlow({ store: records, clock, relays, base: linkBase });
 
-  /** Where people read what is sent to them alone. */
-  async function inboxesOf(...people: readonly string[]): Promise<readonly (readonly string[])[]> {
-    const found = await directory.lookUp(people).catch(() => null);
-    return people.map((pubkey) => found?.get(pubkey)?.relays.filter(isPublicRelay) ?? []);
-  }
   const defaults = () => relays.configuration('default').flatMap(({ url, write }) => (write ? [url] : []));
 
   const channel = new BroadcastChannel(`quendle.private-chats.${me}`);
@@ -67,12 +63,17 @@ export function connectPrivateChats(
       listed: () => list.rooms,
       isForgotten: (roomId) => isForgottenByAccount(records, me, roomId),
       async create(peer, called) {
-        const [theirs = [], mine = []] = await inboxesOf(peer, me);
+        const name = known.nameOf(peer) ?? called ?? NO_TITLE;
+        // where neither follows the other, nobody else's relay carries what they say
+        if (!known.isContact(peer) && ownsNode(person)) {
+          const { startChatOnNode } = await import('./chat-on-node.ts');
+          return startChatOnNode(person, page, { peer, name });
+        }
+        const [theirs = [], mine = []] = await inboxesOf(inbox, peer, me);
         const chat = {
           policy: privateChatPolicy(me, peer),
           relays: conversationRelays({ theirs, mine, fallback: defaults() }),
         };
-        const name = known.nameOf(peer) ?? called ?? NO_TITLE;
         const { access, link } = await createRoom({ name, asks: false, lifetime: null, chat }, person.signal);
         return { roomId: access.roomId, link };
       },
@@ -90,7 +91,7 @@ export function connectPrivateChats(
       return sealed;
     },
     async publish(event, reader) {
-      const [found = []] = await inboxesOf(reader);
+      const [found = []] = await inboxesOf(inbox, reader);
       await publishToPublicRelays({
         event,
         relays: found.length > 0 ? found : defaults(),

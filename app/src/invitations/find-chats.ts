@@ -1,5 +1,5 @@
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
-import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { readLink } from '../../../lib/home-node/any-link.ts';
 import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
 import { otherInChat } from './chat-invitation.ts';
 import { invitationIn } from './chat-record.ts';
@@ -106,9 +106,6 @@ export function createChatFinder({ account, clock, kept, isForgotten }: ChatFind
 }
 
 function readOther(link: string, account: string): string | null {
-  try {
-    return otherInChat(parseRoomLink(link), account);
-  } catch {
-    return null;
-  }
+  const room = readLink(link);
+  return room && otherInChat(room, account);
 }

@@ -1,12 +1,13 @@
 import { type ChatInvite, type ChatMessage, messageKey, refOf } from '../../../lib/chat/message.ts';
-import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { parseLink } from '../../../lib/home-node/any-link.ts';
 import { asTitle, labelsInRoom } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
+import { quietTitle } from '../room/bar/who-line.ts';
 import type { RoomConversations } from '../room/conversations/room-conversations.ts';
 import type { RoomList } from '../rooms/list/room-list.ts';
-import { buildInvitationRumor, otherInChat } from './chat-invitation.ts';
+import { buildInvitationRumor, otherInChat, otherInQuietChat } from './chat-invitation.ts';
 import type { PrivateChats } from './private-chats.ts';
 import { sealedLinks } from './sealed-link.ts';
 
@@ -40,7 +41,7 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isCon
 
   async function take({ participant: sender, name, sentAt }: ChatMessage, invite: ChatInvite): Promise<void> {
     const link = await links.open(sender, invite.link);
-    const { name: title, policy } = parseRoomLink(link);
+    const { name: title, policy } = parseLink(link);
     const isChat = otherInChat({ policy }, me) === sender;
     if (isChat && chats) {
       await chats.keep(buildInvitationRumor({ sender, recipient: me, roomId: invite.room, link, sentAt }));
@@ -48,9 +49,12 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isCon
       return;
     }
     const called = labelsInRoom(session)(sender, name);
-    const listed = isChat ? { name: asTitle(called, sender), startsAt: sentAt } : {};
+    const theirs = asTitle(called, sender);
+    const isQuiet = otherInQuietChat(policy, me) === sender;
+    const kind = isQuiet ? 'quiet' : isChat ? 'private' : null;
+    const listed = kind ? { name: isQuiet ? quietTitle(theirs) : theirs, startsAt: sentAt } : {};
     list.add({ roomId: invite.room, link, openedAt: sentAt, ...listed });
-    const what = isChat ? 'started a private conversation with you' : `invited you to ${roomTitle({ name: title })}`;
+    const what = kind ? `started a ${kind} conversation with you` : `invited you to ${roomTitle({ name: title })}`;
     note(`${called} ${what}. It is in your rooms.`, sentAt);
   }
 

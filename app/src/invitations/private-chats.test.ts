@@ -3,6 +3,8 @@ import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import type { Rumor } from '../../../lib/gift-wrap/layers.ts';
+import { createNodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
+import { shortNodeRoomLink } from '../../../lib/home-node/link.ts';
 import { type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
@@ -41,6 +43,26 @@ test('an invitation is one for these two, and to a room for these two', () => {
     { content: `${'a'.repeat(12_001)}#` },
   ];
   for (const changed of wrong) expect(parseInvitationRumor({ ...rumor, ...changed }, BEN)).toBeNull();
+});
+
+test('an invitation to a room on a home node names the same room and the same two', () => {
+  const [authoritySk] = keys;
+  const chatOnNode = (members: readonly string[]) => {
+    const existing = { destruct: false, policy: { tier: 'open', members } };
+    const terms = { room: roomId(1), origin: 'https://node.example', serviceKey: CAT, existing };
+    return shortNodeRoomLink(
+      'https://quendle.example/j/',
+      createNodeRoomDescriptor({ ...terms, now: T, authoritySk }),
+      T,
+    );
+  };
+  const invitation = { sender: ANN, recipient: BEN, roomId: roomId(1), link: chatOnNode([BEN, ANN]), sentAt: T };
+  const rumor = buildInvitationRumor(invitation);
+  expect(rumor.tags[1]).toEqual(['quendle-invitation', '2', roomId(1)]);
+  expect(parseInvitationRumor(rumor, BEN)).toEqual({ id: rumor.id, ...invitation });
+  for (const wrong of [{ roomId: roomId(2) }, { link: chatOnNode([ANN, CAT]) }]) {
+    expect(() => buildInvitationRumor({ ...invitation, ...wrong })).toThrow('Invalid private conversation invitation');
+  }
 });
 
 /** Two people with a device each, and relays between them. */

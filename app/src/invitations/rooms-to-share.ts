@@ -1,8 +1,9 @@
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { readLink } from '../../../lib/home-node/any-link.ts';
 import { formatDayOfYear } from '../../../lib/ui/dates.ts';
 import { invitedPeople } from '../records/invited-people.ts';
 import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
-import { readLink, roomTitle } from '../records/saved-rooms.ts';
+import { roomTitle } from '../records/saved-rooms.ts';
 import type { PersonStore } from '../records/stores.ts';
 import type { RoomList } from '../rooms/list/room-list.ts';
 import { otherInChat } from './chat-invitation.ts';

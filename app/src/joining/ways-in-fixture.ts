@@ -3,6 +3,7 @@ import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
 import { ONLY_DESK } from '../../../lib/session/keeper/desk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import type { FakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryArchive } from '../../../testing/memory-archive.ts';
@@ -10,20 +11,24 @@ import type { MemoryRelay } from '../../../testing/memory-relay.ts';
 import { createAccountContext } from '../account/account-context.ts';
 import type { Person } from '../account/person.ts';
 import { createAccountMemory } from '../account/remembered-account.ts';
+import { createNodeRooms, type NodeRoomsNeeds } from '../home-node/node-rooms.ts';
 import { type OpenRoom, openRoom } from '../open/open-room.ts';
 import type { Page } from '../open/page.ts';
 import { createRoomStage } from '../open/room-stage.ts';
 import type { RoomBlocks } from '../people/blocks.ts';
 import { createDeviceStore, createPersonStore, createSharedStore } from '../records/stores.ts';
 import { withWindowRecords } from '../records/window-records.ts';
+import type { PoolView } from '../relays/pool-view.ts';
 import { RelayConnections } from '../relays/relay-connections.ts';
 import type { AskToJoin } from './asking/ask-to-join.ts';
 import { createWaysIn } from './ways-in.ts';
 
 const RELAY = 'wss://memory.example/';
+let windows = 0;
+
 const nobodyAnswers: AskToJoin = () => Promise.reject(new Error('Nobody answers.'));
 
-type World = { readonly clock: FakeClock; readonly relay: MemoryRelay };
+type World = { readonly clock: FakeClock; readonly relay: Pick<MemoryRelay, 'connect'> };
 type Options = {
   /** What all windows of the device keep. */
   readonly device?: KeyValueStore;
@@ -33,6 +38,8 @@ type Options = {
   readonly persona?: string;
   readonly archive?: ReturnType<typeof createMemoryArchive>;
   readonly askToJoin?: AskToJoin;
+  /** Leads to home nodes. */
+  readonly node?: Pick<NodeRoomsNeeds, 'load' | 'openSocket'>;
 };
 
 export const nobodyBlocked: RoomBlocks = { has: () => false, onChange: () => () => {}, opened: Promise.resolve() };
@@ -51,6 +58,14 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     const transport = relay.connect();
     return Object.assign(transport, { publishGuarded: transport.publish });
   };
+  const nodes = createNodeRooms({
+    clock,
+    random: () => 0.5,
+    largeRecords: createLargeRecordStore(`window-${windows++}`),
+    openRelays: () => connect() as unknown as PoolView,
+    ...(options.node ?? { load: () => Promise.reject(new TypeError('No node is here.')), openSocket }),
+  });
+  const pool = (scope: string) => nodes.pool(scope.slice('room:'.length)) ?? connect();
   const said: string[] = [];
   const window = new EventTarget();
   const stage = createRoomStage();
@@ -61,8 +76,15 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     storage,
     defaultRelays: [RELAY],
     linkBase: 'https://rooms.example/j/',
-    relays: Object.assign(relays, { pool: connect }),
-    archives: { of: () => archive, forgetEpochs: async () => {} },
+    relays: Object.assign(relays, { pool }),
+    nodes,
+    store: settings,
+    random: () => 0.5,
+    archives: {
+      of: () => archive,
+      forgetEpochs: async () => {},
+      everythingOf: async () => [...archive.kept.values()].flatMap(({ event, quiet }) => (quiet ? [] : event)),
+    },
     seconds: createSecondHand(clock),
     destructs: createListeners<[roomId: string, wasOpen: boolean]>(),
     dialogs: { confirmInRoom: async () => true },
@@ -77,9 +99,14 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     records: persona === undefined ? createSharedStore(storage) : createPersonStore(storage, persona),
     signerRestored: Promise.resolve(),
     name: () => 'Ann',
+    rename() {},
   };
   const life = { person: person as unknown as Person, page: page as unknown as Page };
-  const ways = createWaysIn(life.person, life.page, askToJoin, nobodyBlocked);
+  const ways = createWaysIn(life.person, life.page, {
+    askToJoin,
+    blocked: nobodyBlocked,
+    loadParts: async () => {},
+  });
   return {
     ...life,
     ways,

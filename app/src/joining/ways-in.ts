@@ -1,12 +1,12 @@
 import { NEW_ROOM_STUN_RECORD, readStunOverride } from '../../../lib/calls/ice/stun-list.ts';
+import { readLink } from '../../../lib/home-node/any-link.ts';
 import type { Person } from '../account/person.ts';
-import { goesInAs, wayBackIn } from '../account/who-goes-in.ts';
+import { goesInAs, wayBackIn, whoAsks } from '../account/who-goes-in.ts';
 import type { Page } from '../open/page.ts';
 import type { RoomAccess, RoomContext } from '../open/room-context.ts';
-import type { RoomBlocks } from '../people/blocks.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { listRoomRecords, roomStores } from '../records/saved-room.ts';
-import { readLink, roomTitle } from '../records/saved-rooms.ts';
+import { roomTitle } from '../records/saved-rooms.ts';
 import { createRoomEnded } from '../room/endings/room-ended.ts';
 import { createAskOwner } from './asking/ask-owner.ts';
 import type { AskToJoin } from './asking/ask-to-join.ts';
@@ -14,8 +14,9 @@ import { createPairThisDevice } from './asking/pair-this-device.ts';
 import { createRoomFlow, type NewRoom } from './create/create-room.ts';
 import { endReplacedRooms } from './enter/end-replaced.ts';
 import { createEndedRooms } from './enter/ended-room.ts';
+import { enterNodeRoom } from './enter/enter-node-room.ts';
 import { createKeyFollower } from './enter/follow-keys.ts';
-import { createJoinFlow, type JoinHow } from './enter/join-room.ts';
+import { createJoinFlow, type JoinHow, type JoinNeeds } from './enter/join-room.ts';
 import { createOpenFlow } from './enter/open-room.ts';
 import { createSavedCopies } from './enter/open-saved-copy.ts';
 import { createKeyReplacement } from './letting-in/replace-shared-key.ts';
@@ -39,10 +40,16 @@ export interface WaysIn {
   replaceKey(room: RoomContext): Promise<boolean>;
   /** Resolves when the new room exists; the person is then on their way in. */
   start(room: NewRoom, signal: AbortSignal): Promise<void>;
+  /** The same on the home node that the person owns. Hears how it goes. */
+  startOnNode(room: NewRoom, signal: AbortSignal, say: (progress: string) => void): Promise<void>;
 }
 
-/** For somebody who may be asked to knock: `askToJoin` is how. */
-export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, blocked: RoomBlocks): WaysIn {
+type WaysInNeeds = Pick<JoinNeeds, 'blocked' | 'loadParts'> & {
+  /** For somebody who has to knock. */
+  readonly askToJoin: AskToJoin;
+};
+
+export function createWaysIn(person: Person, page: Page, { askToJoin, blocked, loadParts }: WaysInNeeds): WaysIn {
   const { records: store } = person;
   const { stage, clock, relays, archives, linkBase, defaultRelays, showStatus } = page;
   const identity = { account: person.account, store, clock };
@@ -52,14 +59,25 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
   const participant = () => goesInAs(identity);
 
   const openPool = (room: Pick<RoomAccess, 'roomId' | 'relays'>) => relays.pool(`room:${room.roomId}`, room.relays);
+  const atNode = {
+    records: store,
+    requests: page.nodes.requests,
+    relays: page.nodes.relays,
+    base: linkBase,
+    owner: () => person.account.current?.signer ?? null,
+  };
+  const desk = (roomId: string) => page.keeperDesk(roomId, true);
+  const entering = { nodes: page.nodes, person, clock, stage, desk, showStatus, ended };
   const notices = createEndNotices({ rooms: listed, clock, ended, openPool });
   const join = createJoinFlow({
     ...identity,
     archives,
     blocked,
-    desk: (roomId) => page.keeperDesk(roomId, true),
+    loadParts,
+    desk,
     signerRestored: person.signerRestored,
     ownName: person.name,
+    enterNodeRoom: (...entered) => enterNodeRoom(entering, ...entered),
     openPool(room) {
       relays.choices.setRoomRelays(room.roomId, { fixed: room.relays });
       return openPool(room);
@@ -90,6 +108,12 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
     ended,
     lookup: createLookupRelays(relays, defaultRelays),
     askOwner: createAskOwner({ approved, askToJoin }),
+    async loadNodeLink(...opened) {
+      const { createLoadNodeLink } = await import('./link/load-node-link.ts');
+      const { name, rename, reconnect } = person;
+      const whoAsksHere = () => whoAsks(identity, reconnect);
+      return createLoadNodeLink({ ...atNode, name, rename, whoAsks: whoAsksHere, participant, ended })(...opened);
+    },
   });
   const savedCopies = createSavedCopies({ store, clock, archives, participant, known });
   const { open, enterNew, retry, comeBack } = createOpenFlow({
@@ -126,6 +150,12 @@ export function createWaysIn(person: Person, page: Page, askToJoin: AskToJoin, b
     replaceKey: createKeyReplacement({ stage, approved, clock, linkBase, open }),
     async start(room, signal) {
       const { access, link } = await createRoom(room, signal);
+      void enterNew(link, access, roomTitle(access));
+    },
+    async startOnNode(room, signal, say) {
+      const { createOnNode } = await import('./create/on-node.ts');
+      const isListed = (roomId: string) => listed().some((each) => each.roomId === roomId);
+      const { access, link } = await createOnNode({ ...atNode, isListed }, room, signal, say);
       void enterNew(link, access, roomTitle(access));
     },
   };

@@ -1,4 +1,4 @@
-import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { readLink } from '../../../lib/home-node/any-link.ts';
 import { passwordWordsIn } from '../../../lib/words/password-words.ts';
 import type { OpenedCode } from './join-code-sheet.tsx';
 
@@ -6,15 +6,6 @@ import type { OpenedCode } from './join-code-sheet.tsx';
 export function codeInLink(link: string): OpenedCode | null {
   const url = URL.parse(link);
   const code = url?.searchParams.get('c');
-  if (!url || !code || isRoomLink(link)) return null;
+  if (!url || !code || readLink(link)) return null;
   return { code, words: passwordWordsIn(url.hash) };
-}
-
-function isRoomLink(link: string): boolean {
-  try {
-    parseRoomLink(link);
-    return true;
-  } catch {
-    return false;
-  }
 }

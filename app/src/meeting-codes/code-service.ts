@@ -4,9 +4,22 @@ import type { SealedMeetingLink } from './sealed-link.ts';
 export type ResolvedCode =
   { readonly link: string } | { readonly envelope: SealedMeetingLink; readonly expires: number };
 
-/** Keeps room links under short codes. Fails with a `MeetingCodeError`, or with a `MeetingCodeNetworkError` when it is not reached. */
+/** A code of one's own. Times are whole seconds, and may come sooner than was asked for. */
+export type GivenCode = { readonly code: string; readonly expires: number; readonly deleteToken: string };
+
+/**
+ * Keeps room links under short codes. All but `remove` fail with a `MeetingCodeError`, or with a `MeetingCodeNetworkError` when it
+ * is not reached.
+ */
 export interface MeetingCodeService {
   resolve(code: string): Promise<ResolvedCode>;
+  /** For a link that the service may read. */
+  create(link: string, expires: number): Promise<GivenCode>;
+  /** For one that it may not: a link is sealed for its code. */
+  allocate(expires: number): Promise<GivenCode & { readonly uploadToken: string }>;
+  upload(code: string, uploadToken: string, envelope: SealedMeetingLink): Promise<void>;
+  /** True once the code leads nowhere. Otherwise it has to be asked again. */
+  remove(code: string, deleteToken: string): Promise<boolean>;
 }
 
 /** Its message is shown as it stands. */
@@ -22,9 +35,15 @@ export class MeetingCodeNetworkError extends Error {
   }
 }
 
-/** For as long as nobody runs one. */
+async function refuse(): Promise<never> {
+  throw new MeetingCodeError('Meeting codes are not available here. Ask for the room link instead.');
+}
+
+/** Where nobody runs one. A code that lies elsewhere is still there. */
 export const unavailableMeetingCodeService: MeetingCodeService = {
-  async resolve() {
-    throw new MeetingCodeError('Meeting codes are not available here. Ask for the room link instead.');
-  },
+  resolve: refuse,
+  create: refuse,
+  allocate: refuse,
+  upload: refuse,
+  remove: async () => false,
 };

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { toBase64url } from '../../../lib/crypto/bytes.ts';
 import { MeetingCodeNetworkError, type MeetingCodeService, unavailableMeetingCodeService } from './code-service.ts';
 import { openJoinCodeSheet } from './join-code-sheet.tsx';
-import { openSealedMeetingLink, type SealedMeetingLink } from './sealed-link.ts';
+import { openSealedMeetingLink, type SealedMeetingLink, sealMeetingLink } from './sealed-link.ts';
 
 const LINK = 'https://quendle.example/j/#abc';
 const WORDS = 'abacus above absorb abundant';
@@ -20,7 +20,7 @@ beforeEach(() => {
   document.body.innerHTML = '';
 });
 
-function show(service: MeetingCodeService, words: string | null = null) {
+function show(service: Pick<MeetingCodeService, 'resolve'>, words: string | null = null) {
   const open = vi.fn((link: string) => link === LINK);
   openJoinCodeSheet(document, { service, open }, { code: 'abc-def-gh', words });
   return open;
@@ -31,6 +31,9 @@ const join = () => page.getByRole('button', { name: 'Join' }).click();
 test('a sealed link opens with its own words, code and end, and with nothing else', async () => {
   const opens = (changed: object, words = WORDS) =>
     openSealedMeetingLink({ ...sealed, code: 'ABCDEFGH', ...changed }, words);
+  const { expires } = sealed;
+  const [salt, nonce] = [bytes(16, 0), bytes(12, 16)];
+  expect(await sealMeetingLink({ link: LINK, words: WORDS, code: 'ABCDEFGH', expires, salt, nonce })).toEqual(envelope);
   expect(await opens({}, ' Abacus, above - absorb  abundant')).toBe(LINK);
   const wrong = await Promise.allSettled([
     opens({ code: 'ABCDEFGJ' }),

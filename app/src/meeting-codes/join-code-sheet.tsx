@@ -9,13 +9,13 @@ import { openSealedMeetingLink, type SealedCode, WrongPasswordError } from './se
 export type OpenedCode = { readonly code: string; readonly words: string | null };
 
 export type JoinCodeNeeds = {
-  readonly service: MeetingCodeService;
+  readonly service: Pick<MeetingCodeService, 'resolve'>;
   /** Opens the room whose link the code stands for. False for any other link. */
   open(link: string): boolean;
 };
 
-/** Looks up what the page was opened with, and asks for another code when that leads nowhere. */
-export function openJoinCodeSheet(document: Document, needs: JoinCodeNeeds, opened: OpenedCode): void {
+/** Looks up what the page was opened with. Without that, or when it leads nowhere, it asks for a code. */
+export function openJoinCodeSheet(document: Document, needs: JoinCodeNeeds, opened: OpenedCode | null): void {
   openSheet(document, {
     id: 'joinCode',
     label: 'joinCodeTitle',
@@ -41,14 +41,14 @@ function problemOf(error: unknown): Problem {
 }
 
 type JoinCodeFormProps = JoinCodeNeeds & {
-  readonly opened: OpenedCode;
+  readonly opened: OpenedCode | null;
   close(how?: { readonly returnFocus: boolean }): void;
 };
 
 function JoinCodeForm({ service, open, opened, close }: JoinCodeFormProps) {
   const codeField = useRef<HTMLInputElement>(null);
   const wordsField = useRef<HTMLInputElement>(null);
-  const linkWords = useRef(opened.words);
+  const linkWords = useRef(opened?.words ?? null);
   const [sealed, setSealed] = useState<SealedCode | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [problem, setProblem] = useState<Problem | null>(null);
@@ -64,7 +64,7 @@ function JoinCodeForm({ service, open, opened, close }: JoinCodeFormProps) {
     const text = codeField.current?.value ?? '';
     const code = normaliseMeetingCode(text);
     if (!code) return text.trim() === '' ? NO_CODE : NOT_FOUND;
-    const words = code === normaliseMeetingCode(opened.code) ? linkWords.current : null;
+    const words = code === normaliseMeetingCode(opened?.code ?? '') ? linkWords.current : null;
     const found = await service.resolve(code);
     // good for one answer about their own code
     linkWords.current = null;
@@ -90,7 +90,7 @@ function JoinCodeForm({ service, open, opened, close }: JoinCodeFormProps) {
     if (found?.field) ({ code: codeField, words: wordsField })[found.field].current?.focus();
   }
 
-  useEffect(() => void run(lookUp), []);
+  useEffect(() => void (opened && run(lookUp)), []);
   useEffect(() => {
     if (sealed) wordsField.current?.focus();
   }, [sealed]);
@@ -121,7 +121,7 @@ function JoinCodeForm({ service, open, opened, close }: JoinCodeFormProps) {
           <input
             id="meetingCodeInput"
             ref={codeField}
-            defaultValue={opened.code}
+            defaultValue={opened?.code}
             maxLength={64}
             placeholder="ABC-DEF-GH"
             spellcheck={false}

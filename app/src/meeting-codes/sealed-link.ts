@@ -1,5 +1,5 @@
 import { isRecord } from '../../../lib/check.ts';
-import { fromBase64url, fromUtf8, toBase64url, utf8 } from '../../../lib/crypto/bytes.ts';
+import { fromBase64url, fromUtf8, randomBytes, toBase64url, utf8 } from '../../../lib/crypto/bytes.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { normalisePasswordWords } from '../../../lib/words/password-words.ts';
 
@@ -34,17 +34,37 @@ export type SealedCode = {
   readonly expires: number;
 };
 
+type LinkToSeal = Omit<SealedCode, 'envelope'> & {
+  readonly link: string;
+  readonly words: string;
+  /** By chance where none are given. */
+  readonly salt?: Bytes;
+  readonly nonce?: Bytes;
+};
+
+export async function sealMeetingLink({
+  link,
+  words,
+  code,
+  expires,
+  salt = new Uint8Array(randomBytes(SALT_BYTES)),
+  nonce = new Uint8Array(randomBytes(NONCE_BYTES)),
+}: LinkToSeal): Promise<SealedMeetingLink> {
+  const key = await keyOf(words, salt);
+  const plain = utf8(JSON.stringify({ v: 1, link }));
+  const ciphertext = new Uint8Array(await crypto.subtle.encrypt(sealOf(nonce, code, expires), key, plain));
+  if (ciphertext.length > MOST_BYTES) throw new Error('link too long to seal');
+  return { v: 1, salt: toBase64url(salt), nonce: toBase64url(nonce), ciphertext: toBase64url(ciphertext) };
+}
+
 export async function openSealedMeetingLink({ envelope, code, expires }: SealedCode, typed: string): Promise<string> {
   const words = normalisePasswordWords(typed);
   const sealed = readEnvelope(envelope);
   if (!words || !sealed) throw new WrongPasswordError();
   const { salt, nonce, ciphertext } = sealed;
   try {
-    const password = await crypto.subtle.importKey('raw', utf8(words), 'PBKDF2', false, ['deriveKey']);
-    const rounds = { name: 'PBKDF2', hash: 'SHA-256', iterations: ROUNDS, salt };
-    const key = await crypto.subtle.deriveKey(rounds, password, { name: 'AES-GCM', length: 256 }, false, ['decrypt']);
-    const additionalData = utf8(`quendle-meeting-code/v1:${code}:${expires}`);
-    const plain = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: nonce, additionalData }, key, ciphertext);
+    const key = await keyOf(words, salt);
+    const plain = await crypto.subtle.decrypt(sealOf(nonce, code, expires), key, ciphertext);
     const opened = parseJson(fromUtf8(new Uint8Array(plain)));
     if (isRecord(opened) && opened.v === 1 && typeof opened.link === 'string') return opened.link;
   } catch {
@@ -52,6 +72,20 @@ export async function openSealedMeetingLink({ envelope, code, expires }: SealedC
   }
   throw new WrongPasswordError();
 }
+
+async function keyOf(words: string, salt: Bytes): Promise<CryptoKey> {
+  const password = await crypto.subtle.importKey('raw', utf8(words), 'PBKDF2', false, ['deriveKey']);
+  const rounds = { name: 'PBKDF2', hash: 'SHA-256', iterations: ROUNDS, salt };
+  const wanted = { name: 'AES-GCM', length: 256 };
+  return crypto.subtle.deriveKey(rounds, password, wanted, false, ['encrypt', 'decrypt']);
+}
+
+/** It opens for the code and the end for which it was made, and for no other. */
+const sealOf = (nonce: Bytes, code: string, expires: number) => ({
+  name: 'AES-GCM',
+  iv: nonce,
+  additionalData: utf8(`quendle-meeting-code/v1:${code}:${expires}`),
+});
 
 type Bytes = Uint8Array<ArrayBuffer>;
 

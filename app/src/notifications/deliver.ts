@@ -9,24 +9,28 @@ export type Deliver = {
   /** The same with the system's sound, for what cannot wait. */
   alert(notice: NoticeText, roomId: string): void;
   takeBack(tag: string): void;
+  /** All that came from the room. */
+  takeBackRoom(roomId: string): void;
 };
 
 export type DeliverNeeds = {
-  /** Only the desktop program has it. */
-  readonly desktop: Pick<QuendleDesktop, 'notify' | 'clearNotice'> | undefined;
+  /** The desktop program's, or those of a browser. */
+  readonly system: Pick<QuendleDesktop, 'notify' | 'clearNotice' | 'clearRoomNotices'>;
   readonly store: DeviceStore;
-  readonly chime: Pick<Chime, 'play'>;
+  /** Null in a browser: a phone plays no sound of a page that lies in the background, but its own. */
+  readonly chime: Pick<Chime, 'play'> | null;
   /** Whoever talks to others hears no bell, and neither do they. */
   isOnCall(): boolean;
 };
 
-/** Puts notices on the person's screen, with the program's own sound. */
-export const createDeliver = ({ desktop, store, chime, isOnCall }: DeliverNeeds): Deliver => ({
+/** Puts notices on the person's screen, with the program's own sound where it has one. */
+export const createDeliver = ({ system, store, chime, isOnCall }: DeliverNeeds): Deliver => ({
   showNotification(notice, roomId) {
-    if (!desktop) return;
-    desktop.notify({ ...notice, roomId, silent: true });
-    if (isNoticeSettingOn(store, 'sound') && !isOnCall()) void chime.play();
+    const isHeard = isNoticeSettingOn(store, 'sound') && !isOnCall();
+    system.notify({ ...notice, roomId, silent: chime !== null || !isHeard });
+    if (isHeard) void chime?.play();
   },
-  alert: (notice, roomId) => desktop?.notify({ ...notice, roomId, silent: false }),
-  takeBack: (tag) => desktop?.clearNotice(tag),
+  alert: (notice, roomId) => system.notify({ ...notice, roomId, silent: false }),
+  takeBack: (tag) => system.clearNotice(tag),
+  takeBackRoom: (roomId) => system.clearRoomNotices(roomId),
 });

@@ -8,7 +8,9 @@ export type NoticeText = { readonly title: string; readonly body: string; readon
 const LONGEST_TITLE = 160;
 const LONGEST_BODY = 400;
 
-const tagOf = (roomId: string, about: string) => `quendle:${roomId}:${about}`;
+/** With this begin the tags of all notices from a room. */
+export const roomTag = (roomId: string) => `quendle:${roomId}:`;
+const tagOf = (roomId: string, about: string) => roomTag(roomId) + about;
 
 /** Each conversation has one. A channel may be called "knock". */
 export const messageTag = ({ roomId, channel }: Pick<Room, 'roomId' | 'channel'>) =>

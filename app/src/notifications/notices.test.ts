@@ -26,13 +26,15 @@ function sitDown(clock = createFakeClock(), records = personInMemory()) {
   const desktop = {
     notify: (notice: NoticeContent) => void shown.push(notice),
     clearNotice: (tag: string) => void shown.splice(0, shown.length, ...shown.filter((each) => each.tag !== tag)),
+    clearRoomNotices() {},
   };
   const chime = { unlock() {}, play: async () => void chimes.push('') };
   const notices = createNotices({
+    projectsOf: () => [],
     clock,
     person,
     settings,
-    deliver: createDeliver({ desktop, store: settings, chime, isOnCall: () => room.isOnCall }),
+    deliver: createDeliver({ system: desktop, store: settings, chime, isOnCall: () => room.isOnCall }),
     isOn: () => isNoticeSettingOn(settings, 'notify'),
     isReading: () => room.isRead,
     isAttended: () => room.isAttended,

@@ -44,6 +44,8 @@ export type NoticesNeeds = {
   readonly person: Pick<Life, 'onClose'> & { readonly pubkey: string | null; readonly records: PersonStore };
   readonly settings: DeviceStore;
   readonly deliver: Deliver;
+  /** The keys of the projects that have the room. */
+  projectsOf(roomId: string): readonly string[];
   /** Whether this device notifies at all. */
   isOn(): boolean;
   /** Whether the person sees what comes into the conversation now, and so reads it. */
@@ -67,7 +69,8 @@ export function createNotices(needs: NoticesNeeds): Notices {
   const told = new Set<string>();
   const sources = new Map<object | undefined, readonly RoomNews[]>();
   let now: ReadonlyMap<string, RoomNews> = new Map();
-  const inRoom = (roomId: string) => [person.records, person.pubkey, roomId, nowSeconds(clock)] as const;
+  const inRoom = (roomId: string) =>
+    [person.records, person.pubkey, roomId, nowSeconds(clock), needs.projectsOf(roomId)] as const;
 
   function hear(room: RoomNews): void {
     const { roomId, channel, unread } = room;

@@ -38,6 +38,19 @@ test('a running mute goes before the room’s own level, and that before the one
   expect(store.get('quendle.notification-scopes.v1.["visitor","default",""]')).toBe('mentions');
 });
 
+test('what holds for a project holds in its rooms, and silence of one before what others say', () => {
+  const store = personInMemory();
+  const holds = (...projects: readonly string[]) => effectiveLevel(store, ANN, CHOIR, NOW, projects);
+  const choose = (id: string, level: 'off' | 'all' | 'mentions') =>
+    setNotificationScope(store, ANN, { kind: 'project', id }, level);
+  setNotificationScope(store, ANN, all, 'mentions');
+  choose('garden', 'all');
+  choose('office', 'off');
+  expect([holds(), holds('garden'), holds('garden', 'office')]).toEqual(['mentions', 'all', 'off']);
+  setNotificationScope(store, ANN, ofRoom(CHOIR), 'all');
+  expect(holds('office')).toBe('all');
+});
+
 test('mutes that have ended or say no time are swept away, and the others end in their turn', () => {
   const kept = {
     '0': 'f1',

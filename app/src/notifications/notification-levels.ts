@@ -5,8 +5,9 @@ import { accountName, muteEnd, removeMute } from './mutes.ts';
 /** Of what somebody wants to hear. `inherit` is no choice of its own, and never kept. */
 export type NotificationLevel = (typeof NOTIFY_MODES)[number];
 
-/** What a level was chosen for: one room, or all that have none of their own. */
-export type NotificationScope = { readonly kind: 'room'; readonly id: string } | { readonly kind: 'default' };
+/** What a level was chosen for: one room, those of a project, or all that have none of their own. */
+export type NotificationScope =
+  { readonly kind: 'room' | 'project'; readonly id: string } | { readonly kind: 'default' };
 
 /** `always` for a room that never notifies. Until a time in whole seconds, or null for a room that is not muted. */
 export type MuteState = 'always' | { readonly until: number } | null;
@@ -16,7 +17,7 @@ const PREFIX = 'quendle.notification-scopes.v1.';
 export const isLevel = (name: string): boolean => name.startsWith(PREFIX);
 
 const nameOf = (account: string | null, scope: NotificationScope) =>
-  PREFIX + JSON.stringify([accountName(account), scope.kind, scope.kind === 'room' ? scope.id : '']);
+  PREFIX + JSON.stringify([accountName(account), scope.kind, scope.kind === 'default' ? '' : scope.id]);
 
 export function notificationScope(
   store: PersonStore,
@@ -47,16 +48,23 @@ export function muteState(store: PersonStore, account: string | null, roomId: st
   return until === null ? null : { until };
 }
 
-/** What holds in a room now. */
+/** Of several projects, the first of these counts that one of them has. */
+const PROJECT_LEVELS = ['off', 'all', 'mentions'] as const;
+
+/** What holds in a room now. `projects`: the keys of those that have it. */
 export function effectiveLevel(
   store: PersonStore,
   account: string | null,
   roomId: string,
   now: number,
+  projects: readonly string[] = [],
 ): Exclude<NotificationLevel, 'inherit'> {
   if (muteState(store, account, roomId, now)) return 'off';
   const own = notificationScope(store, account, { kind: 'room', id: roomId });
-  const level = own === 'inherit' ? notificationScope(store, account, { kind: 'default' }) : own;
+  if (own !== 'inherit') return own;
+  const chosen = projects.map((id) => notificationScope(store, account, { kind: 'project', id }));
+  const ofProjects = PROJECT_LEVELS.find((level) => chosen.includes(level));
+  const level = ofProjects ?? notificationScope(store, account, { kind: 'default' });
   return level === 'inherit' ? 'all' : level;
 }
 

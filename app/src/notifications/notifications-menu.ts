@@ -11,12 +11,11 @@ export const notificationsItem = (id: string, notifications: RoomNotifications):
   sections: () => notificationSections(notifications),
 });
 
-export function notificationSections({ level, mute, choose, muteFor }: RoomNotifications): MenuSections {
-  const levels = NOTIFY_MODES.map((mode) => ({
-    label: NOTIFY_LABELS[mode],
-    checked: mode === level,
-    run: () => choose(mode),
-  }));
+export const levelItems = ({ level, choose }: Pick<RoomNotifications, 'level' | 'choose'>): readonly MenuItem[] =>
+  NOTIFY_MODES.map((mode) => ({ label: NOTIFY_LABELS[mode], checked: mode === level, run: () => choose(mode) }));
+
+export function notificationSections({ mute, muteFor, ...level }: RoomNotifications): MenuSections {
+  const levels = levelItems(level);
   if (mute === 'always') return [levels];
   const mutes = MUTE_LENGTHS.map((length) => ({
     label: MUTE_LABELS[length],

@@ -25,6 +25,8 @@ export type RoomNotifications = {
 
 export type PersonNotifications = {
   in(roomId: string): RoomNotifications;
+  /** In all rooms of a project that have no choice of their own. */
+  inProject(key: string): Pick<RoomNotifications, 'level' | 'choose'>;
   /** For lists, which ask again and again. */
   isMuted(roomId: string): boolean;
   /** Told when something was chosen for a room, and when a mute has ended. */
@@ -97,6 +99,10 @@ export function createPersonNotifications(needs: PersonNotificationsNeeds): Pers
 
   return {
     isMuted,
+    inProject: (id) => ({
+      level: notificationScope(records, person.pubkey, { kind: 'project', id }),
+      choose: (level) => change(() => setNotificationScope(records, person.pubkey, { kind: 'project', id }, level)),
+    }),
     in: (roomId) => ({
       get level() {
         return notificationScope(records, person.pubkey, { kind: 'room', id: roomId });

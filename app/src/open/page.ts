@@ -9,6 +9,7 @@ import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
 import type { AccountNetwork } from '../account/network/account-network.ts';
 import type { RoomArchives } from '../archive/archive-streams.ts';
+import type { NodeRooms } from '../home-node/node-rooms.ts';
 import type { DeviceStore } from '../records/stores.ts';
 import type { RelayConnections } from '../relays/relay-connections.ts';
 import type { Status } from '../shell/status-line.ts';
@@ -35,6 +36,8 @@ export type Page = {
   /** What may be reached. */
   readonly network: AccountNetwork;
   readonly relays: RelayConnections;
+  /** The rooms that live on home nodes. */
+  readonly nodes: NodeRooms;
   /** What this device keeps of each room. */
   readonly archives: RoomArchives;
   readonly stage: RoomStage;
@@ -54,6 +57,10 @@ export type Page = {
   readonly searchRelay: string | undefined;
   readonly fileServers: readonly string[];
   readonly stunServers: readonly string[];
+  /** Keeps short codes for room links. */
+  readonly codeService: string | undefined;
+  /** Where people read how to run an agent. */
+  readonly agentGuide: string | undefined;
   /** What stands before the "#" of an invitation. */
   readonly linkBase: string;
   showStatus(status: Status): void;

@@ -2,12 +2,15 @@ import type { ConversationLog } from '../../../lib/chat/conversation-log.ts';
 import { wipe } from '../../../lib/crypto/bytes.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners, type Listeners } from '../../../lib/flow/listeners.ts';
+import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
 import type { RoomPolicy } from '../../../lib/room/access/room-policy.ts';
 import type { AskingDevice } from '../../../lib/room/epochs/introduction.ts';
 import type { DelegatedAdmission } from '../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
+import type { NodeRoom } from '../home-node/node-room.ts';
+import type { SharedDesk } from '../home-node/shared-desk.ts';
 import type { OwnerApproval } from '../records/approved-rooms.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 import type { JoinRequest } from './join-request.ts';
@@ -16,8 +19,12 @@ import type { JoinRequest } from './join-request.ts';
 export type RoomAccess = {
   readonly roomId: string;
   readonly secret: Uint8Array;
-  /** Null for an old link that carries the secret itself. */
+  /** Who keeps it. Null for a room that nobody keeps: its old link carries the secret itself. */
+  readonly authority: string | null;
+  /** Null where the link has none. */
   readonly invitation: RoomInvitation | null;
+  /** The home node on which it lives. */
+  readonly node?: NodeRoomDescriptor | undefined;
   /** Whoever holds it keeps the link working. */
   readonly inviterSk: Uint8Array | null;
   /** Whoever was let in by somebody may let others in for a while. */
@@ -40,7 +47,18 @@ export type RoomAccess = {
   readonly asked?: boolean;
 };
 
-export type JoinedRoom = { readonly session: RoomSession; readonly transport: PoolView };
+/** Of a room on a home node. */
+export type JoinedHome = {
+  readonly room: NodeRoom;
+  /** Where this window, or another one, keeps the room. */
+  readonly desk: SharedDesk;
+};
+
+export type JoinedRoom = {
+  readonly session: RoomSession;
+  readonly transport: PoolView;
+  readonly home?: JoinedHome | null;
+};
 
 /** Where the person stands with the room; the main pane shows one screen for each. */
 export type RoomPhase =

@@ -2,8 +2,11 @@ import { menuKey } from '../../../lib/menu-commands.ts';
 import { isPrivateChat } from '../../../lib/room/access/room-policy.ts';
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
+import { isBoardLink } from '../boards/frame/board-link.ts';
 import { hidesAddress } from '../calls/connections/hidden-address.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
+import { NOT_PAIRED, ownsNode } from '../home-node/own-pairing.ts';
+import { createWindowHome } from '../home-server/window-home.ts';
 import type { InShownRoom } from '../invitations/offer-private-chats.tsx';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { lifetimeSeconds, willSelfDestruct } from '../joining/create/room-lifetime.ts';
@@ -12,12 +15,14 @@ import { createKeptRoomScreen } from '../joining/enter/show-kept-room.tsx';
 import { newcomersNote } from '../joining/invite/who-lets-in.ts';
 import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
-import { unavailableMeetingCodeService } from '../meeting-codes/code-service.ts';
-import { openJoinCodeSheet } from '../meeting-codes/join-code-sheet.tsx';
+import { codeServiceOf } from '../meeting-codes/http-service.ts';
+import { type OpenedCode, openJoinCodeSheet } from '../meeting-codes/join-code-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
 import type { RoomContext } from '../open/room-context.ts';
 import { createCardLinks } from '../people/cards/card-links.ts';
 import type { KnownPeople } from '../people/known-people.ts';
+import { projectRoomForLink } from '../projects/project-rooms.ts';
+import { invitationsLabel } from '../projects/screen/project-words.ts';
 import { PRIVATE_CHAT } from '../room/bar/who-line.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
 import { setUpUpdateNotice } from '../shell/update-notice.tsx';
@@ -27,7 +32,7 @@ import { takePageAddress } from './page-address.ts';
 import { byId } from './page-elements.ts';
 import { pageParts } from './page-parts.ts';
 import { personParts } from './person-parts.ts';
-import { furnish, type RoomCommands } from './room-parts.ts';
+import type { furnish, RoomCommands } from './room-parts.ts';
 import { part, showStartProblem } from './start-problem.ts';
 
 export type ChatPageNeeds = PageNeeds & {
@@ -49,9 +54,15 @@ const ROOM_NOT_SHOWN =
 export function createChatPage(needs: ChatPageNeeds) {
   let known: KnownPeople | null = null;
   const isVerifiedBox = (url: string) => known?.current?.boxes.isVerifiedBox(url) === true;
-  const page = part('connections and archive', () => createPage(needs, isVerifiedBox));
+  const home = createWindowHome({ ...needs.routes, storage: needs.storage, clock: needs.clock, window: needs.window });
+  const page = part('connections and archive', () => createPage(needs, home, isVerifiedBox));
   const { stage, network, clock, window, linkBase, dialogs, showStatus } = page;
   let commands: RoomCommands | null = null;
+  let furnishRoom: typeof furnish | null = null;
+  /** Most starts show the list first, which needs none of that code. */
+  async function loadRoomParts(): Promise<void> {
+    ({ furnish: furnishRoom } = await import('./room-parts.ts'));
+  }
   const invite = () => commands?.invite?.();
   const joinRule = () => {
     const access = stage.shown?.access;
@@ -59,13 +70,15 @@ export function createChatPage(needs: ChatPageNeeds) {
     return newcomersNote(Boolean(access && letsInByHand(here.person.records, access)));
   };
   const parts = pageParts(page, needs, {
+    home,
     invite,
     joinRule,
     readers: () => {
       const { shown } = stage;
       const me = shown?.joined?.session.participant ?? '';
       if (!shown || !isPrivateChat(shown.access?.policy, me)) return null;
-      return `Only you and ${shown.title === PRIVATE_CHAT ? 'the other person' : shown.title} can read this.`;
+      const isNamed = shown.title !== PRIVATE_CHAT && !shown.access?.policy?.quiet;
+      return `Only you and ${isNamed ? shown.title : 'the other person'} can read this.`;
     },
     shareRelays: () => commands?.shareRelays ?? null,
     openRoom: ({ link, title }) => here.ways.open(link, title),
@@ -74,7 +87,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   const { people, composer, showDestination } = parts;
   known = parts.known;
   // a draft that is not kept would end with the page, and so would a recording
-  const mayLoseWork = () => composer.mayLoseDrafts || here.recording.isUnsaved;
+  const mayLoseWork = () => composer.mayLoseDrafts || here.recording.isUnsaved || here.boards.hasPendingEdits();
   window.addEventListener('beforeunload', (event) => mayLoseWork() && event.preventDefault());
   const { quendleDesktop: desktop } = window;
   if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });
@@ -85,7 +98,7 @@ export function createChatPage(needs: ChatPageNeeds) {
     inviteToRoom: (participant, name) => commands?.inviteToRoom(participant, name),
   };
   const { unreadChanged } = needs;
-  const partsOf = (person: Person) => personParts(person, page, parts, { unreadChanged, inShownRoom });
+  const partsOf = (person: Person) => personParts(person, page, parts, { unreadChanged, inShownRoom, loadRoomParts });
   let here = partsOf(people.current);
 
   /** What people have chosen at the door of a room. */
@@ -106,6 +119,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       stop: () => stage.show(null),
       goBack: ({ link, title }) => here.ways.open(link, title),
       hidesAddress: () => hidesAddress(page.store),
+      projectOf: ({ link, access }) => projectRoomForLink(link, here.projects.rooms, access?.roomId),
       async join(room, { name, byNameAlone, call }) {
         callChoices.set(room, call);
         here.person.rename(name);
@@ -130,14 +144,26 @@ export function createChatPage(needs: ChatPageNeeds) {
     if (isOwn) here.ways.open(link);
     return isOwn;
   }
+  function openBoard(link: string): boolean {
+    if (!isBoardLink(link)) return false;
+    here.work.showOwnBoards();
+    here.boards.open(link);
+    return true;
+  }
   const openCard = createCardLinks(page, parts.known);
+  const joinByCode = (opened: OpenedCode | null) =>
+    openJoinCodeSheet(window.document, { service: codeServiceOf(page), open: opensOwnLink }, opened);
+  const joinCode = page.codeService === undefined ? null : () => joinByCode(null);
   const address = takePageAddress(window, needs.tab, stage, {
-    open: (link, title) => openCard(link) || here.ways.open(link, title),
+    open: (link, title) =>
+      openCard(link) ||
+      openBoard(link) ||
+      parts.openNodeLink(link) ||
+      parts.openCallRelayLink(link) ||
+      here.ways.open(link, title),
     openSaved: (roomId) => here.ways.openSaved(roomId),
-    openCode(opened) {
-      const service = unavailableMeetingCodeService;
-      openJoinCodeSheet(window.document, { service, open: opensOwnLink }, opened);
-    },
+    onOpenRoom: parts.onOpenRoom,
+    openCode: joinByCode,
     showChats,
   });
   stage.onChange(() => showStatus({ kind: 'done', text: '' }));
@@ -145,7 +171,8 @@ export function createChatPage(needs: ChatPageNeeds) {
   stage.onEntered((room, joined) => {
     showStatus({ kind: 'done', text: '' });
     try {
-      furnish(openRoom(room, joined, here.person, page), parts, here, {
+      if (!furnishRoom) throw new Error('Its parts have not been loaded');
+      furnishRoom(openRoom(room, joined, here.person, page), parts, here, {
         invite,
         callChoices: callChoices.get(room) ?? null,
         offer(next) {
@@ -174,6 +201,9 @@ export function createChatPage(needs: ChatPageNeeds) {
     askAgain();
   });
   people.account.onChange(drawMainPane);
+  const goHomeAs = () => home.routes.actAs(people.account.current?.signer ?? null);
+  people.account.onChange(goHomeAs);
+  goHomeAs();
   const tellAccount = () => needs.accountChanged(people.account.remembered !== null);
   people.account.onChange(tellAccount);
   tellAccount();
@@ -184,9 +214,15 @@ export function createChatPage(needs: ChatPageNeeds) {
     document: window.document,
     needsName: () => here.person.name() === null,
     seconds: page.seconds,
-    async start({ roomName, yourName, asks, lifetime }, signal) {
-      if (!network.nostr) return NEEDS_NOSTR;
+    async start({ roomName, yourName, asks, onNode, lifetime }, signal, say) {
+      if (onNode && !ownsNode(here.person)) return NOT_PAIRED;
+      if (!onNode && !network.nostr) return NEEDS_NOSTR;
       here.person.rename(yourName);
+      if (onNode) {
+        await here.ways.startOnNode({ name: roomName, asks: true, lifetime: lifetimeSeconds(lifetime) }, signal, say);
+        showChats();
+        return null;
+      }
       // somebody has to let people into a room that asks, so it has no end
       const ending = asks
         ? { lifetime: null }
@@ -197,14 +233,16 @@ export function createChatPage(needs: ChatPageNeeds) {
     },
   });
   const openLink = () =>
-    openLinkSheet(
-      window.document,
-      (fragment) => {
+    openLinkSheet(window.document, {
+      clock,
+      isBoardLink,
+      openBoard,
+      openRoom(fragment) {
         showChats();
         here.ways.open(`${linkBase}#${fragment}`);
       },
-      () => parts.diagnose(),
-    );
+      diagnose: () => parts.diagnose(),
+    });
   function find(): void {
     showChats();
     // a small window shows the room in place of the list
@@ -214,11 +252,23 @@ export function createChatPage(needs: ChatPageNeeds) {
 
   byId('newRoom').addEventListener('click', newRoom);
   byId('homeOpenLink').addEventListener('click', openLink);
-  drawNewMenu(byId('newMenuPlace'), { newRoom, openLink, key: menuKey('new-room', desktop) });
+  byId('homeJoinCode').hidden = joinCode === null;
+  byId('homeJoinCode').addEventListener('click', () => joinCode?.());
+  drawNewMenu(byId('newMenuPlace'), {
+    newRoom,
+    openLink,
+    joinCode,
+    projectsLabel: () => invitationsLabel(here.projects.invitations),
+    openProjects: () => here.projects.open(),
+    newProject: () => here.projects.begin(),
+    key: menuKey('new-room', desktop),
+  });
 
   // so that the others do not think for a minute that this person is still there
   window.addEventListener('pagehide', ({ persisted }) => persisted || stage.endAll());
   // rooms do not wait for the signer
   address.openFirst();
-  return { newRoom, openLink, showDestination, find, diagnose: parts.diagnose };
+  // once the list is drawn, so that the first press waits for nothing; whoever goes in hears what fails
+  window.requestIdleCallback(() => void loadRoomParts().catch(() => {}));
+  return { newRoom, openLink, joinCode, showDestination, find, diagnose: parts.diagnose };
 }

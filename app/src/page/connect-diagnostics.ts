@@ -1,13 +1,11 @@
 import type { ActingPerson } from '../account/acting-person.ts';
 import { type CheckResult, checkResult, SIGNER_UNAVAILABLE } from '../diagnostics/check-result.ts';
+import { deviceAccess } from '../diagnostics/device-access.ts';
 import { type KnownCheck, openDiagnostics } from '../diagnostics/diagnostics-dialog.tsx';
 import { checkRelays } from '../diagnostics/relay-check.ts';
 import type { Chime } from '../notifications/chime.ts';
 import type { Page } from '../open/page.ts';
 import type { RoomPhase } from '../open/room-context.ts';
-
-const PERMISSION_HELP =
-  'Allow it for Quendle in this computer’s settings, or beside the address if Quendle runs in a browser. Then check again.';
 
 const ROOMS: { readonly [Phase in RoomPhase['at']]?: CheckResult } = {
   joined: checkResult('room', 'ok', 'ROOM_READY', 'Open', ''),
@@ -40,7 +38,6 @@ export function connectDiagnostics(
     return [{ icon: 'chat', title: shown.title, result }];
   }
 
-  const { quendleDesktop: desktop } = window;
   return (finding) =>
     openDiagnostics(
       {
@@ -51,8 +48,7 @@ export function connectDiagnostics(
           const { checkCallRelay } = await import('../calls/connections/check-relay.ts');
           return checkCallRelay({ store, clock, load: network.fetch }, signal);
         },
-        permissionHelp: PERMISSION_HELP,
-        openSettings: desktop && ((kind) => void desktop.openDeviceSettings(kind)),
+        access: deviceAccess(window.quendleDesktop),
         known: () => [...account(), ...relayChecks(), ...room()],
         actions: { [SIGNER_UNAVAILABLE.code]: { label: 'Reconnect account', run: people.actions.signIn } },
       },

@@ -1,9 +1,14 @@
 import type { AccountContext } from '../account/account-context.ts';
 import { createHostedRelay, type HostedRelay } from '../call-relay-node/hosted/hosted-relay.ts';
+import type { PairedNode } from '../call-relay-node/paired/paired-node.ts';
 import type { Page } from '../open/page.ts';
 
 /** The call relay that this computer can run for the rooms of whoever is signed in. Null in a browser. */
-export function connectHostedRelay({ window, clock, relays }: Page, account: AccountContext): HostedRelay | null {
+export function connectHostedRelay(
+  { window, clock, relays }: Page,
+  account: AccountContext,
+  paired: PairedNode,
+): HostedRelay | null {
   const { quendleDesktop: desktop } = window;
   if (!desktop) return null;
   return createHostedRelay({
@@ -12,7 +17,7 @@ export function connectHostedRelay({ window, clock, relays }: Page, account: Acc
     context: () => ({
       ...(account.current && { participant: account.current.pubkey }),
       relays: relays.configuration('default').flatMap(({ url, read, write }) => (read && write ? url : [])),
-      handPaired: false,
+      handPaired: paired.state !== 'none',
     }),
   });
 }

@@ -1,6 +1,7 @@
 import { createLife } from '../../../lib/flow/life.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
+import { ownsNode } from '../home-node/own-pairing.ts';
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import { openInboxRelaySettings } from '../people/inbox/inbox-relays-dialog.tsx';
@@ -100,7 +101,7 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
     known,
     offers,
     pictures,
-    rules: createMessagingRules({ account, network, known }),
+    rules: createMessagingRules({ account, network, known, ownsNode: () => ownsNode(people.current) }),
     write: (pubkey, text) => composer.current?.send(pubkey, text),
     show(person) {
       byId('shell').toggleAttribute('data-person', person !== null);

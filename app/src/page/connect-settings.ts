@@ -16,11 +16,16 @@ export function connectSettings(
     | 'openInboxRelays'
     | 'extensionMessages'
     | 'chime'
+    | 'browserNotices'
     | 'diagnose'
     | 'publicRelays'
     | 'hostedRelay'
+    | 'pairedNode'
+    | 'arrivedNodeLink'
     | 'showDestination'
     | 'openRelays'
+    | 'openHomeServers'
+    | 'history'
   > & { readonly people: ActingPerson },
 ): ShowSettingsPage {
   const { stage, fileServers } = page;

@@ -13,6 +13,9 @@ import { createAccountNetwork, NETWORK_RECORD } from '../account/network/account
 import { createStoredStreams } from '../archive/archive-store.ts';
 import { createRoomArchives } from '../archive/archive-streams.ts';
 import { createRoomArchive } from '../archive/room-archive.ts';
+import { createNodeRooms } from '../home-node/node-rooms.ts';
+import type { FollowedRoutes } from '../home-server/follow-routes.ts';
+import type { WindowHome } from '../home-server/window-home.ts';
 import { followAttendance } from '../open/attendance.ts';
 import type { Page } from '../open/page.ts';
 import { createRoomStage } from '../open/room-stage.ts';
@@ -27,6 +30,7 @@ export type PageNeeds = {
   readonly tab: KeyValueStore;
   /** The program's servers. Null when their list cannot be read. */
   readonly endpoints: Endpoints | null;
+  readonly routes: FollowedRoutes;
   readonly textSize: TextSizeSetting;
   readonly clock: Clock;
   readonly window: Window & ExtensionHost;
@@ -42,7 +46,7 @@ const NOT_ARCHIVED =
 const WRONG_CLOCK = 'This computer’s clock seems to be wrong. Until it is right, others may not see you here.';
 
 /** Opens what the window has for as long as it is open. */
-export function createPage(needs: PageNeeds, isVerifiedBox: (url: string) => boolean): Page {
+export function createPage(needs: PageNeeds, { routes }: WindowHome, isVerifiedBox: (url: string) => boolean): Page {
   const { storage, endpoints, clock, window, showStatus } = needs;
   const defaultRelays = endpoints?.relays ?? [];
   const { document } = window;
@@ -51,20 +55,32 @@ export function createPage(needs: PageNeeds, isVerifiedBox: (url: string) => boo
   const isVisible = () => document.visibilityState === 'visible';
   const network = createAccountNetwork({ store, load: (...request) => window.fetch(...request) });
   const stage = createRoomStage();
+  const largeRecords = createLargeRecordStore();
+  const openSocket = (url: string) => new WebSocket(url);
+  const nodes = createNodeRooms({
+    clock,
+    random,
+    openSocket,
+    largeRecords,
+    load: (...request) => window.fetch(...request),
+    openRelays: (urls) => relays.pool('lookup', urls),
+  });
   const relays = new RelayConnections(store, defaultRelays, {
     clock,
     random,
     isVisible,
     network,
     isVerifiedBox,
+    routeRoom: (id, open, end) => nodes.pool(id) ?? routes.pool(id, open, end),
     shownRoom: () => stage.shown?.access?.roomId ?? null,
     clockDoubted: (isWrong) => showStatus({ kind: 'problem', text: isWrong ? WRONG_CLOCK : '', lasts: 'clock' }),
-    openSocket: (url) => new WebSocket(url),
+    openSocket,
     checksAhead: checksOnThreads(clock),
   });
   const archive = createRoomArchive({
     clock,
     streams: createStoredStreams(),
+    isPrivate: routes.isPrivate,
     onStorageFailure: (isFailing) =>
       showStatus({ kind: 'problem', text: isFailing ? NOT_ARCHIVED : '', lasts: 'history' }),
   });
@@ -82,6 +98,7 @@ export function createPage(needs: PageNeeds, isVerifiedBox: (url: string) => boo
     store,
     network,
     relays,
+    nodes,
     showStatus,
     defaultRelays,
     profileRelays: endpoints?.profileRelays ?? defaultRelays,
@@ -89,8 +106,10 @@ export function createPage(needs: PageNeeds, isVerifiedBox: (url: string) => boo
     searchRelay: endpoints?.searchRelay ?? defaultRelays[0],
     fileServers: endpoints?.fileServers ?? [],
     stunServers: endpoints?.stunServers ?? [],
+    codeService: endpoints?.meetingCodes,
+    agentGuide: endpoints?.agentGuide,
     linkBase: LINK_BASE,
-    largeRecords: createLargeRecordStore(),
+    largeRecords,
     seconds: createSecondHand(clock),
     archives: createRoomArchives(archive, store, clock),
     stage,

@@ -4,6 +4,7 @@ import { isBeingForgotten } from '../../../lib/storage/erase-device.ts';
 import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { countWindows, HELD_WHILE_OPEN } from '../../../lib/storage/open-windows.ts';
 import { openPageStores, type PageStores } from '../../../lib/storage/page-stores.ts';
+import { followRoutes } from '../home-server/follow-routes.ts';
 import { mayGo } from '../records/making-space.ts';
 import { readRoomsAhead } from '../records/read-ahead.ts';
 import { createDeviceStore } from '../records/stores.ts';
@@ -44,15 +45,18 @@ async function openStores(held: Promise<unknown>): Promise<PageStores> {
 
 async function open(): Promise<void> {
   const held = Promise.all(HELD_WHILE_OPEN.map(holdLock));
-  const [{ start }, stores, endpoints] = await Promise.all([
+  const opened = openStores(held);
+  const device = opened.then((stores) => stores.device);
+  const [{ start }, stores, routes, endpoints] = await Promise.all([
     import('./start.ts'),
-    openStores(held),
+    opened,
+    followRoutes(window, device),
     loadEndpoints(`${import.meta.env.BASE_URL}endpoints.json`, fetch),
     held,
   ]);
   // the engine had lost the mark, and it came back with the records
   if (isBeingForgotten()) window.location.reload();
-  else start({ ...stores, textSize, endpoints });
+  else start({ ...stores, textSize, endpoints, routes });
 }
 
 async function begin(): Promise<void> {

@@ -1,4 +1,5 @@
 import { isHexKey } from '../../../lib/check.ts';
+import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import { codeInLink } from '../meeting-codes/code-in-link.ts';
@@ -23,19 +24,23 @@ export function takePageAddress(
   window: Window,
   tab: KeyValueStore,
   stage: RoomStage,
-  rooms: Pick<WaysIn, 'open' | 'openSaved'> & { showChats(): void; openCode(opened: OpenedCode): void },
+  rooms: Pick<WaysIn, 'open' | 'openSaved'> &
+    Pick<QuendleDesktop, 'onOpenRoom'> & { showChats(): void; openCode(opened: OpenedCode): void },
 ): PageAddress {
   function take(): string | null {
     const { href, hash, pathname } = window.location;
     if (hash.length <= 1 && !codeInLink(href)) return null;
     window.history.replaceState(null, '', pathname);
-    return href;
+    // a browser's notice leads to a room by its id alone
+    return isHexKey(hash.slice(1)) ? hash.slice(1) : href;
   }
 
-  function open(link: string): void {
-    const code = codeInLink(link);
-    if (code) rooms.openCode(code);
-    else rooms.open(link);
+  /** By its link, or the id of one that the person has. */
+  function open(room: string): void {
+    const code = codeInLink(room);
+    if (isHexKey(room)) rooms.openSaved(room);
+    else if (code) rooms.openCode(code);
+    else rooms.open(room);
   }
 
   // an invitation that the person opens while the program runs
@@ -46,10 +51,9 @@ export function takePageAddress(
     open(link);
   });
   // from a notice, or from outside the program
-  window.quendleDesktop?.onOpenRoom((room) => {
+  rooms.onOpenRoom((room) => {
     rooms.showChats();
-    if (isHexKey(room)) rooms.openSaved(room);
-    else open(room);
+    open(room);
   });
   const first = take() ?? tab.get(KEY);
   stage.onLink((link) => (link === null ? tab.remove(KEY) : tab.set(KEY, link)));

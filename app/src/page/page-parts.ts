@@ -1,8 +1,10 @@
+import { WIRREL_FRAGMENT } from '../../../lib/call-relay-node/pairing.ts';
 import { DONATIONS } from '../../../lib/config/endpoints.ts';
 import { type ActingPerson, createActingPerson } from '../account/acting-person.ts';
 import { createAccountProfile } from '../account/profile/account-profile.ts';
 import { createLookupSettings, type LookupSettings } from '../account/profile/profile-settings.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
+import { createPairedNode } from '../call-relay-node/paired/paired-node.ts';
 import { windowNodeRequests } from '../call-relay-node/window-requests.ts';
 import { windowPublicRelays } from '../calls/public-relays/window-public-relays.ts';
 import { createWindowCall, type WindowCall } from '../calls/window-call.ts';
@@ -12,6 +14,10 @@ import { createConversationScreen } from '../conversation/conversation-screen.ts
 import { createLogScreen, type LogNeeds } from '../conversation/log/show-log.ts';
 import { createSearchDialog } from '../conversation/search/conversation-search-dialog.tsx';
 import { createPageFiles } from '../files/page-files.ts';
+import type { WindowHistory } from '../history/connect-history.ts';
+import { createArrivedNodeLink } from '../home-node/arrived-link.ts';
+import type { WindowHome } from '../home-server/window-home.ts';
+import { createBrowserNotices } from '../notifications/browser-notices.ts';
 import { createChime } from '../notifications/chime.ts';
 import { createDeliver } from '../notifications/deliver.ts';
 import { isNoticeSettingOn } from '../notifications/notice-settings.ts';
@@ -41,20 +47,31 @@ import { part } from './start-problem.ts';
 export type PageParts = ReturnType<typeof pageParts>;
 
 /** What the window asks of the room on screen, and of whoever acts here. */
-type HereNeeds = Pick<LogNeeds, 'invite' | 'joinRule' | 'readers'> &
+type HereNeeds = { readonly home: WindowHome } & Pick<LogNeeds, 'invite' | 'joinRule' | 'readers'> &
   Pick<PeopleInboxNeeds, 'keepInvitation'> & {
     shareRelays(): RoomFacts['shareRelays'];
     openRoom(room: Pick<RoomContext, 'link' | 'title'>): void;
   };
 
 /** Everything that the window has once, whoever acts in it. A new subject adds a line. */
-export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvitation, openRoom, ...room }: HereNeeds) {
+export function pageParts(
+  page: Page,
+  needs: PageNeeds,
+  { home, shareRelays, keepInvitation, openRoom, ...room }: HereNeeds,
+) {
   const { window, clock, store, network } = page;
   const chime = createChime({ clock, createContext: () => new AudioContext() });
   const windowCall = createWindowCall(window.quendleDesktop);
-  const deliver = createDeliver({ desktop: window.quendleDesktop, store, chime, isOnCall: () => windowCall.isOn });
-  // a browser would have to ask for leave, and nobody has pressed anything
-  const mayNotify = () => window.quendleDesktop !== undefined && isNoticeSettingOn(store, 'notify');
+  const { quendleDesktop: desktop } = window;
+  const browserNotices = createBrowserNotices(window);
+  const notices = desktop ?? browserNotices;
+  const deliver = createDeliver({
+    store,
+    system: notices,
+    chime: desktop ? chime : null,
+    isOnCall: () => windowCall.isOn,
+  });
+  const mayNotify = () => (desktop !== undefined || browserNotices.isAllowed) && isNoticeSettingOn(store, 'notify');
   window.addEventListener('pointerdown', () => mayNotify() && chime.unlock(), { once: true });
   const { showDestination, setUnread, setRelay } = createDestinations(byId('shell'), byId('railPlaces'));
   const lookups = createLookupSettings(store);
@@ -71,11 +88,15 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
   network.listen(() => network.nostr || pictures.clear());
   lookups.listen(() => lookups.profiles || pictures.clear());
   const people = part('account', () =>
-    accountParts(page, needs, { lookups, pictures, windowCall, openRoom }, showSettingsPage),
+    accountParts(page, needs, { home, lookups, pictures, windowCall, openRoom }, showSettingsPage),
   );
   const diagnose = connectDiagnostics(page, people, chime);
   const publicRelays = windowPublicRelays(page);
-  const hostedRelay = connectHostedRelay(page, people.account);
+  const askNode = windowNodeRequests(page);
+  const openPool = () => page.relays.pool('default');
+  const pairedNode = createPairedNode({ ...page, people, ask: askNode, openPool });
+  window.quendleDesktop?.onWirrelPairing((fragment) => void pairedNode.pair(fragment));
+  const hostedRelay = connectHostedRelay(page, people.account, pairedNode);
   hostedRelay?.onChange(() => setRelay(hostedRelay.isOn ? () => void showSettingsPage('callRelay') : null));
   const offers = createPeopleOffers();
   const known = part('known people', () => followKnownPeople(page, people, lookups, offers));
@@ -105,6 +126,12 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
     reviewInvitations: () => showDestination('people'),
   });
   const openRelays = connectRelaySettings(page, people.account, shareRelays);
+  const arrivedNodeLink = createArrivedNodeLink();
+  let history: Promise<WindowHistory> | null = null;
+  const openHistory = async () => {
+    const { connectHistory } = await import('../history/connect-history.ts');
+    return connectHistory(page, { people, known, inbox, routes: home.routes });
+  };
   const showPage = part('settings', () =>
     connectSettings(page, {
       textSize: needs.textSize,
@@ -115,11 +142,20 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
       openInboxRelays,
       extensionMessages,
       chime,
+      browserNotices: desktop ? null : browserNotices,
       diagnose,
       publicRelays,
       hostedRelay,
+      pairedNode,
+      arrivedNodeLink,
       showDestination,
       openRelays: () => openRelays('default'),
+      openHomeServers: async () =>
+        (await import('../home-server/connect-dialog.tsx')).openConnectDialog(window.document, home),
+      history() {
+        history ??= openHistory();
+        return history;
+      },
     }),
   );
   const search = createSearchDialog(window.document, clock);
@@ -141,13 +177,26 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
       ...room,
     }),
   });
-  const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files')));
+  const files = part('files', () => createPageFiles(page, people.account, () => showSettingsPage('files'), home.files));
   return {
+    home,
     deliver,
+    onOpenRoom: notices.onOpenRoom,
     ringSound: chime,
     diagnose,
     showDestination,
     showSettingsPage,
+    openNodeLink(link: string): boolean {
+      const isOne = arrivedNodeLink.put(link);
+      if (isOne) void showSettingsPage('homeNode');
+      return isOne;
+    },
+    openCallRelayLink(link: string): boolean {
+      const { hash = '' } = URL.parse(link) ?? {};
+      const isOne = hash.startsWith(WIRREL_FRAGMENT);
+      if (isOne) void pairedNode.pair(hash);
+      return isOne;
+    },
     openRelays,
     people,
     known,
@@ -162,7 +211,8 @@ export function pageParts(page: Page, needs: PageNeeds, { shareRelays, keepInvit
     mayNotify,
     publicRelays,
     hostedRelay,
-    askNode: windowNodeRequests(page),
+    pairedNode,
+    askNode,
   };
 }
 
@@ -176,7 +226,7 @@ function donorRing({ clock, network, relays }: Page): PictureRing {
   });
 }
 
-type AccountPartsNeeds = Pick<HereNeeds, 'openRoom'> & {
+type AccountPartsNeeds = Pick<HereNeeds, 'home' | 'openRoom'> & {
   readonly lookups: LookupSettings;
   readonly pictures: PeoplePictures;
   readonly windowCall: Pick<WindowCall, 'isOn'>;
@@ -186,7 +236,7 @@ type AccountPartsNeeds = Pick<HereNeeds, 'openRoom'> & {
 function accountParts(
   page: Page,
   { tab }: PageNeeds,
-  { lookups, pictures, windowCall, openRoom }: AccountPartsNeeds,
+  { home, lookups, pictures, windowCall, openRoom }: AccountPartsNeeds,
   showSettingsPage: ShowSettingsPage,
 ): ActingPerson {
   const { window, clock, stage, network, relays, profileRelays, dialogs } = page;
@@ -212,6 +262,7 @@ function accountParts(
         return () => void (last && !stage.shown && openRoom(last));
       },
     },
+    leftElsewhere: home.leftThere,
     ownRelays: () => relays.configuration('default'),
     publicRelay: page.defaultRelays[0],
     openSocket: (url) => new WebSocket(url),

@@ -2,7 +2,8 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Person } from '../account/person.ts';
 import { whileSignedIn } from '../account/while-signed-in.ts';
 import { whoAsks } from '../account/who-goes-in.ts';
-import { connectBoards } from '../boards/frame/connect-boards.tsx';
+import { type BoardChats, createBoardChats } from '../boards/board-chats.ts';
+import { type ConnectedBoards, connectBoards } from '../boards/frame/connect-boards.tsx';
 import { createKeptRecording, type KeptRecording } from '../calls/recording/kept-recording.ts';
 import { createIncomingCalls, type IncomingCalls } from '../calls/ring/incoming-calls.ts';
 import { isReadingLatest } from '../conversation/log/read-marks.ts';
@@ -13,16 +14,20 @@ import { type InShownRoom, offerPrivateChats } from '../invitations/offer-privat
 import type { PrivateChats } from '../invitations/private-chats.ts';
 import { createAskToJoin } from '../joining/asking/ask-to-join.ts';
 import { createWaysIn, type WaysIn } from '../joining/ways-in.ts';
+import { createCodeEnding } from '../meeting-codes/end-old-codes.ts';
 import { createNotices, type Notices, type RoomNews } from '../notifications/notices.ts';
 import { shouldNotify } from '../notifications/notification-levels.ts';
 import { createPersonNotifications, type PersonNotifications } from '../notifications/room-notifications.ts';
 import type { Page } from '../open/page.ts';
 import { offerContactCards } from '../people/cards/offer-cards.ts';
 import { createParticipantPhotos, type ParticipantPhotos } from '../pictures/participant-photos.ts';
+import { createSharedProjects, type SharedProjects } from '../projects/shared-projects.ts';
 import { conversationKey, MAIN_CONVERSATION } from '../room/conversations/conversation-list.ts';
 import { addKeptRelays } from '../room/facts/room-relays.ts';
+import { projectFilterChips } from '../rooms/list/project-filter.ts';
 import { createRoomList, type RoomList } from '../rooms/list/room-list.ts';
 import { drawStart } from '../shell/start-view.tsx';
+import { type ConnectedWork, connectWork } from '../tasks/everywhere/connect-work.tsx';
 import { byId } from './page-elements.ts';
 import type { PageParts } from './page-parts.ts';
 import { part } from './start-problem.ts';
@@ -45,12 +50,20 @@ export type PersonParts = {
   readonly photos: ParticipantPhotos;
   /** Of a call. */
   readonly recording: KeptRecording;
+  readonly boards: ConnectedBoards;
+  /** The rooms to which those can belong. */
+  readonly boardChats: BoardChats;
+  /** What there is to do in all their rooms. */
+  readonly work: ConnectedWork;
+  readonly projects: SharedProjects;
 };
 
 type PersonPartsNeeds = {
   /** Told the number of unread messages in all rooms that are not muted. */
   unreadChanged(count: number): void;
   readonly inShownRoom: InShownRoom;
+  /** Nobody is in a room before. */
+  loadRoomParts(): Promise<unknown>;
 };
 
 /** Everything that somebody has as long as they act at this window. A new subject adds a line. */
@@ -58,7 +71,7 @@ export function personParts(
   person: Person,
   page: Page,
   parts: PageParts,
-  { unreadChanged, inShownRoom }: PersonPartsNeeds,
+  { unreadChanged, inShownRoom, loadRoomParts }: PersonPartsNeeds,
 ): PersonParts {
   const { deliver, inbox, known, offers, pictures, composer, conversation } = parts;
   const { clock, relays, attendance } = page;
@@ -69,7 +82,26 @@ export function personParts(
   person.onClose(() => holds.keepThoseOf(() => false));
   const fetch: typeof window.fetch = (...request) => page.window.fetch(...request);
   person.onClose(keepDeletingFiles({ store: person.records, lock: page.lock, clock, fetch }));
-  connectBoards(person, { place: byId('boards'), clock, network: page.network });
+  const boardChats = createBoardChats({
+    clock,
+    // what others have put there is theirs to share
+    rooms: () => list.rooms.filter(({ invited }) => !invited),
+    projectsOf: (rooms) =>
+      projectFilterChips(rooms, projects.inList).map(({ key: id, name }) => {
+        return { id, name, rooms: new Set(projects.inList.find(({ key }) => key === id)?.rooms) };
+      }),
+    openSaved: (roomId) => ways.openSaved(roomId),
+    showChats,
+    composer,
+  });
+  const boards = connectBoards(person, {
+    place: byId('boards'),
+    clock,
+    network: page.network,
+    chats: boardChats,
+    say: page.showStatus,
+    showOwnBoards: () => work?.showOwnBoards(),
+  });
   const askToJoin = createAskToJoin({
     clock,
     name: person.name,
@@ -77,12 +109,16 @@ export function personParts(
     whoAsks: () => whoAsks({ account: person.account, store: person.records, clock }, person.reconnect),
     openPool: (named) => relays.pool('lookup', named),
   });
-  const ways = part('ways into rooms', () => createWaysIn(person, page, askToJoin, known.inRooms));
+  const ways = part('ways into rooms', () =>
+    createWaysIn(person, page, { askToJoin, blocked: known.inRooms, loadParts: loadRoomParts }),
+  );
   const recording = createKeptRecording();
   person.onClose(person.account.beforeEnd(() => (recording.isUnsaved ? 'Save or discard your recording' : null)));
   const viewport = byId('chatViewport');
   const notifications = createPersonNotifications({ ...page, person });
+  const projectsOf = (roomId: string) => projects.of(roomId).map(({ key }) => key);
   const notices = createNotices({
+    projectsOf,
     clock,
     person,
     deliver,
@@ -99,11 +135,13 @@ export function personParts(
     deliver,
     windowCall: parts.windowCall,
     sound: parts.ringSound,
-    isHeard: (roomId) => parts.mayNotify() && shouldNotify(person.records, person.pubkey, roomId, nowSeconds(clock)),
+    isHeard: (roomId) =>
+      parts.mayNotify() && shouldNotify(person.records, person.pubkey, roomId, nowSeconds(clock), projectsOf(roomId)),
     onHeard: notifications.onChange,
     lockIfFree: page.lockIfFree,
     channel: new BroadcastChannel('quendle.ring'),
   });
+  const endOldCodes = createCodeEnding(page);
   let news: readonly RoomNews[] = [];
   let roomsBefore = 0;
   // the program's icon may still have a number from before
@@ -115,6 +153,22 @@ export function personParts(
     unreadBefore = count;
   }
   notifications.onChange(countUnread);
+  const openRoom = ({ link, title }: { readonly link: string; readonly title: string }) => {
+    showChats();
+    ways.open(link, title);
+  };
+  const projects = createSharedProjects(person, page, {
+    inbox,
+    known,
+    rooms: () => list.rooms,
+    people: () =>
+      (page.stage.shown?.joined?.session.participants() ?? []).map(({ participant: pubkey, name, agent }) => {
+        return { pubkey, name, isAgent: agent };
+      }),
+    openRoom,
+    notifications,
+  });
+  let work: ConnectedWork | null = null;
   const list = part('list of rooms', () =>
     createRoomList(person, page, {
       element: byId('rooms'),
@@ -125,14 +179,15 @@ export function personParts(
       forgetUnsent(roomId) {
         composer.forgetRoom(roomId);
         recording.forgetRoom(roomId);
+        deliver.takeBackRoom(roomId);
       },
-      open({ link, title }) {
-        showChats();
-        ways.open(link, title);
-      },
+      open: openRoom,
+      projects,
       onDrawn(drawn) {
         news = drawn.news;
+        work?.changed();
         countUnread();
+        endOldCodes();
         notices.follow(news);
         incoming.followOthers(drawn.calls, drawn.isOpen);
         // a private chat may have come, or gone
@@ -142,6 +197,15 @@ export function personParts(
       },
     }),
   );
+  work = connectWork(person, page, {
+    shell: byId('shell'),
+    place: byId('work'),
+    list,
+    blocked: known.inRooms,
+    projects,
+    showDestination: parts.showDestination,
+    openSaved: ways.openSaved,
+  });
   const photos = createParticipantPhotos(person.records);
   const account = whileSignedIn(person, (signedIn) => {
     offerContactCards(signedIn, page, { known, offers });
@@ -171,6 +235,10 @@ export function personParts(
     incoming,
     photos,
     recording,
+    boards,
+    boardChats,
+    work,
+    projects,
     get chats() {
       return account.current?.chats ?? null;
     },

@@ -1,6 +1,8 @@
 import { createRef } from 'preact';
 import { leaveLabel, menuKey, type RoomMenuState } from '../../../lib/menu-commands.ts';
 import { isPrivateChat } from '../../../lib/room/access/room-policy.ts';
+import { showBoardsInChat } from '../boards/panel/boards-in-chat.tsx';
+import { followRoomBoard } from '../boards/room-board/room-board.ts';
 import { followRoomRelay } from '../call-relay-node/room-relay.ts';
 import { showCallLines } from '../calls/call-lines.tsx';
 import { followCallRules } from '../calls/call-rules.ts';
@@ -11,9 +13,12 @@ import { createCallRecording } from '../calls/recording/record-call.ts';
 import { showRing } from '../calls/ring/show-ring.ts';
 import { createRoomCall } from '../calls/room-call.ts';
 import type { Writer } from '../conversation/log/message-row.tsx';
+import { followMove } from '../home-node/move/move-room.ts';
+import { tellOfRoute } from '../home-server/tell-of-route.ts';
 import { takeInvitationsInRoom } from '../invitations/invitations-in-room.ts';
 import { mayInviteToRoom, openInviteToRoom } from '../invitations/invite-to-room.tsx';
 import { privateMessages } from '../invitations/message-privately.ts';
+import { quietMessages } from '../invitations/message-quietly.ts';
 import { noteChatUse } from '../invitations/note-chat-use.ts';
 import { tellOfInvitation } from '../invitations/tell-of-invitation.ts';
 import { tellOfPass } from '../joining/enter/tell-of-pass.ts';
@@ -36,6 +41,7 @@ import { followKeyChecks, type KeyChecks } from '../room/checks/key-checks.ts';
 import { showQuestions } from '../room/control/agent-questions-view.tsx';
 import { followRoomControl } from '../room/control/room-control.ts';
 import { stopOwnMedia } from '../room/control/stop-own-media.ts';
+import { MAIN_CONVERSATION } from '../room/conversations/conversation-list.ts';
 import { showConversationTabs } from '../room/conversations/conversation-tabs.tsx';
 import { followConversations } from '../room/conversations/follow-conversations.ts';
 import { leaveRoom } from '../room/details/leave-room.ts';
@@ -51,6 +57,7 @@ import { createRoomPhotos } from '../room/people/room-photos.ts';
 import { shareOwnProfile } from '../room/people/share-own-profile.ts';
 import { openShareProfile } from '../room/people/share-profile-sheet.tsx';
 import { roomNews } from '../rooms/list/room-news.ts';
+import { followRoomTasks } from '../tasks/room-tasks.tsx';
 import { byId } from './page-elements.ts';
 import type { PageParts } from './page-parts.ts';
 import type { PersonParts } from './person-parts.ts';
@@ -101,6 +108,7 @@ export function furnish(
   const ending = access && endingOf({ ...access, startsAt: loadSavedRoom(records, access.roomId)?.startsAt });
   if (ending) scheduleRoomEnd(room, ending);
   void tellOfPass(room);
+  tellOfRoute(room);
   if (ending?.destruct) showRoomFuse(room, byId('roomLines'), ending);
   // before the conversation comes on screen: in a room that is new here, the account may know what was read
   const appearance = list.entered(room);
@@ -113,6 +121,22 @@ export function furnish(
   const { storage, shareRelays, readers } = followRoomFacts(room, renewLink);
   const files = parts.files(room, storage, here.holds);
   const control = followRoomControl(room);
+  const tasks = followRoomTasks(room, {
+    element: byId('workAttention'),
+    hosts: control.hosts,
+    blocked: known.inRooms,
+  });
+  here.work.entered(session.roomId, tasks, room.signal);
+  const move = followMove(room, {
+    authoritySk: () => keysToEndRoom(room)?.authoritySk ?? null,
+    isOnCall: () => call.own !== null || call.isStarting,
+    reopen(link, text) {
+      if (stage.shown === room) here.ways.open(link, room.title, true);
+      else stage.close(room);
+      page.showStatus({ kind: 'done', text });
+    },
+  });
+  const addressOf = (participant: string) => known.current?.profiles.of(participant)?.nip05 ?? null;
   const conversations = followConversations(room, {
     files,
     composer,
@@ -121,6 +145,9 @@ export function furnish(
     hosts: control.hosts,
     news: roomNews(room),
     showPerson: (writer) => showPerson(writer),
+    addressOf,
+    giveTask: tasks.offerMessage,
+    waitsFor: move.waitsFor,
     show: (open, shown) => parts.conversation.show(open, shown, ending?.destruct ? ending.endsAt : undefined),
     noteReading: (shown, onRead) => list.reads(room, shown, onRead),
     viewport: byId('chatViewport'),
@@ -145,10 +172,21 @@ export function furnish(
   const silence = () => stopOwnMedia(call);
   const { note } = conversations;
   const { meeting, notices, ...rules } = followCallRules(room, { sayToRoom: control.sayToRoom, note, silence });
-  const roomRelays = followRoomRelay(room, { hosted: parts.hostedRelay, ask: parts.askNode });
+  const roomRelays = followRoomRelay(room, {
+    paired: parts.pairedNode,
+    hosted: parts.hostedRelay,
+    ask: parts.askNode,
+  });
   const { publicRelays } = parts;
   const call = createRoomCall(room, parts.windowCall, { publicRelays, roomRelays }, callChoices, { meeting, notices });
-  const recording = createCallRecording(room, { call, meeting, notices, kept: here.recording });
+  room.onClose(call.onChange(move.callChanged));
+  const recording = createCallRecording(room, {
+    call,
+    meeting,
+    notices,
+    kept: here.recording,
+    title: () => [room.title, ...here.projects.of(session.roomId).map(({ name }) => name)].join(' · '),
+  });
   const checks = followKeyChecks(room, known);
   showCheckCards(room, byId('checkRequests'), checks);
   const chats = person.pubkey === session.participant ? here.chats : null;
@@ -160,16 +198,22 @@ export function furnish(
     invite: conversations.invite,
     isBlocked: known.isBlocked,
   });
+  const messageQuietly = quietMessages(room, {
+    list,
+    ways: here.ways,
+    inbox,
+    conversations,
+    isBlocked: known.isBlocked,
+  });
   const inviting = { list, conversations, isBlocked: known.isBlocked };
   const inviteToRoom = (writer: Writer) =>
     mayInviteToRoom(room, writer.participant) ? () => openInviteToRoom(room, inviting, writer) : null;
   const cardOf = (participant: string) => known.current?.cards.find(participant) ?? null;
-  const addressOf = (participant: string) => known.current?.profiles.of(participant)?.nip05 ?? null;
   const { volumesFor } = call;
   const showPerson = (person: Writer) =>
     openParticipantCard(
       room,
-      { photos, volumesFor, checks, cardOf, addressOf, messagePrivately, inviteToRoom },
+      { photos, volumesFor, checks, cardOf, addressOf, messagePrivately, messageQuietly, inviteToRoom },
       person,
     );
   const callViews = createRef<HTMLDivElement>();
@@ -185,6 +229,7 @@ export function furnish(
     notices,
     recording,
     invite: () => (room.access?.policy?.members ? null : () => openInviteDialog(room, links)),
+    board: () => board,
   });
   showCallLines(room, {
     element: byId('callLines'),
@@ -202,6 +247,8 @@ export function furnish(
   const endRoom = createEndRoom(room, () => keysToEndRoom(room));
   const tidyUp = () => list.tidyUp(session.roomId, endRoom?.endNow);
   const leave = () => void leaveRoom(room, { leave: list.leave, tidyUp });
+  const openRouting = async () =>
+    (await import('../home-server/routing-dialog.tsx')).openRoutingDialog(room, parts.home, () => call.own !== null);
   const details = createRoomDetails(room, {
     leave,
     replaceKey: here.ways.replaceKey,
@@ -217,8 +264,13 @@ export function furnish(
     appearance,
     call,
     control,
+    tasks,
     conversations,
     openRelays: () => parts.openRelays(),
+    move,
+    get openRouting() {
+      return person.account.current && openRouting;
+    },
     notifications,
     asks: () => room.access !== null && letsInByHand(records, room.access),
     keep: () => keepChoice(room),
@@ -247,6 +299,27 @@ export function furnish(
       return list.isPinned(room.session.roomId);
     },
   };
+  const board = followRoomBoard(room, {
+    place: byId('roomBoard'),
+    files,
+    composer,
+    showChat: () => conversations.selectConversation(MAIN_CONVERSATION),
+    assign: tasks.offerCard,
+    invite: commands.invite,
+    showOwnBoards: here.work.showOwnBoards,
+  });
+  showBoardsInChat(room, {
+    element: byId('roomBoards'),
+    open(link) {
+      here.work.showOwnBoards();
+      here.boards.open(link);
+    },
+  });
+  here.boardChats.entered({
+    room,
+    openTasks: tasks.open,
+    showChat: () => conversations.selectConversation(MAIN_CONVERSATION),
+  });
   stage.whileShown(room, (shown) => {
     offer(commands);
     shown.onClose(call.onChange(() => offer(commands)));
@@ -261,12 +334,19 @@ export function furnish(
     leave: () => stage.show(null),
     inRoom: {
       ...commands,
+      board,
       keyOf: (command) => menuKey(command, page.window.quendleDesktop),
       call,
       callViews,
       isPinned: () => commands.isPinned,
       endRoom: endRoom && (() => void endRoom.endRoom(() => {})),
       addAgent: () => commands.addAgent,
+      newTask: tasks.newTask,
+      addToProject() {
+        const { roomId } = session;
+        const link = loadSavedRoom(records, roomId)?.link ?? room.link;
+        here.projects.open({ roomId, link, title: room.title });
+      },
     },
   });
   endWithPerson(room);

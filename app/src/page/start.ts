@@ -4,13 +4,16 @@ import { systemClock } from '../../../lib/flow/clock.ts';
 import { EMPTY_STATE, type MenuCommand, MUTE_LENGTHS, NOTIFY_MODES, TEXT_SIZES } from '../../../lib/menu-commands.ts';
 import type { PageStores } from '../../../lib/storage/page-stores.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
-import { shownBoards } from '../boards/frame/shown-boards.ts';
+import { focusedRoomBoard, shownBoards } from '../boards/frame/shown-boards.ts';
 import type { CheckResult } from '../diagnostics/check-result.ts';
+import type { FollowedRoutes } from '../home-server/follow-routes.ts';
+import { createAppBadge } from '../notifications/app-badge.ts';
 import { MUTE_SECONDS } from '../notifications/mutes.ts';
 import { makingSpace } from '../records/making-space.ts';
 import { withWindowRecords } from '../records/window-records.ts';
 import { connectDesktopMenu } from '../shell/desktop-menu.ts';
 import { createFailureStrip } from '../shell/failure-strip.ts';
+import { makeRoomForKeyboard } from '../shell/keyboard-on-screen.ts';
 import { openShortcuts } from '../shell/shortcuts-sheet.tsx';
 import { createStatusLine } from '../shell/status-line.ts';
 import { createChatPage } from './chat-page.ts';
@@ -26,6 +29,7 @@ declare global {
 }
 
 export type PageStart = PageStores & {
+  readonly routes: FollowedRoutes;
   readonly textSize: TextSizeSetting;
   /** Null when the list of servers cannot be read. */
   readonly endpoints: Endpoints | null;
@@ -36,14 +40,15 @@ const NO_SPACE =
   'would be lost.';
 
 /** Begins the page, with everything that it needs of the world. */
-export function start({ device, tab, problem, followSpace, textSize, endpoints }: PageStart): void {
+export function start({ device, tab, problem, followSpace, textSize, endpoints, routes }: PageStart): void {
   const storage = makingSpace(withWindowRecords(device, tab));
   let diagnose = (_finding?: CheckResult) => {};
   const showFinding = createFailureStrip(byId('failureDiagnostics'), (finding) => diagnose(finding));
   const showStatus = createStatusLine(byId('status'), systemClock, showFinding);
   const commands = new Map<MenuCommand, () => void>();
   const { quendleDesktop: desktop } = window;
-  const boards = () => shownBoards(byId('boards'));
+  const boards = () => shownBoards(byId('boards')) ?? focusedRoomBoard(document);
+  const showBadge = createAppBadge(window);
   let refreshMenu = () => {};
   let room: RoomCommands | null = null;
   let hasAccount = false;
@@ -59,6 +64,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       storage,
       tab,
       endpoints,
+      routes,
       textSize,
       clock: systemClock,
       window,
@@ -70,7 +76,8 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       unreadChanged(count) {
         // the engine writes titles down: no name may stand here
         document.title = count > 0 ? `(${count}) Quendle` : 'Quendle';
-        desktop?.setUnread(count);
+        if (desktop) desktop.setUnread(count);
+        else showBadge(count);
       },
       accountChanged(isThere) {
         hasAccount = isThere;
@@ -80,6 +87,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
     diagnose = page.diagnose;
     commands.set('new-room', page.newRoom);
     commands.set('open-link', page.openLink);
+    if (page.joinCode) commands.set('join-code', page.joinCode);
     commands.set('call', () => room?.call());
     commands.set('settings', () => page.showDestination('settings'));
     commands.set('show-chats', () => page.showDestination('chats'));
@@ -119,6 +127,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       ...(room && { notify: room.notifications.level, muted: room.notifications.mute !== null }),
       pinned: room?.isPinned === true,
       people: hasAccount,
+      codes: commands.has('join-code'),
     });
     refreshMenu = connectDesktopMenu({
       desktop,
@@ -127,6 +136,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints }
       later: (run, milliseconds) => void setTimeout(run, milliseconds),
     });
   } else {
+    makeRoomForKeyboard(window);
     window.addEventListener('keydown', (event) => {
       const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
       if (!room || key.toLowerCase() !== 'f' || ctrlKey === metaKey || altKey || shiftKey) return;

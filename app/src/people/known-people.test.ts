@@ -33,12 +33,18 @@ function openWindow(largeRecords = createLargeRecordStore(`known-${devices++}`))
   const settings = { profiles: true, addresses: false, listen: () => () => {} } as unknown as LookupSettings;
   const offers = createPeopleOffers();
   const known = followKnownPeople(page, { account } as unknown as ActingPerson, settings, offers);
-  const rules = createMessagingRules({ account: account as never, network: { nostr: true }, known });
+  const node = { isOwn: false };
+  const rules = createMessagingRules({
+    account: account as never,
+    network: { nostr: true },
+    known,
+    ownsNode: () => node.isOwn,
+  });
   function becomes(pubkey: string | null): void {
     account.remembered = pubkey === null ? null : { pubkey };
     changed.tell();
   }
-  return { clock, largeRecords, known, offers, rules, becomes };
+  return { clock, largeRecords, known, offers, rules, node, becomes };
 }
 
 test('whoever was blocked is so in rooms from the start, for one account alone', async () => {
@@ -70,14 +76,17 @@ test('contacts that cannot be read keep everybody away from the person, and nobo
 });
 
 test('only people whom somebody knows can be called, or invited to a room', async () => {
-  const { known, offers, rules } = openWindow();
+  const { known, offers, rules, node } = openWindow();
   await known.inRooms.opened;
   const reason = 'Exchange contact cards first.';
+  const orNode = `${reason} Pair your Quendle node in Settings › Calls to invite someone you don’t follow.`;
   expect([rules.whyCannotMessage(BEN), rules.needsCard(BEN)]).toEqual([reason, true]);
   expect(rules.inviteOptions(BEN, false)).toEqual({
-    privateChat: { existing: false, enabled: false, reason },
-    room: { enabled: false, reason },
+    privateChat: { existing: false, enabled: false, reason: orNode },
+    room: { enabled: false, reason: orNode },
   });
+  node.isOwn = true;
+  expect(rules.inviteOptions(BEN, false).privateChat).toEqual({ existing: false, enabled: true, reason: null });
   offers.add({ onClose() {} }, { privateChats: () => new Map([[BEN, { title: 'Ben', open() {} }]]) });
   expect([known.isContact(BEN), rules.whyCannotMessage(BEN)]).toEqual([true, null]);
   await known.current?.blocks.block(BEN);

@@ -12,6 +12,8 @@ export type MessagingNeeds = {
   readonly account: Pick<AccountContext, 'current' | 'remembered'>;
   readonly network: { readonly nostr: boolean };
   readonly known: Pick<KnownPeople, 'current' | 'isBlocked' | 'isContact'>;
+  /** On a node of their own, people can chat with anybody. */
+  ownsNode(): boolean;
 };
 
 /** Who may be called and invited from People. To write to somebody, their key is enough. */
@@ -30,6 +32,7 @@ const BLOCKED_HERE = 'Blocked on this device. Settings › Privacy lists who you
 const BLOCKED_IN_SIGNER = 'You have blocked this person in Obrin.';
 const NETWORK_OFF = 'Nostr networking is off. Switch it on in Settings first.';
 const EXCHANGE_CARDS = 'Exchange contact cards first.';
+const OR_PAIR_NODE = 'Pair your Quendle node in Settings › Calls to invite someone you don’t follow.';
 
 const INVITE_SIGNED_OUT = 'Sign in with Nostr to invite people.';
 const CANNOT_INVITE = 'Your signer can’t encrypt, so it can’t start a private chat.';
@@ -37,7 +40,7 @@ const CANNOT_INVITE = 'Your signer can’t encrypt, so it can’t start a privat
 export const canSeal = ({ signer }: Account): boolean =>
   signer.capabilities.canSignEvents && signer.capabilities.hasNip44;
 
-export function createMessagingRules({ account, network, known }: MessagingNeeds): MessagingRules {
+export function createMessagingRules({ account, network, known, ownsNode }: MessagingNeeds): MessagingRules {
   const isSignedIn = () => account.remembered !== null;
   // one that is away may be back by then
   const signerCannot = () => account.current !== null && !canSeal(account.current);
@@ -65,7 +68,9 @@ export function createMessagingRules({ account, network, known }: MessagingNeeds
           : isBlocked
             ? BLOCKED_HERE
             : null;
-      const obstacle = reason ?? (hasChat ? null : whyNotYet(pubkey));
+      const notYet = hasChat ? null : whyNotYet(pubkey);
+      const byNode = ownsNode() ? null : `${EXCHANGE_CARDS} ${OR_PAIR_NODE}`;
+      const obstacle = reason ?? (notYet === EXCHANGE_CARDS ? byNode : notYet);
       const option: InviteOption = { enabled: obstacle === null, reason: obstacle };
       return { privateChat: { existing: reason === null && hasChat, ...option }, room: option };
     },

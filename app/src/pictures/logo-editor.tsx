@@ -9,7 +9,7 @@ import { type Crop, drawCrop, encodeCrop, MIDDLE } from './crop.ts';
 import { openImage } from './open-image.ts';
 
 export type LogoEditorOptions = {
-  /** A room’s logo is for everybody in it, a photo of somebody for this device alone, and one’s own photo for one’s rooms. */
+  /** A room’s or project’s logo is for everybody in it, a photo of somebody for this device alone, and one’s own photo for one’s rooms. */
   readonly kind: keyof typeof WORDS;
   /** Of the room or the person. */
   readonly name: string;
@@ -33,6 +33,15 @@ const WORDS = {
     save: 'Share logo',
     saving: 'Sharing logo…',
     remove: 'Remove room logo',
+    failed: 'The logo could not be shared. Try again.',
+  },
+  projectLogo: {
+    title: 'Logo',
+    note: 'Crop it here before sharing.',
+    ready: 'Adjust the crop, then share it with everyone in this project.',
+    save: 'Share logo',
+    saving: 'Sharing logo…',
+    remove: 'Remove project logo',
     failed: 'The logo could not be shared. Try again.',
   },
   photo: {

@@ -50,6 +50,12 @@ export function lastDeviceKey(store: PersonStore, roomId: string): Uint8Array | 
   return kept && fromHex(kept.sk);
 }
 
+/** For a room in which the device is known by a key already. */
+export function keepDeviceKey(store: PersonStore, roomId: string, secretKey: Uint8Array, now: number): void {
+  const kept = keptDeviceKey(store, roomId, now);
+  if (!kept || toHex(kept) !== toHex(secretKey)) writeRecord(store, DEVICE + roomId, { sk: toHex(secretKey), at: now });
+}
+
 /** The credential that a person's other device gave to this one, while it is valid. */
 export const pairedCredential = (store: PersonStore, roomId: string, now: number): NostrEvent | null =>
   readRecord(store, PAIRED + roomId, (value) => validCredential(value, now));

@@ -1,7 +1,7 @@
 import type { RoomLogo } from '../../../lib/chat/room-logo.ts';
 import type { RoomName } from '../../../lib/chat/room-name.ts';
 import { isRecord } from '../../../lib/check.ts';
-import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { readLink } from '../../../lib/home-node/any-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { readRecord, writeRecord } from './records.ts';
 import { loadSavedRoom, writeSavedRoom } from './saved-room.ts';
@@ -29,7 +29,7 @@ export function keepRoomName(store: PersonStore, roomId: string, change: RoomNam
   orWarn(() => {
     keep(store, NAME + roomId, change);
     const saved = loadSavedRoom(store, roomId);
-    if (saved) writeSavedRoom(store, { ...saved, name: change?.name ?? parseRoomLink(saved.link).name ?? undefined });
+    if (saved) writeSavedRoom(store, { ...saved, name: change?.name ?? readLink(saved.link)?.name ?? undefined });
   });
 }
 

@@ -1,9 +1,9 @@
 import { isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { invitationOf } from '../../../lib/home-node/any-link.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { type PastEpoch, recentPastEpochs } from '../../../lib/room/epochs/past-epochs.ts';
-import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
 import type { NamedPerson } from '../../../lib/session/people-view.ts';
@@ -198,12 +198,8 @@ export const rotatedAccesses = (store: PersonStore, roomId: string): readonly Ro
 
 /** Null for a link that leads elsewhere. */
 function ownerOf(link: string, roomId: string): string | null {
-  try {
-    const { invitation } = parseRoomLink(link);
-    return invitation?.ownerApprovedRoom === roomId ? invitation.inviter : null;
-  } catch {
-    return null;
-  }
+  const invitation = invitationOf(link);
+  return invitation?.ownerApprovedRoom === roomId ? invitation.inviter : null;
 }
 
 const isApprovalSkipped = (own: RotatedRoomAccess, access: RotatedRoomAccess) =>

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { descriptorOf } from '../../../lib/home-node/home-node-fixture.ts';
+import { nodeRoomLink } from '../../../lib/home-node/link.ts';
 import { extendDelegation } from '../../../lib/room/invitations/delegation.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
@@ -180,4 +182,12 @@ test('an owner record opens for its own invitation only, and is found by the roo
 
   expect(invitationOwner(store, { ...invitation, inviter: single.invitation.inviter })).toBeNull();
   expect(invitationOwner(store, invitation)).toEqual(owner);
+});
+
+test('a room on a home node is kept by itself, and only under its own name', () => {
+  const node = descriptorOf({ room: roomId });
+  const link = nodeRoomLink('https://quendle.example/j/', node.event, T);
+  expect(open({ link })).toMatchObject({ keep: true, link });
+  expect(open().hadNoKeeper, 'it has one, though its link holds no invitation').toBeUndefined();
+  expect(() => open({ link, roomId: ANN })).toThrow('The hosted room link names another room');
 });

@@ -1,6 +1,5 @@
 import { isFiniteNumber, isHexKey, isMessageId, isPositiveInteger } from '../../../lib/check.ts';
-import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
-import { parseRoomLink, type RoomLink } from '../../../lib/room/links/room-link.ts';
+import { invitationOf, parseLink, readLink } from '../../../lib/home-node/any-link.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { endForgetting } from './forgotten-rooms.ts';
 import { dropKeptAdmission, forgetRoomInvitations, keepSecretOfEnded } from './kept-admissions.ts';
@@ -30,13 +29,14 @@ export type OpenedRoom = {
 export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom {
   const { roomId, link, openedAt, chatLabel } = opened;
   if (!isHexKey(roomId)) throw new Error('a room id is 64 lowercase hex characters');
-  const { name: nameInLink, invitation, pairingCode } = parseRoomLink(link);
+  const { name: nameInLink, pairingCode, node } = parseLink(link);
   if (pairingCode) throw new Error('a pairing link is single-use and is never kept');
+  if (node && node.room !== roomId) throw new Error('The hosted room link names another room');
 
   const listed = loadSavedRoom(store, roomId);
   // what somebody else has put there counts for its own link alone
   const old = listed?.invited && listed.link !== link ? null : listed;
-  const hadNoKeeper = old?.hadNoKeeper || (old && readLink(old.link)?.invitation === null) || undefined;
+  const hadNoKeeper = old?.hadNoKeeper || (old && readLink(old.link)?.authority === null) || undefined;
   const endsAt = isPositiveInteger(opened.endsAt) && !hadNoKeeper ? opened.endsAt : old?.endsAt;
   // a link keeps the name that the room had when it was made
   const nameBefore = (old?.link === link ? old.name : undefined) ?? nameInLink ?? old?.name;
@@ -50,7 +50,7 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
     readIds: old?.readIds ?? [],
     name: nameByPeople(store, roomId) ?? sanitiseDisplayName(opened.name) ?? nameBefore,
     chatLabel: chatLabel === undefined ? old?.chatLabel : (sanitiseDisplayName(chatLabel) ?? undefined),
-    keep: old?.keep ?? (invitation?.persistent || undefined),
+    keep: old?.keep ?? (opensAlways(link) || undefined),
     // a new link may open a room again that had ended for this device
     endedAt: old?.link === link ? old.endedAt : undefined,
     endsAt,
@@ -163,8 +163,8 @@ export function setRoomKept(store: PersonStore, roomId: string, keep: boolean): 
     return;
   }
   dropAdmissionOf(store, room.link);
-  // group links are kept by themselves, so that only their refusal has to be written down
-  const refusal = invitationOf(room.link)?.persistent ? false : undefined;
+  // such links are kept by themselves, so that only their refusal has to be written down
+  const refusal = opensAlways(room.link) ? false : undefined;
   writeSavedRoom(store, { ...room, keep: refusal, readingPlace: undefined });
 }
 
@@ -182,19 +182,13 @@ type Titled = { readonly name?: string | null | undefined; readonly chatLabel?: 
 /** A private chat may have a name of the person's own. */
 export const roomTitle = ({ name, chatLabel }: Titled): string => chatLabel ?? name ?? 'Untitled room';
 
+/** Group links and those to home nodes open their room again and again. */
+function opensAlways(link: string): boolean {
+  const { invitation, node } = readLink(link) ?? {};
+  return invitation?.persistent === true || !!node;
+}
+
 function dropAdmissionOf(store: PersonStore, link: string): void {
   const invitation = invitationOf(link);
   if (invitation) dropKeptAdmission(store, invitation);
 }
-
-/** Null for a link that this version cannot read. */
-export function readLink(link: string): RoomLink | null {
-  try {
-    return parseRoomLink(link);
-  } catch {
-    return null;
-  }
-}
-
-/** Null also for an old link, which carries the room's secret itself. */
-export const invitationOf = (link: string): RoomInvitation | null => readLink(link)?.invitation ?? null;

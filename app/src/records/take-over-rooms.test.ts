@@ -5,6 +5,7 @@ import { createRoomInvitation } from '../../../lib/room/invitations/invitation.t
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { readWirrelPairing, saveWirrelPairing } from './call-relay-pairing.ts';
 import { keepAdmission } from './kept-admissions.ts';
 import { participantKey } from './participant-key.ts';
 import { writeSavedRoom } from './saved-room.ts';
@@ -69,6 +70,14 @@ test('a photo that somebody set for another persona stays theirs', () => {
   createSharedStore(device).set(photo, '{}');
   const [ben, ann] = [BEN, ANN].map((pubkey) => openAccountRecords(device, pubkey));
   expect([ben?.keys(), ann?.keys()]).toEqual([[], [photo]]);
+});
+
+test('the call relay that somebody has paired comes along, though its name tells nobody whose it is', () => {
+  const device = createMemoryStore();
+  const pairing = { v: 1, endpoint: 'https://node.example', id: 'p'.repeat(43), secretKey: BEN } as const;
+  saveWirrelPairing(createSharedStore(device), ANN, pairing);
+  const [ben, ann] = [BEN, ANN].map((pubkey) => openAccountRecords(device, pubkey)) as [PersonStore, PersonStore];
+  expect([readWirrelPairing(ben, BEN), readWirrelPairing(ann, ANN)]).toEqual([null, pairing]);
 });
 
 test('on a full device a persona opens all the same, and what could not move comes later', () => {

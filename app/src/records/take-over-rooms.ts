@@ -1,4 +1,5 @@
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { CALL_RELAY_PAIRING, findWirrelPairing } from './call-relay-pairing.ts';
 import { passHolder } from './device-records.ts';
 import { copyMissing, divideRecords, markDivided } from './divide-records.ts';
 import { joinRecords } from './join-records.ts';
@@ -70,7 +71,8 @@ function recordsOf(shared: PersonStore, names: readonly string[], pubkey: string
   /** Not the photo that somebody else has set for them. */
   const isTheirs = (name: string) =>
     name.includes(pubkey) && !(name.startsWith('quendle.participant-photo.') && keysIn(name)[0] !== pubkey);
-  return [...ofRooms, ...names.filter(isTheirs)];
+  const paired = findWirrelPairing(shared, pubkey) ? [CALL_RELAY_PAIRING] : [];
+  return [...ofRooms, ...names.filter(isTheirs), ...paired];
 }
 
 /**

@@ -2,13 +2,15 @@ import type { PublishEvidence } from '../../../lib/nostr/delivery-evidence.ts';
 import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
 import type { Published } from '../../../lib/nostr/pool-publisher.ts';
 import type { RelayHealth } from '../../../lib/nostr/relay-health.ts';
-import type { GuardedOptions, QueryResult, RelayPool } from '../../../lib/nostr/relay-pool.ts';
+import type { GuardedOptions, QueryResult } from '../../../lib/nostr/relay-pool.ts';
 import type { Urgency } from '../../../lib/nostr/relay-turns.ts';
 import type { OnStoredEnd, RelayDescription, Transport } from '../../../lib/nostr/transport.ts';
 
 /** One caller's share of a pool that several use. Which relays it has, and as whom, is not for one of them to change. */
 export interface PoolView extends Transport {
   readonly closed: boolean;
+  /** The person's own relay, where a room goes over that and no other, whether or not it can be reached. */
+  readonly ownRelay?: string | null;
   /** Whether any relay is connected now. */
   readonly connected: boolean;
   /** Told when that changes. */
@@ -23,6 +25,7 @@ export interface PoolView extends Transport {
     onEvent: (event: NostrEvent, source: string, isStored: boolean) => void,
     onStoredEnd?: OnStoredEnd,
     urgency?: Urgency,
+    wants?: (event: NostrEvent) => boolean,
   ): () => void;
   /** What one relay holds. An answer that did not come in time, or not in full, is not complete. */
   query(url: string, filters: readonly Filter[], timeoutMs?: number, mostEvents?: number): Promise<QueryResult>;
@@ -47,7 +50,7 @@ export const hasAnswered = (pool: Pick<PoolView, 'health'>): boolean =>
   pool.health().some(({ readEvidence }) => readEvidence === 'confirmed');
 
 /** Closing the view ends what was begun through it, and nothing of the others. */
-export function guardPool(pool: RelayPool, release: () => void): PoolView {
+export function guardPool(pool: PoolView, release: () => void): PoolView {
   const endings = new Set<() => void>();
   let closed = false;
 

@@ -249,6 +249,28 @@ test('a room may go another way than over public relays', () => {
   expect(dialled).toEqual([A]);
 });
 
+test('once a room goes another way, public relays do not even get what was on its way', async () => {
+  const { openWith, clock } = setUp();
+  const { opened, openSocket } = scriptedSockets();
+  let end = () => {};
+  const relays = openWith({
+    openSocket,
+    routeRoom(_id, openPublic, endPublic) {
+      end = endPublic;
+      return openPublic();
+    },
+  });
+  const view = relays.pool(`room:${ROOM}`);
+  const event = signEvent({ kind: 1, created_at: 1, tags: [], content: '' }, new Uint8Array(32).fill(1));
+  const sent = expect(view.publish(event)).rejects.toThrow('no relay could be reached');
+  view.close();
+  end();
+  for (const socket of opened) socket.open();
+  await clock.pass(30_000);
+  await sent;
+  expect(opened.flatMap((socket) => socket.all('EVENT'))).toEqual([]);
+});
+
 test('those who ask for a probe within one burst get the same', async () => {
   const { open, clock } = setUp();
   const relays = open();

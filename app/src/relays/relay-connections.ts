@@ -37,8 +37,11 @@ export type RelayConnectionsNeeds = Omit<RelayNeeds, 'onVerdict'> & {
   /** Whether the relay has proved to be a box of the person's circle. */
   isVerifiedBox?(url: string): boolean;
   readonly network?: PublicNetwork;
-  /** Gives a room, or a search for its invitation, a way of its own, or what `open` gives. */
-  routeRoom?(id: string, open: () => PoolView): PoolView;
+  /**
+   * Gives a room, or a search for its invitation, a way of its own, or what `open` gives. Once `end` returns, nothing more leaves for it
+   * over public relays, not even what was published before.
+   */
+  routeRoom?(id: string, open: () => PoolView, end: () => void): PoolView;
 };
 
 type SharedPool = {
@@ -96,7 +99,7 @@ export class RelayConnections {
         ? network.publicTransport((isCurrent) => this.#openView(scope, hints, isCurrent))
         : this.#openView(scope, hints);
     const [, , id] = ROOM_SCOPE.exec(scope) ?? [];
-    return id && routeRoom ? routeRoom(id, open) : open();
+    return id && routeRoom ? routeRoom(id, open, () => this.#end(scope)) : open();
   }
 
   /** Resolves when what was published for the scope has reached every relay that can be reached, or is given up. */
@@ -193,6 +196,14 @@ export class RelayConnections {
     if (this.#pools.size > 0) return;
     this.#stopProbing?.();
     this.#stopProbing = null;
+  }
+
+  #end(scope: RelayScope): void {
+    for (const [key, shared] of this.#pools) {
+      if (shared.scope !== scope) continue;
+      this.#pools.delete(key);
+      shared.pool.close();
+    }
   }
 
   /** Also what is still on its way through closed views. */

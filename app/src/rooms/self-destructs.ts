@@ -60,11 +60,13 @@ export function followSelfDestructs(
   const tabs = createRoomTabs({ channel, clock, isOpen: (roomId) => openRooms(roomId).length > 0, leave });
 
   function openPool({ roomId, relays: named }: Pick<DeletionMaterial, 'roomId' | 'relays'>) {
-    const pools = [relays.pool(`room:${roomId}`, named), relays.pool('default')];
+    const own = relays.pool(`room:${roomId}`, named);
+    // while it goes over a relay of the person's own, public ones hear nothing of it
+    const pools = own.ownRelay ? [own] : [own, relays.pool('default')];
     const poolOf = (url: string) =>
       pools.find((pool) => pool.describe().some((relay) => relay.url === url && relay.read && relay.write));
     // the person may only write to some, and whatever they wrote there has to be found
-    const others = [...new Set([...named, ...ownRelays()])].filter((url) => !poolOf(url));
+    const others = own.ownRelay ? [] : [...new Set([...named, ...ownRelays()])].filter((url) => !poolOf(url));
     if (others.length > 0) pools.push(relays.pool('tidy-up', others));
     function mustFind(url: string): PoolView {
       const pool = poolOf(url);

@@ -7,12 +7,14 @@ import { signInLabel } from '../account/network/network-texts.ts';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { shortNpub } from '../account/short-npub.ts';
 import type { SettingsPageProps } from './pages.ts';
+import { SettingsRow } from './setting-rows.tsx';
 
 export const AccountPage = (props: SettingsPageProps) => (
   <>
     <WhoIsHere {...props} />
     <Personas {...props} />
     <PrivateMessages {...props} />
+    <MoreForAccount {...props} />
     <NameInRooms {...props} />
     <ThisBrowser {...props} />
   </>
@@ -146,6 +148,20 @@ function PrivateMessages({ people, network, inbox, openInboxRelays, extensionMes
     </section>
   );
 }
+
+const MoreForAccount = ({ people, open }: SettingsPageProps) =>
+  people.shown().pubkey !== null && (
+    <div class="rows">
+      <SettingsRow
+        id="moreNostr"
+        icon="fetch"
+        title="More for your Nostr account"
+        line="Bring your history home, and search it"
+        opens="moreNostr"
+        onClick={() => open('moreNostr')}
+      />
+    </div>
+  );
 
 const ThisBrowser = ({ people }: SettingsPageProps) => (
   <section class="rows" aria-labelledby="forgetHeading">

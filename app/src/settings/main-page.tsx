@@ -4,12 +4,12 @@ import { SETTINGS_PAGES, type SettingsPageId, type SettingsPageProps } from './p
 import { SettingsRow } from './setting-rows.tsx';
 
 export function MainPage(props: SettingsPageProps) {
-  const { window, people, open, openRelays } = props;
+  const { people, open, openRelays } = props;
   const { pubkey, name, picture } = people.shown();
 
   function rowOf(page: SettingsPageId) {
-    const { title, row, onlyOnDesktop } = SETTINGS_PAGES[page];
-    if (!row || (onlyOnDesktop && !window.quendleDesktop)) return [];
+    const { title, row } = SETTINGS_PAGES[page];
+    if (!row) return [];
     const who = page === 'account' && pubkey !== null && { pubkey, picture, name: name ?? title };
     const view = (
       <SettingsRow

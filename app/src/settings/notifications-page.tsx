@@ -11,7 +11,10 @@ const LEVELS = [
 
 const IN_ALL_ROOMS = { kind: 'default' } as const;
 
-export function NotificationsPage({ store, people, chime, change }: SettingsPageProps) {
+const NOT_ALLOWED =
+  'Your browser shows no notifications of this page. Allow them beside its address, then switch them on again.';
+
+export function NotificationsPage({ store, people, chime, browserNotices, change, showStatus }: SettingsPageProps) {
   const { records, pubkey } = people.current;
   const chosen = notificationScope(records, pubkey, IN_ALL_ROOMS);
   const setting = (name: NoticeSetting) => ({
@@ -21,6 +24,12 @@ export function NotificationsPage({ store, people, chime, change }: SettingsPage
       change(() => switchNoticeSetting(store, name, on));
     },
   });
+  const notify = setting('notify');
+  async function choose(on: boolean): Promise<void> {
+    const isAllowed = !on || browserNotices === null || (await browserNotices.ask());
+    notify.choose(on && isAllowed);
+    if (!isAllowed) showStatus({ kind: 'problem', text: NOT_ALLOWED });
+  }
   return (
     <>
       <div class="rows">
@@ -28,12 +37,13 @@ export function NotificationsPage({ store, people, chime, change }: SettingsPage
           id="noticesOn"
           label="Notify me"
           hint="Of new messages and calls, and of guests who ask to come in"
-          {...setting('notify')}
+          isOn={notify.isOn && browserNotices?.isAllowed !== false}
+          choose={(on) => void choose(on)}
         />
         <SwitchSetting
           id="noticesShowText"
           label="Show the text of messages"
-          hint="Otherwise a notice only says “New message”"
+          hint={`Otherwise a notice only says “New message”${browserNotices ? '. Your browser keeps what notices say on its disk, where others may read it' : ''}`}
           {...setting('showText')}
         />
         <SwitchSetting id="noticesSound" label="Sound" {...setting('sound')}>

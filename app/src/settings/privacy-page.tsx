@@ -36,6 +36,13 @@ export function PrivacyPage(props: SettingsPageProps) {
           onClick={openNetwork}
         />
         <SettingsRow
+          id="privacyHomeServers"
+          icon="relay"
+          title="Yarnel connection"
+          line="A home server or relay of your own, for rooms"
+          onClick={() => void props.openHomeServers()}
+        />
+        <SettingsRow
           id="privacyMetadata"
           icon="eye"
           title="What others can see"

@@ -86,6 +86,7 @@ const showSettingsPage = createSettings({
   rename() {},
   openNetwork() {},
   openRelays() {},
+  pairedNode: { state: 'none', failedAt: null, onChange() {} },
   chime: { unlock() {}, play: chimes },
   clock: systemClock,
   publicRelays: async () => ({ isOn: false, chosen: null }),

@@ -26,9 +26,12 @@ const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps
   privacy: PrivacyPage,
   calls: CallsPage,
   callRelay: laterPage(async () => (await import('./calls/hosted-relay-page.tsx')).HostedRelayPage),
+  callWirrel: laterPage(async () => (await import('./calls/paired-node-page.tsx')).PairedNodePage),
   callServer: laterPage(async () => (await import('./calls/relay-server-page.tsx')).RelayServerPage),
   callPublic: laterPage(async () => (await import('./calls/public-relays-page.tsx')).PublicRelaysPage),
   callAdvanced: laterPage(async () => (await import('./calls/advanced-page.tsx')).CallAdvancedPage),
+  homeNode: laterPage(async () => (await import('../home-node/pairing-page.tsx')).PairingPage),
+  moreNostr: laterPage(async () => (await import('../history/history-page.tsx')).HistoryPage),
   about: AboutPage,
   files: FileSettings,
   blocked: BlockedPage,
@@ -104,6 +107,7 @@ export function createSettings(needs: SettingsNeeds): ShowSettingsPage {
   needs.people.onShown(redraw);
   needs.network.listen(redraw);
   needs.known.onChange(redraw);
+  needs.pairedNode.onChange(redraw);
   needs.textSize.listen(redraw);
   window.addEventListener('storage', redraw);
 

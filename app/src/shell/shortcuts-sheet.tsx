@@ -1,4 +1,4 @@
-import { commandKey, MENU_KEYS, NOT_BUILT_YET } from '../../../lib/menu-commands.ts';
+import { commandKey, MENU_KEYS } from '../../../lib/menu-commands.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 
@@ -41,7 +41,7 @@ const onCall = ({ quendleDesktop: desktop }: Window): readonly Shortcut[] => [
 function menuShortcuts({ quendleDesktop: desktop }: Window): readonly Shortcut[] {
   const names = Object.keys(OF_MENU) as (keyof typeof MENU_KEYS)[];
   return names
-    .filter((name) => (desktop ? !NOT_BUILT_YET.includes(name) : name === 'search'))
+    .filter((name) => desktop !== undefined || name === 'search')
     .map((name) => [`${commandKey(desktop?.platform)} + ${MENU_KEYS[name]}`, OF_MENU[name]]);
 }
 

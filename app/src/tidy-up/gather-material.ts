@@ -1,7 +1,7 @@
 import { RECEIPT_LIFE_SECONDS } from '../../../lib/chat/delivery-receipt.ts';
+import { type LinkToRoom, parseLink } from '../../../lib/home-node/any-link.ts';
 import { cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
-import { parseRoomLink, type RoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveEpoch, type EpochKey } from '../../../lib/room/room-keys.ts';
 import { readUploadRecords } from '../files/upload-records.ts';
 import { lastDeviceKey } from '../records/device-records.ts';
@@ -30,7 +30,7 @@ export function gatherMaterial(
   const room = loadSavedRoom(store, roomId);
   const deviceSk = orNone(() => lastDeviceKey(store, roomId), null);
   if (!room) return null;
-  const link = orNone(() => parseRoomLink(room.link), null);
+  const link = orNone(() => parseLink(room.link), null);
   const ends = [room.endsAt, room.endedAt].filter((end) => end !== undefined);
   return {
     roomId,
@@ -38,7 +38,8 @@ export function gatherMaterial(
       ? [{ deviceSk, uploads: orNone(() => readUploadRecords(store, roomId), []), isUnwanted: false }]
       : [],
     ...(link ? orNone(() => keysOf(store, room, link, now), NO_KEYS) : NO_KEYS),
-    relays: relaysOf(cleanRelayUrls(link?.relays ?? [])),
+    // the node deletes what it has when the room ends, and no other relay has heard of it
+    relays: link?.node ? [] : relaysOf(cleanRelayUrls(link?.relays ?? [])),
     endsAt: ends.length > 0 ? Math.min(...ends) : null,
     destruct: room.destruct === true,
     triedSince: null,
@@ -54,8 +55,9 @@ function orNone<T>(read: () => T, none: T): T {
   }
 }
 
-function keysOf(store: PersonStore, room: SavedRoom, { invitation, secret }: RoomLink, now: number): Keys {
-  if (!invitation) return { secret, epochs: epochsOf(store, room.roomId, secret, now), link: null };
+function keysOf(store: PersonStore, room: SavedRoom, { invitation, secret }: LinkToRoom, now: number): Keys {
+  if (secret) return { secret, epochs: epochsOf(store, room.roomId, secret, now), link: null };
+  if (!invitation) return NO_KEYS;
   if (invitation.ownerApprovedRoom !== undefined) {
     const [access] = rotatedAccesses(store, room.roomId);
     if (!access) return { ...NO_KEYS, link: { invitation, inviterSk: null } };

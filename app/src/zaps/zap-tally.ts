@@ -1,9 +1,9 @@
 import { isRecord, readHexKey } from '../../../lib/check.ts';
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import { payEndpointOf } from '../../../lib/lightning-address.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import type { PoolView } from '../relays/pool-view.ts';
-import { payEndpointOf } from './lightning-address.ts';
 import { validateZapReceipt, ZAP_RECEIPT_KIND } from './zap-receipt.ts';
 
 /** How much everybody has sent to one address, as far as relays have receipts. */

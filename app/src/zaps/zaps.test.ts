@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { normaliseLightningAddress, payEndpointOf } from '../../../lib/lightning-address.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { normaliseLightningAddress, payEndpointOf } from './lightning-address.ts';
 import {
   ann,
   annSk,

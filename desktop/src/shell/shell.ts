@@ -31,6 +31,13 @@ export type Reply = {
   readonly body?: Uint8Array;
 };
 
+/** A server on this computer that programs find by a name. */
+export type LocalName = {
+  readonly name: string;
+  /** Where its website is, when that is not on the usual port. */
+  readonly port?: number;
+};
+
 /** A question box over the main window. The first button is the safe one: it has the focus, and Escape answers it. */
 export type Question = {
   readonly message: string;

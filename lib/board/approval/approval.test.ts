@@ -1,11 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { joinBoard } from '../join/join-board.ts';
 import { createPeople } from '../join/people-fixture.ts';
+import { joinApprovedBoard } from '../join/rejoin.ts';
+import { restoreBoard } from '../join/restore-board.ts';
 import type { KeeperChange } from '../keeper/change.ts';
 import { type KeeperIntent, requestKeeperChange } from '../keeper/intent.ts';
 import { currentInviteLink } from '../people/invite-link.ts';
+import { readUnsavedEntry } from '../people/saved-entry.ts';
 import { deliveryOf } from '../relays/delivery.ts';
+import type { SavedBoard } from '../saved-list/board-list.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
+import { createLocks } from '../session/session-fixture.ts';
 import type { Row } from '../store/row-types.ts';
 import { startAsking } from './ask.ts';
 import { readApprovalDescriptor } from './read-descriptor.ts';
@@ -36,6 +40,9 @@ async function startBoard(people: People) {
       return found.body;
     });
   let atAnns = await ann.serve(boardId);
+  const statuses = new Set<unknown>();
+  const { standing } = atAnns.served ?? {};
+  standing?.onChange(() => statuses.add(standing.now.epoch));
   const approvals = () => {
     const found = atAnns.served?.kept?.approvals;
     if (!found) throw new Error('Ann does not keep the board.');
@@ -57,12 +64,16 @@ async function startBoard(people: People) {
     record,
     link: async () => currentInviteLink(await record()),
     changeKey,
+    /** What her status line has said of the board's key. */
+    statuses,
     approvals,
     async request() {
       await people.until(async () => (await approvals().waiting()).length > 0);
       return (await approvals().waiting())[0] as JoinRequest;
     },
     waiting: async () => (await approvals().waiting()).map(({ person }) => person),
+    /** What her saved list is to say of the board. */
+    entry: async () => (await readUnsavedEntry(atAnns.session, ann.pubkey)) as SavedBoard,
     close: () => atAnns.session.close(),
     async open() {
       atAnns = await ann.serve(boardId);
@@ -74,7 +85,7 @@ async function startBoard(people: People) {
 function start(person: Person) {
   const needs = person.needs();
   const join = (...[attempt, boardId]: Parameters<Parameters<typeof startAsking>[0]['join']>) =>
-    joinBoard(attempt, boardId, needs);
+    joinApprovedBoard(attempt, boardId, { ...needs, locks: createLocks() });
   const asking = startAsking({ ...needs, join });
   return {
     ...asking,
@@ -135,6 +146,40 @@ test('whoever was declined hears it, and can ask once more', async () => {
   await people.until(() => isOn(clara, board.boardId));
 });
 
+test('the first one who asks is heard at once, and whoever was removed comes back onto their copy once they are let in again', async () => {
+  const people = createPeople();
+  const board = await startBoard(people);
+  const ben = await people.addPerson();
+  const asking = start(ben);
+  await people.clock.pass(5_000);
+  const askedAt = people.clock.steadyMs();
+  await asking.ask(await board.link());
+  const request = await board.request();
+  expect(people.clock.steadyMs() - askedAt).toBeLessThan(10_000);
+  await board.approvals().approve(request);
+  await people.until(() => isOn(ben, board.boardId));
+  const first = await ben.serve(board.boardId);
+  await first.addCard('From Ben');
+  await people.until(first.hasSent);
+  await board.changeKey({ kind: 'remove', people: [ben.pubkey] });
+  await people.until(() => first.session.isClosed);
+
+  // the board's records can't list them before its next key
+  await asking.ask(await board.link());
+  await people.until(async () => (await asking.status()) === 'declined');
+  await board.changeKey({ kind: 'replace-link' });
+  await people.clock.pass(HOUR_MS);
+  await asking.ask(await board.link());
+  await board.approvals().approve(await board.request());
+  const hasEnded = () => ben.rows(board.boardId, async (rows) => (await rows.get('boards'))?.ended !== undefined);
+  await people.until(async () => !(await hasEnded()));
+  const again = await ben.serve(board.boardId);
+  await again.addCard('Back');
+  await people.until(again.hasSent);
+  expect(again.cards()).toContain('From Ben');
+  expect([...board.statuses].filter(Boolean)).toEqual([]);
+});
+
 test('whoever was removed since is not let in again by what the keeper once said', async () => {
   const people = createPeople();
   const board = await startBoard(people);
@@ -151,6 +196,41 @@ test('whoever was removed since is not let in again by what the keeper once said
   await people.until(async () => (await later.status()) === 'declined');
   expect((await board.record()).members.map(({ p }) => p)).toEqual([board.ann.pubkey]);
 });
+
+test.each(['before', 'after'])(
+  'a new computer of the keeper knows whom the key removed: list saved %s',
+  async (when) => {
+    const people = createPeople();
+    const board = await startBoard(people);
+    const ben = await people.addPerson();
+    await start(ben).ask(await board.link());
+    const request = await board.request();
+    ben.kill();
+    await board.approvals().approve(request);
+    await people.until(async () => (await board.record()).members.length === 2);
+    const before = await board.entry();
+    await board.changeKey({ kind: 'remove', people: [ben.pubkey] });
+    const saved = when === 'before' ? before : await board.entry();
+
+    const second = await people.addPerson(board.ann);
+    // the first computer still writes the picture of the board with which it can begin
+    await people.until(async () => {
+      const isHere = await second.rows(board.boardId, (rows) => rows.get('boards'));
+      if (isHere) return true;
+      const restored = second.run((attempt, given) =>
+        restoreBoard(attempt, saved, { ...given, manifestId: 'ab'.repeat(32), isKeeping: true }),
+      );
+      return (await restored.catch(() => null))?.status === 'restored';
+    });
+    await board.close();
+    const there = await second.serve(board.boardId);
+    const later = start(ben);
+    await later.ask(await board.link());
+    await people.until(async () => (await later.status()) === 'declined');
+    expect(await there.served?.kept?.approvals.waiting()).toEqual([]);
+    expect((await readUnsavedEntry(there.session, second.pubkey))?.removalEvidence?.removed).toEqual([ben.pubkey]);
+  },
+);
 
 test('when a board goes back to a link for everybody, those who wait read that theirs has ended', async () => {
   const people = createPeople();

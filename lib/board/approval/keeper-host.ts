@@ -128,7 +128,6 @@ export function hostApprovals(needs: HostNeeds): { readonly approvals: Approvals
   }
 
   async function catchUp(attempt: Attempt): Promise<void> {
-    await attempt.step(() => ensureSenderInstallation(session, person.pubkey));
     const sender = { person: person.pubkey, now: nowSeconds(clock), epochs };
     await attempt.step(() => ensureCurrentCertificate(session, sender));
     await attempt.step(() => epochs.catchUp(attempt.signal));
@@ -137,6 +136,7 @@ export function hostApprovals(needs: HostNeeds): { readonly approvals: Approvals
 
   /** Has the board's record list whom the keeper has let in, and tells them. */
   async function letIn(attempt: Attempt): Promise<void> {
+    await attempt.step(() => ensureSenderInstallation(session, person.pubkey));
     const { invitation, admitted, isChanging } = await attempt.step(() =>
       turn(async (step) => {
         const found = requestInvitation(step);
@@ -197,6 +197,7 @@ export function hostApprovals(needs: HostNeeds): { readonly approvals: Approvals
       },
       async useJoinLink() {
         await runAttempt(person, async (attempt) => {
+          await attempt.step(() => ensureSenderInstallation(session, person.pubkey));
           await catchUp(attempt);
           const wish: MembershipWish = 'link-mode';
           await attempt.step(() => turn((step) => stageMembershipChange(step, epochs, wish)));

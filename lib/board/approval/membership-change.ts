@@ -54,7 +54,7 @@ const rowId = (boardId: string) => `keeper:membership:${boardId}`;
 
 /** Null when there is none, or when the board has gone on without it. */
 export async function readMembershipChange({ rows, activity, current }: KeeperTurn): Promise<MembershipChange | null> {
-  const change = await readRow(rows, activity.boardId);
+  const change = await readMembershipRow(rows, activity.boardId);
   if (change?.epoch !== activity.epoch || change.device !== activity.device) return null;
   return [change.sourceId, change.record.inner.id].includes(current.event.id) ? change : null;
 }
@@ -217,7 +217,7 @@ async function install(
   const owner = { boardId, person: person.pubkey, device };
   await attempt.step(() =>
     session.turn(CHANGE_STORES, async (turn) => {
-      const found = await readRow(turn.rows, boardId);
+      const found = await readMembershipRow(turn.rows, boardId);
       if (found?.record.outer.id !== record.outer.id || turn.counters.currentEpoch !== epoch) return;
       const now = nowSeconds(clock);
       await noteObservations(turn, owner, { rekeys: [], records: [{ epoch, event: record.outer }] });
@@ -272,7 +272,8 @@ function ownerOf({ record }: MembershipChange, turn: RunKeeperTurn): ParcelOwner
   };
 }
 
-const readRow = async ({ device }: BoardRows, boardId: string): Promise<MembershipChange | null> =>
+/** The latest one, whatever has become of the board since. */
+export const readMembershipRow = async ({ device }: BoardRows, boardId: string): Promise<MembershipChange | null> =>
   ((await device.get(rowId(boardId)))?.change as MembershipChange | undefined) ?? null;
 
 const writeRow = ({ device }: BoardRows, boardId: string, change: MembershipChange): Promise<void> =>

@@ -1,8 +1,8 @@
 import type { NostrEvent } from '../../nostr/event.ts';
 import { deriveInvitationId, type EpochInvitation, parseEpochInvitationLink } from '../../session/kit.ts';
-import type { KeeperIntent } from '../keeper/intent.ts';
 import type { KeeperTurn } from '../keeper/keeper-turn.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
+import { readJustRemoved } from '../people/just-removed.ts';
 import { readRevokedDevices, withRevoked } from '../people/revoked-devices.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import { type ApprovalRequest, decodeApprovalRequest } from './codec.ts';
@@ -109,6 +109,11 @@ export async function hearRequest(
     return nothing;
   }
   if (!known && !(await makeRoom(turn, all))) return nothing;
+  if (!known && (await isJustRemoved(turn, person))) {
+    // another device of the keeper had let them in
+    await write(turn, { ...next, decision: 'declined', changedAt: now, toldAt: now });
+    return { verdict: 'declined', isNews: false };
+  }
   await write(turn, next, { decision: 'waiting' });
   return { verdict: null, isNews: true };
 }
@@ -162,7 +167,12 @@ async function whyNotAdmissible(turn: KeeperTurn, { event, person, device }: Joi
   const checked = asked && verifyPersonCredential(asked.credential, { identity: person, now });
   if (!checked?.ok || checked.device !== device) return 'Request is invalid or its device approval expired';
   if (await isRevoked(turn, { person, device })) return 'This device was revoked';
-  return (await readJustRemoved(turn)).includes(person) ? 'This person was removed' : null;
+  return (await isJustRemoved(turn, person)) ? 'This person was removed' : null;
+}
+
+async function isJustRemoved({ rows, activity, keeper }: KeeperTurn, person: string): Promise<boolean> {
+  const removed = await readJustRemoved(rows, activity.epoch, keeper);
+  return removed?.includes(person) ?? false;
 }
 
 async function isRevoked({ rows, activity }: KeeperTurn, { person, device }: Asker): Promise<boolean> {
@@ -171,16 +181,6 @@ async function isRevoked({ rows, activity }: KeeperTurn, { person, device }: Ask
   const revoked = await readRevokedDevices(rows, boardId, epoch);
   const [entry] = withRevoked([{ participant: person, device, revoked: known?.revoked === true }], revoked);
   return entry?.revoked === true;
-}
-
-/** Whom the present key has removed. Until the next one, the board's records can't list them again. */
-async function readJustRemoved({ rows, activity: { epoch } }: KeeperTurn): Promise<readonly string[]> {
-  const winnerId = (await rows.get('epochs', epoch))?.winnerId;
-  if (!winnerId) return [];
-  const own = (await rows.get('keeperRekeys', epoch)) as KeeperIntent | undefined;
-  if (own?.rekey.id === winnerId) return own.plan.removed;
-  const followed = await rows.get('epochTransitions', epoch);
-  return followed?.winner.id === winnerId ? followed.removed : [];
 }
 
 /** False when nobody can give way. Anybody with the link can ask in the name of as many people as they like. */

@@ -24,6 +24,8 @@ import { shareError } from './share-failure.ts';
 
 /** Once one relay has all of the board, the others may take so much longer. They get it later. */
 const PATIENCE_MS = 2_000;
+/** All of a small board. Of a large one, no relay gets more before it has taken the record. */
+const SENT_AT_ONCE = 3;
 const SEED_BATCH = 'owned-seed:v1';
 
 /** The first edit of the board. From then on, this device knows its events as its own. */
@@ -69,7 +71,7 @@ export async function sendNewBoard(attempt: Attempt, needs: ShareNeeds, creation
   const parcels = events.map(({ key }, index) => ({
     key,
     returnedBy: deliveryOf(sent, key).returnedBy,
-    ...(index > 1 && { after: { key: 'record', from: 'same' } as const }),
+    ...(index >= SENT_AT_ONCE && { after: { key: 'record', from: 'same' } as const }),
   }));
   const owner = ownerOf(needs, creation);
   const sending = { relays, clock, pace: createRelayPace(clock), signal: attempt.signal };

@@ -6,7 +6,7 @@ import { prepareBoardInvitation } from '../keeper/invitation.ts';
 import { signBoardRecord } from '../keeper/sign-record.ts';
 import { issueSubKeyCertificate } from '../keys/signing-keys.ts';
 import { isSavedName, type SavedBoard } from '../saved-list/board-list.ts';
-import type { KeeperRow } from '../store/row-types.ts';
+import type { KeeperRow } from '../store/keeper-rows.ts';
 
 export type GenesisParts = {
   readonly boardId: string;

@@ -39,7 +39,7 @@ export const copyReference = (reference: AttachmentReference): AttachmentReferen
   addedAt: reference.addedAt,
 });
 
-function isSealedFile(value: unknown): value is SealedFile {
+export function isSealedFile(value: unknown): value is SealedFile {
   if (!isRecord(value)) return false;
   const { hash, key, name, type, size, encryptedSize } = value;
   if (!isHexKey(hash) || !isHexKey(key)) return false;

@@ -92,7 +92,7 @@ export function addAttachment(board: BoardDocument, recordId: string, reference:
 }
 
 export function attachmentState(
-  { records }: BoardDocument,
+  { records }: Pick<BoardDocument, 'records'>,
   recordId: string,
   attachmentId: string,
 ): 'absent' | 'live' | 'removed' {

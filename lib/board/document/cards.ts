@@ -113,12 +113,11 @@ function setMember(
   changeCard(board, card, (put) => put(collectionOf(card, set), member, isMember));
 }
 
-/** The examples of a new board that are still on it. */
-export const starterCards = ({ records }: BoardDocument): readonly string[] =>
-  entriesOf(records).flatMap(([id, card]) => (card.get('starter') === true && isLive(card) ? [id] : []));
+/** An example of a new board that is still on it. */
+export const isStarterCard = (card: SharedMap): boolean => card.get('starter') === true && isLive(card);
 
 export function removeStarterCards(board: BoardDocument): void {
-  const cards = starterCards(board).map((id) => requireRecord(board, id));
+  const cards = entriesOf(board.records).flatMap(([, card]) => (isStarterCard(card) ? [card] : []));
   const now = board.clock.nowMs();
   change(board, (put) => {
     for (const card of cards) {

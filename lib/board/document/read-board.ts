@@ -3,7 +3,7 @@ import { sha256 } from '../../crypto/hash.ts';
 import { canonicalStateVector } from '../encoding/state-vector.ts';
 import type { BoardView, CardSnapshot } from '../view.ts';
 import type { BoardDocument } from './board-document.ts';
-import { starterCards } from './cards.ts';
+import { isStarterCard } from './cards.ts';
 import { listColumns } from './columns.ts';
 import { listLabels } from './labels.ts';
 import { listViews, memberNames, nameOf } from './meta.ts';
@@ -26,15 +26,20 @@ export function createBoardReader(): (board: BoardDocument) => BoardContent {
   let shown: ReadonlyMap<string, CardSnapshot> = new Map();
 
   return (board) => {
-    const records = entriesOf(board.records).map(([id, card]) => readCard(id, card, shown.get(id)));
-    shown = new Map(records.map((card) => [card.id, card]));
+    const cards = new Map<string, CardSnapshot>();
+    const starterCardIds: string[] = [];
+    for (const [id, card] of entriesOf(board.records)) {
+      cards.set(id, readCard(id, card, shown.get(id)));
+      if (isStarterCard(card)) starterCardIds.push(id);
+    }
+    shown = cards;
     return {
       name: nameOf(board),
       memberNames: memberNames(board),
-      starterCardIds: starterCards(board),
+      starterCardIds,
       columns: listColumns(board),
       labels: listLabels(board),
-      records,
+      records: [...cards.values()],
       views: listViews(board),
     };
   };

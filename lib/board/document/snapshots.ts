@@ -7,7 +7,9 @@ const snapshots = new WeakMap<object, unknown>();
 
 /** The same object until something is written in the map, or in one that it holds. */
 export function snapshotOf<T extends object>(map: Y.Map<unknown>, read: () => T): T {
-  const snapshot = (snapshots.get(map) as T | undefined) ?? read();
+  const known = snapshots.get(map) as T | undefined;
+  if (known) return known;
+  const snapshot = read();
   snapshots.set(map, snapshot);
   return snapshot;
 }

@@ -71,7 +71,7 @@ function check(update: Uint8Array): CheckedShape {
   return sections === ranges.size ? { ok: true, ranges } : refused('a client id has more than one section');
 }
 
-function placeFault(struct: Struct, expected: number): string | null {
+export function placeFault(struct: Struct, expected: number): string | null {
   const { id, length } = struct;
   const bounds = `out of bounds (0..${MAX_CLOCK})`;
   if (struct instanceof Y.Skip) return 'update contains a Skip struct';
@@ -85,7 +85,7 @@ function placeFault(struct: Struct, expected: number): string | null {
   return `client ${id.client} has a gap or overlap at clock ${id.clock} (expected ${expected})`;
 }
 
-function contentFault(struct: Struct): string | null {
+export function contentFault(struct: Struct): string | null {
   if (!(struct instanceof Y.Item)) return null;
   const { id, origin, rightOrigin, parent, parentSub, content } = struct;
   const isLater = (other: unknown) => other instanceof Y.ID && other.client === id.client && other.clock >= id.clock;
@@ -109,7 +109,7 @@ function isValue(value: unknown, depth: number): boolean {
 }
 
 /** As the library writes it. */
-function encodeDeleteSet(clients: ReadonlyMap<number, readonly { clock: number; len: number }[]>): Uint8Array {
+export function encodeDeleteSet(clients: ReadonlyMap<number, readonly { clock: number; len: number }[]>): Uint8Array {
   const encoder = createEncoder();
   writeVarUint(encoder, clients.size);
   for (const [client, ranges] of Array.from(clients).sort(([a], [b]) => b - a)) {

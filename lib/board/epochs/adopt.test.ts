@@ -2,10 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { runAttempt } from '../../flow/attempt.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { uploadsOf } from '../files/entry.ts';
 import type { KeeperChange } from '../keeper/change.ts';
 import { buildKeeperRekey, cancelKeeperRekey, type KeeperIntent } from '../keeper/intent.ts';
 import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { publishKeeperRekey } from '../keeper/publish.ts';
+import type { BoardTurn } from '../ports.ts';
 import { repairBoardEpoch } from '../repair/repair.ts';
 import { createRelayPace } from '../send/budget.ts';
 import { ACTIVITY_STORES, inspectBoardActivity } from '../session/activity.ts';
@@ -81,8 +83,12 @@ test('somebody types while they are removed: the others go on, with all that is 
   expect(await carl.counters()).toMatchObject({ currentEpoch: 1, epochEntry: null, k: 1 });
 
   expect(await ben.follow()).toEqual({ status: 'followed', epoch: 1, outcome: 'removed' });
+  const files = uploadsOf({ person: ben.needs.person.pubkey, boardId: ben.session.boardId });
+  await ben.session.turn(['device'], ({ rows }) => rows.device.put({ id: `${files}photo` }));
   expect(await endBoardMembership(ben.needs, 1)).toMatchObject({ kind: 'removed', epoch: 1 });
   expect(ben.session.snapshot().ended).toMatchObject({ kind: 'removed' });
+  const readFiles = ({ rows }: BoardTurn) => rows.device.startingWith(files);
+  expect(await ben.session.turn(['device'], readFiles, { mayHaveEnded: true })).toEqual([]);
   await expect(ben.write('name', 'Still mine')).rejects.toThrow('read-only');
 });
 
@@ -121,13 +127,12 @@ async function snapshotBy({ session, needs }: Keeper, device: KeeperDevice): Pro
   const signed = await session.turn(ACTIVITY_STORES, async (turn) => {
     const activity = await inspectBoardActivity(turn, { person: person.pubkey, now, epochs });
     const { secretKey: deviceSecretKey } = await deviceKey(turn.rows);
-    const { state, svh, dg } = stateOf(turn.doc);
-    const { snapshot } = signState({ signer: { activity, deviceSecretKey, at: now }, state, what: 'snapshot' });
-    return { snapshot, svh, dg };
+    const board = stateOf(turn.doc);
+    const signer = { activity, deviceSecretKey, at: now };
+    return { board, ...signState({ signer, state: board.state, what: 'snapshot' }) };
   });
   const parts = signed.snapshot.map(({ bytes }) => JSON.parse(new TextDecoder().decode(bytes)) as NostrEvent);
-  const { svh, dg } = signed;
-  return { parts, participant: person.pubkey, device: device.device, svh, dg, createdAt: now };
+  return { ...signed.board, parts, participant: person.pubkey, device: device.device, createdAt: now };
 }
 
 test('what relays have lost comes with the keeper’s snapshot', async () => {

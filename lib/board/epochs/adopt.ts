@@ -5,7 +5,7 @@ import { boardScope } from '../keys/scope.ts';
 import type { BoardRelays, BoardTurn } from '../ports.ts';
 import type { KnownKeys } from '../relays/known-board.ts';
 import { type EntryNeeds, type EntryResult, finishEntry } from '../repair/finish-entry.ts';
-import type { EpochTransitionRow, HeldRecord } from '../store/row-types.ts';
+import type { EpochTransitionRow, HeldRecord } from '../store/epoch-rows.ts';
 import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { FREEZE_STORES, type FreezeResult, freezeBoardEpoch, isOpened, type OpenedTransition } from './freeze.ts';
 import { type HeldBoard, readHeldBoard } from './held-board.ts';

@@ -4,7 +4,8 @@ import type { BoardTurn } from '../ports.ts';
 import { voidedClocks } from '../receive/policy.ts';
 import type { VoidedClocks } from '../receive/struct-graph.ts';
 import { mergeHeldClosings } from '../repair/snapshot-policy.ts';
-import type { ClosingCut, SeenRow } from '../store/row-types.ts';
+import type { SeenRow } from '../store/document-rows.ts';
+import type { ClosingCut } from '../store/epoch-rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { ENTRY_STORES, enterCleanly, lastEntry } from './enter-cleanly.ts';
 

@@ -73,6 +73,9 @@ async function conclude(needs: EpochDutyNeeds, found: Step): Promise<DutyResult>
 }
 
 function waitFor(found: Step): DutyResult {
-  const label = 'reason' in found ? LABELS.get(found.reason) : 'waiting-keeper';
+  const reason = 'reason' in found ? found.reason : null;
+  // its person is told beside the change itself how far that has come
+  if (reason === 'own-intent') return { again: LOOK_AGAIN_MS };
+  const label = reason === null ? 'waiting-keeper' : LABELS.get(reason);
   return { again: LOOK_AGAIN_MS, show: label ?? 'following' };
 }

@@ -1,10 +1,12 @@
 import { nowSeconds } from '../../flow/clock.ts';
+import { uploadsOf } from '../files/entry.ts';
 import { markInvitationJoined } from '../link/joined.ts';
 import type { BoardTurn } from '../ports.ts';
 import { WriterFenceError } from '../session/errors.ts';
 import { isPersonsBoard } from '../session/installation.ts';
+import type { BoardRow } from '../store/board-rows.ts';
+import type { EpochTransitionRow } from '../store/epoch-rows.ts';
 import { countUnsentChanges } from '../store/remove-board.ts';
-import type { BoardRow, EpochTransitionRow } from '../store/row-types.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { EndedBoard } from '../view.ts';
 import type { FollowNeeds } from './follow.ts';
@@ -49,6 +51,7 @@ export function endBoardMembership({ session, person, clock }: EndingNeeds, epoc
         for (const { id } of await rows.outbox.all()) await rows.outbox.delete(id);
         await rows.deleteAll('batches');
       }
+      await rows.device.deleteStartingWith(uploadsOf({ person: person.pubkey, boardId: session.boardId }));
       const { stash: _stash, ...board } = held.board;
       await rows.put('boards', { ...board, ended });
       if (board.joinPhase) await markInvitationJoined(rows.device, person.pubkey, session.boardId);

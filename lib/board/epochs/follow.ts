@@ -4,7 +4,7 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { BoardPerson, BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
 import { deviceKey } from '../session/installation.ts';
-import type { EpochRow, EpochTransitionRow } from '../store/row-types.ts';
+import type { EpochRow, EpochTransitionRow } from '../store/epoch-rows.ts';
 import { HELD_STORES, type HeldBoard, readHeldBoard } from './held-board.ts';
 import { readJournal } from './journal.ts';
 import { openBoardRekey } from './open-rekey.ts';

@@ -7,8 +7,8 @@ import { devicePrefix } from '../receive/policy.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { type CarriedOwners, readCarriedOwners } from '../record/carried.ts';
 import { resolveRecords, type VerifiedRecord, type VerifiedRecords, verifyRecord } from '../record/evidence.ts';
-import { openHeldRecords } from '../session/installed-record.ts';
-import type { EpochTransitionRow, HeldRecord } from '../store/row-types.ts';
+import { readHeldRecords } from '../record/held-records.ts';
+import type { EpochTransitionRow, HeldRecord } from '../store/epoch-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { HELD_STORES, type HeldBoard } from './held-board.ts';
@@ -126,11 +126,7 @@ export async function judgeFirstRecords(
   }
   if (accepted.length === 0) return problem ? { status: 'refused', reason: problem } : { status: 'waiting-record' };
 
-  const stored = new Map((await rows.all('records')).map((row) => [row.epoch, row]));
-  const installed = (await rows.all('epochs')).flatMap((each) => {
-    const row = each.epoch < anchor.currentEpoch && held.includes(each.epoch) ? stored.get(each.epoch) : undefined;
-    return row ? [...openHeldRecords(row, each)] : [];
-  });
+  const installed = await readHeldRecords(rows, (epoch) => epoch < anchor.currentEpoch && held.includes(epoch));
   return resolveRecords([...installed, ...accepted], anchor);
 }
 

@@ -7,7 +7,7 @@ import { verifyRecord } from '../record/evidence.ts';
 import { mergeHeldClosings } from '../repair/snapshot-policy.ts';
 import { isRefusing } from '../send/relay-health.ts';
 import { endpointsAt, readCurrentRecord } from '../session/installed-record.ts';
-import type { ClosingCut, EpochRow, EpochTransitionRow, HeldRecord } from '../store/row-types.ts';
+import type { ClosingCut, EpochRow, EpochTransitionRow, HeldRecord } from '../store/epoch-rows.ts';
 import { type AdoptNeeds, CLOSING_RECORD_WAIT_SECONDS, findRecords } from './adopt.ts';
 import { type FindRekey, type FollowNeeds, followRekey, held } from './follow.ts';
 import {

@@ -5,7 +5,7 @@ import type { BoardPerson, BoardRelays, BoardSession, BoardTurn } from '../ports
 import { deliver, type Parcel } from '../relays/deliver.ts';
 import type { RelayPace } from '../send/budget.ts';
 import { endpointsAt, openHeldRecords } from '../session/installed-record.ts';
-import type { EpochRow } from '../store/row-types.ts';
+import type { EpochRow } from '../store/epoch-rows.ts';
 import type { Duty } from '../upkeep/duties.ts';
 import { HELD_STORES, readHeldBoard } from './held-board.ts';
 

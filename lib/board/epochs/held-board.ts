@@ -1,8 +1,9 @@
 import type { RekeySource } from '../../room/epochs/rekey-reader.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import { isCurrent, isPersonsBoard, isShared } from '../session/installation.ts';
+import type { BoardRow, ReceiverAnchor } from '../store/board-rows.ts';
+import type { EpochRow } from '../store/epoch-rows.ts';
 import { boardRoomId, installedEpochs } from '../store/installed-epochs.ts';
-import type { BoardRow, EpochRow, ReceiverAnchor } from '../store/row-types.ts';
 import type { StoreName } from '../store/schema.ts';
 import { JOURNAL_STORES, type JournalOwner } from './journal.ts';
 

@@ -1,7 +1,7 @@
 import { isRecord, isWholeNumber } from '../../check.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import type { BoardTurn } from '../ports.ts';
-import type { HeldRecord } from '../store/row-types.ts';
+import type { HeldRecord } from '../store/epoch-rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { type EpochStanding, isRekeyNews, rekeyEpoch } from './winner.ts';
 

@@ -10,7 +10,7 @@ import { isOwnEdit } from '../send/batches.ts';
 import { ensureSenderInstallation } from '../session/installation.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
-import type { EpochRow, RecordsRow } from '../store/row-types.ts';
+import type { EpochRow, RecordsRow } from '../store/epoch-rows.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
 import { type AdoptNeeds, adoptBoardEpoch } from './adopt.ts';
 import { createEpochWatch } from './epoch-watch.ts';

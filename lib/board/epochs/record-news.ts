@@ -2,9 +2,9 @@ import type { BoardHold, BoardTurn } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { readCarriedOwners } from '../record/carried.ts';
 import { resolveRecords, type VerifiedRecord, verifyRecord } from '../record/evidence.ts';
+import { readHeldRecords } from '../record/held-records.ts';
 import { classifyRecordChange } from '../record/history.ts';
-import { openHeldRecords } from '../session/installed-record.ts';
-import type { HeldRecord } from '../store/row-types.ts';
+import type { HeldRecord } from '../store/epoch-rows.ts';
 
 /** What records of the present epoch that came since mean for whoever wants to send. Needs `JOURNAL_STORES`. */
 export async function judgeRecordNews({ rows }: BoardTurn, news: readonly HeldRecord[]): Promise<BoardHold | null> {
@@ -12,11 +12,7 @@ export async function judgeRecordNews({ rows }: BoardTurn, news: readonly HeldRe
   if (!receiverAnchor) return null;
   const epochs = await rows.all('epochs');
   const anchor = { ...receiverAnchor, epochs };
-  const held = new Map((await rows.all('records')).map((row) => [row.epoch, row]));
-  const installed = epochs.flatMap((epoch) => {
-    const row = held.get(epoch.epoch);
-    return row ? [...openHeldRecords(row, epoch)] : [];
-  });
+  const installed = await readHeldRecords(rows);
   const carried = await readCarriedOwners(rows, anchor.boardId, [anchor.currentEpoch]);
 
   const seen: VerifiedRecord[] = [];

@@ -1,6 +1,6 @@
 import type { StateVector } from '../encoding/state-vector.ts';
 import { mergeEdits, type OwnEditRow } from '../send/batches.ts';
-import type { OutboxEntry } from '../store/row-types.ts';
+import type { OutboxEntry } from '../store/sent-rows.ts';
 import { MAX_PART_BYTES } from '../wire/kinds.ts';
 
 export type ResendPlan = {

@@ -6,7 +6,7 @@ import type { BoardTurn } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import type { VerifiedRecords } from '../record/evidence.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
-import type { EpochRow } from '../store/row-types.ts';
+import type { EpochRow } from '../store/epoch-rows.ts';
 import { type FindRekey, type FollowNeeds, type FollowResult, followRekey, held } from './follow.ts';
 import type { HeldBoard } from './held-board.ts';
 import { readJournal } from './journal.ts';

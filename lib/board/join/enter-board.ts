@@ -1,4 +1,3 @@
-import * as Y from 'yjs';
 import { wipe } from '../../crypto/bytes.ts';
 import type { Attempt } from '../../flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
@@ -7,7 +6,6 @@ import { authoriseDevice } from '../keys/authorise-device.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import { issueSubKeyCertificate } from '../keys/signing-keys.ts';
 import type { AlsoWritten, BoardPerson } from '../ports.ts';
-import { recheckReloadSnapshot } from '../repair/recheck-snapshot.ts';
 import {
   anchorOf,
   type EnteredBoard,
@@ -87,32 +85,23 @@ async function readNewestSnapshot(
   { judged: { body, cut }, answering, known }: OpenBoardNow,
   { person, clock, fetch, openRelays, readSnapshot = readSnapshotOffThread }: EnterNeeds,
 ): Promise<EnteredSnapshot | null> {
-  const anchor = anchorOf(board);
   const { keeper, servers } = body;
-  const now = nowSeconds(clock);
-  const repairing = new Map(cut?.sv);
   const relays = openRelays(answering, known);
   try {
     const input = {
-      anchor,
+      anchor: anchorOf(board),
       keeper,
       person: person.pubkey,
       relays: answering,
       counting: answering,
       servers,
       frozenCuts: [],
-      ...(cut && { repairCut: { epoch: cut.epoch, sv: repairing } }),
-      now,
+      ...(cut && { repairCut: { epoch: cut.epoch, sv: new Map(cut.sv) } }),
+      now: nowSeconds(clock),
     };
     const read = readSnapshot(input, { stored: relays.stored, fetch, clock, signal: attempt.signal });
     const outcome = await attempt.step(read);
-    if (outcome.status !== 'found') return null;
-    const { snapshot } = outcome;
-    const check = { snapshot, anchor, at: now, keeper, person: person.pubkey, cuts: [], repairing };
-    const { doc, state } = await attempt.step(recheckReloadSnapshot(check));
-    const vector = Y.decodeStateVector(Y.encodeStateVector(doc));
-    doc.destroy();
-    return { state, vector };
+    return outcome.status === 'found' ? outcome.snapshot : null;
   } finally {
     relays.close();
   }

@@ -1,13 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { deriveEpoch, encodeRekeyEvent, generateEpochSecret } from '../../session/kit.ts';
+import { eventId, type NostrEvent } from '../../nostr/event.ts';
+import { deriveEpoch, encodeRekeyEvent, generateDeviceKeys, generateEpochSecret } from '../../session/kit.ts';
 import { requestKeeperChange } from '../keeper/intent.ts';
 import { prepareBoardInvitation } from '../keeper/invitation.ts';
 import { currentInviteLink } from '../people/invite-link.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
 import { readSnapshotCheck } from '../snapshot/staleness.ts';
+import type { KeeperRow } from '../store/keeper-rows.ts';
 import { removeBoardFromDevice } from '../store/remove-board.ts';
-import type { KeeperRow } from '../store/row-types.ts';
 import { A, B, C, createPeople, LINK_BASE } from './people-fixture.ts';
 import { restoreBoard } from './restore-board.ts';
 
@@ -15,6 +16,8 @@ beforeEach(() => {
   // there are no other threads here, and relays are away as a test wants it
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
+
+const HOUR_MS = 3_600_000;
 
 type People = ReturnType<typeof createPeople>;
 type Person = Awaited<ReturnType<People['addPerson']>>;
@@ -115,6 +118,35 @@ test('a link works after the board has moved, also while one of its relays is aw
   const relays = await ben.rows(boardId, (rows) => rows.all('relays'));
   // the one that was left is still read for a while
   expect(relays.map(({ relay }) => relay)).toEqual([A, B, C]);
+});
+
+test('strangers who fill the relays with copies of the board’s events keep nobody from joining', async () => {
+  const people = createPeople();
+  const { ann, link, boardId, atAnns } = await startBoard(people);
+  await people.until(atAnns.hasSent);
+  const copied = await ann.rows(boardId, async (rows) => {
+    const sent = (await rows.all('signed')).flatMap((row) => (row.origin === 'local' ? [row.bytes] : []));
+    const records = (await rows.all('records')).flatMap(({ held }) => held.map(({ event }) => event));
+    return [...records, ...sent.map((bytes) => JSON.parse(new TextDecoder().decode(bytes)) as NostrEvent)];
+  });
+  await atAnns.session.close();
+  await people.clock.pass(HOUR_MS);
+  const { pubkey } = generateDeviceKeys();
+  for (let index = 0; index < 3_000; index++) {
+    // the record's own second holds more of them than a relay gives at once
+    const isCrowded = index < 600;
+    const { kind, content, tags, created_at: at, sig } = copied[isCrowded ? 0 : index % copied.length] as NostrEvent;
+    const created_at = isCrowded ? at : at + 1 + (index % 1_000);
+    const copy = { kind, content, tags: [...tags, ['n', String(index)]], created_at, pubkey };
+    for (const relay of people.relays.values()) relay.take({ ...copy, id: eventId(copy), sig });
+  }
+
+  const startedAt = people.clock.steadyMs();
+  const ben = await people.addPerson();
+  expect(await ben.join(link)).toEqual({ boardId, status: 'joined' });
+  expect(people.clock.steadyMs() - startedAt).toBeLessThan(60_000);
+  const atBens = await ben.serve(boardId);
+  await people.until(() => atBens.cards().length === 3);
 });
 
 test('whoever comes back after they removed the board writes under other ids than before', async () => {

@@ -1,24 +1,26 @@
 import type { Attempt } from '../../flow/attempt.ts';
 import { nowSeconds } from '../../flow/clock.ts';
-import { deriveEpoch, parseEpochInvitationLink } from '../../session/kit.ts';
+import { deriveEpoch } from '../../session/kit.ts';
 import { authoriseDevice, readPersonCredential } from '../keys/authorise-device.ts';
+import { isSameInvitation } from '../link/current-link.ts';
 import { markInvitationJoined } from '../link/joined.ts';
-import { forgetInvitation, keepInvitation, readPendingInvitation } from '../link/pending.ts';
+import { forgetInvitation, readPendingInvitation } from '../link/pending.ts';
 import type { OpenedInvitation } from '../link/read-invitation.ts';
 import { JoinRefusal, type JoinRefusalReason, joinRefusalReason } from '../link/refusal.ts';
 import type { AlsoWritten } from '../ports.ts';
-import type { BoardRecordBody } from '../record/check-record.ts';
-import { deleteBoardRows } from '../store/remove-board.ts';
-import type { BoardRow } from '../store/row-types.ts';
-import { STORE_NAMES } from '../store/schema.ts';
+import type { BoardRow } from '../store/board-rows.ts';
+import type { HeldRecord } from '../store/epoch-rows.ts';
 import { type EnterNeeds, enterBoard, type OpenBoardNow } from './enter-board.ts';
 import { whyOvertaken } from './later-keys.ts';
-import { readBoardNow } from './read-board-now.ts';
+import { type KnownEpoch, readBoardNow } from './read-board-now.ts';
 
 export type JoinNeeds = EnterNeeds & {
-  /** The person gives up the copy of the board that ended for them here. */
-  readonly mayReplaceEnded?: boolean;
+  /** Takes up the copy again that ended for the person here. */
+  readonly comeBack?: (board: AdmittedBoard, also: AlsoWritten) => Promise<void>;
 };
+
+/** What the relays say of the epoch to which a link leads that lets the person in. */
+export type AdmittedBoard = KnownEpoch & { readonly secret: Uint8Array; readonly records: readonly HeldRecord[] };
 
 export type JoinOutcome =
   | { readonly status: 'joined' }
@@ -69,7 +71,7 @@ async function join(attempt: Attempt, boardId: string, needs: JoinNeeds): Promis
     );
     return { status: 'joined' };
   }
-  if (here) assertReplaceable(here, opened, needs);
+  if (here) assertComesBack(here, opened, needs);
 
   const { authority, created, roomId, checkpoint, current, relays } = opened;
   const keys = deriveEpoch(current);
@@ -88,8 +90,14 @@ async function join(attempt: Attempt, boardId: string, needs: JoinNeeds): Promis
     found = await look();
   }
   if (!found) return { status: 'waiting', reason: 'record' };
-  const way = { welcomeId: opened.welcome.id };
-  const isEntered = await enterBoard(attempt, board, found, way, replacing(here, opened, needs), needs);
+  const also = concluding(opened, needs);
+  const { comeBack } = needs;
+  if (here && comeBack) {
+    const { records } = found;
+    await attempt.step(() => comeBack({ ...board, records }, also));
+    return { status: 'joined' };
+  }
+  const isEntered = await enterBoard(attempt, board, found, { welcomeId: opened.welcome.id }, also, needs);
   return isEntered ? { status: 'joined' } : { status: 'waiting', reason: 'snapshot' };
 }
 
@@ -110,47 +118,30 @@ function admit(
   return { ...found, judged };
 }
 
-/** A board that has moved keeps its invitation: only the relays in the link are others. */
-function isSameInvitation(invite: BoardRecordBody['invite'], link: string): boolean {
-  try {
-    const [inForce, opened] = [invite, link].map((each) => parseEpochInvitationLink(each).invitation);
-    return inForce?.inviter === opened?.inviter && String(inForce?.bearer) === String(opened?.bearer);
-  } catch {
-    return false;
-  }
-}
-
 function assertSameBoard(here: BoardRow, { authority, created }: OpenedInvitation, person: string): void {
   if (ownerOf(here) !== person) throw new Error(OF_ANOTHER);
   const { receiverAnchor: anchor } = here;
   if (anchor?.authority !== authority || anchor.created !== created) throw new Error(ANOTHER_BOARD);
 }
 
-function assertReplaceable(here: BoardRow, { current }: OpenedInvitation, { person, mayReplaceEnded }: JoinNeeds) {
-  const { joinPhase, joinedPerson, ended } = here;
-  const isOwn = joinPhase === 'ready' && joinedPerson === person.pubkey;
-  if (!mayReplaceEnded || !isOwn || (ended?.kind !== 'removed' && ended?.kind !== 'left-out')) {
+function assertComesBack(here: BoardRow, opened: OpenedInvitation, { person, comeBack }: JoinNeeds): void {
+  const { joinPhase, ended, receiverAnchor } = here;
+  if (!comeBack || !joinPhase || (ended?.kind !== 'removed' && ended?.kind !== 'left-out')) {
     throw new JoinRefusal('ended-copy');
   }
-  if (current.epoch === 0 || current.epoch < ended.epoch) throw new JoinRefusal('link-not-current');
+  assertSameBoard(here, opened, person.pubkey);
+  const { epoch } = opened.current;
+  if (epoch < ended.epoch || epoch <= (receiverAnchor?.currentEpoch ?? 0)) throw new JoinRefusal('link-not-current');
 }
 
 /** What is written together with the board: its link has done its work then. */
-function replacing(here: BoardRow | undefined, opened: OpenedInvitation, { person, clock }: JoinNeeds): AlsoWritten {
-  const { boardId, link } = opened;
-  return {
-    stores: here ? STORE_NAMES : ['device'],
-    async write(rows) {
-      const kept = await readPendingInvitation(rows.device, person.pubkey, boardId, nowSeconds(clock));
-      if (kept?.link !== link) throw new Error('Join installation evidence changed');
-      if (here) {
-        await deleteBoardRows(rows, { boardId, person: person.pubkey });
-        // it went with them
-        await keepInvitation(rows.device, person.pubkey, opened, nowSeconds(clock));
-      }
-      await markInvitationJoined(rows.device, person.pubkey, boardId);
-    },
-  };
-}
+const concluding = ({ boardId, link }: OpenedInvitation, { person, clock }: JoinNeeds): AlsoWritten => ({
+  stores: ['device'],
+  async write({ device }) {
+    const kept = await readPendingInvitation(device, person.pubkey, boardId, nowSeconds(clock));
+    if (kept?.link !== link) throw new Error('Join installation evidence changed');
+    await markInvitationJoined(device, person.pubkey, boardId);
+  },
+});
 
 const ownerOf = ({ joinedPerson, creator }: BoardRow) => joinedPerson ?? creator;

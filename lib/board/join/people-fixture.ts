@@ -154,7 +154,12 @@ export function createPeople() {
       open,
       async serve(boardId: string) {
         const session = await open(boardId);
-        const served = await serveBoard(session, { ...needs(), random: () => 0.5, isOnline: () => true });
+        const served = await serveBoard(session, {
+          ...needs(),
+          random: () => 0.5,
+          isOnline: () => true,
+          isVisible: () => true,
+        });
         const addCard = (title: string) => {
           const status = session.snapshot().columns[0]?.id ?? '';
           return session.dispatch({ type: 'createRecord', input: { title, status } });

@@ -11,7 +11,7 @@ import type { KnownBoard } from '../relays/board-relays.ts';
 import { createKnownKeys } from '../relays/known-board.ts';
 import { anchorOf, type BoardRecords, type JudgedRecords, judgeRecords } from '../session/install-board.ts';
 import { endpointsAt } from '../session/installed-record.ts';
-import type { HeldRecord } from '../store/row-types.ts';
+import type { HeldRecord } from '../store/epoch-rows.ts';
 import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 
 /** What this device knows of a board that it does not have yet: the key of one epoch. */

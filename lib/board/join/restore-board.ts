@@ -8,6 +8,7 @@ import { openBoardRekey } from '../epochs/open-rekey.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import type { EpochCheckpoint } from '../link/metadata.ts';
 import { checkRelaySizes } from '../link/read-invitation.ts';
+import type { KeeperRecovery } from '../people/just-removed.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import { type EnterNeeds, enterBoard } from './enter-board.ts';
@@ -30,7 +31,11 @@ export type RestoreOutcome =
   /** The board has gone on without this person. */
   | { readonly status: 'closed' | 'removed' | 'missing-copy'; readonly epoch: number };
 
-type HeldEpoch = KnownEpoch & { readonly secret: Uint8Array };
+type HeldEpoch = KnownEpoch & {
+  readonly secret: Uint8Array;
+  /** By the change of key that began the epoch. */
+  readonly removed: readonly string[];
+};
 type Followed =
   | { readonly status: 'there'; readonly board: HeldEpoch; readonly found: BoardNow }
   | Extract<RestoreOutcome, { readonly epoch: number }>;
@@ -70,7 +75,7 @@ async function restore(attempt: Attempt, saved: SavedBoard, needs: RestoreNeeds)
         keeper: {
           authoritySecretKey: fromBase64url(authorityKey ?? ''),
           epochZeroSecret: epoch === 0 ? board.secret : new Uint8Array(),
-          recovery: { epoch, manifestId },
+          recovery: { epoch, manifestId, removed: board.removed } satisfies KeeperRecovery,
         },
       }
     : { welcomeId: manifestId };
@@ -94,7 +99,8 @@ async function follow(
   const current = circleMembershipEpoch(membership);
   const checkpoint = await findCheckpoint(attempt, saved, relays, needs);
   const board = { boardId, created, authority, roomId };
-  let held: HeldEpoch = { ...board, keys: deriveEpoch(current), checkpoint, secret: current.secret };
+  const removed = saved.removalEvidence?.removed ?? [];
+  let held: HeldEpoch = { ...board, keys: deriveEpoch(current), checkpoint, secret: current.secret, removed };
   const epochs: EpochKey[] = [held.keys];
   for (;;) {
     const found = await readBoardNow(attempt, held, relays, needs);
@@ -105,7 +111,8 @@ async function follow(
       if (typeof opened === 'string') return { status: opened, epoch: held.keys.epoch + 1 };
       const { id: winningRekeyId, created_at: rekeyCreatedAt } = next.event;
       const keys = deriveEpoch({ epoch: held.keys.epoch + 1, secret: opened });
-      held = { ...board, keys, checkpoint: { winningRekeyId, rekeyCreatedAt }, secret: opened };
+      const checkpoint = { winningRekeyId, rekeyCreatedAt };
+      held = { ...board, keys, checkpoint, secret: opened, removed: next.notice.removed };
       epochs.push(keys);
     }
     if (held === before) return { status: 'there', board: held, found };

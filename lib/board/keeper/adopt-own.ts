@@ -4,8 +4,8 @@ import { installEpoch } from '../epochs/install-epoch.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { type CarriedOwners, readCarriedOwners } from '../record/carried.ts';
 import { resolveRecords, verifyRecord } from '../record/evidence.ts';
-import { openHeldRecords } from '../session/installed-record.ts';
-import type { ClosingCut } from '../store/row-types.ts';
+import { readHeldRecords } from '../record/held-records.ts';
+import type { ClosingCut } from '../store/epoch-rows.ts';
 import { checkDurableCut } from './durable-cut.ts';
 import { type KeeperIntent, readHeldIntent } from './intent.ts';
 import type { KeeperTurn } from './keeper-turn.ts';
@@ -67,12 +67,7 @@ async function resolveWithNext(
   const own = verifyRecord({ epoch, event: record.outer }, { anchor, now, carried });
   if (!own.ok) throw new KeeperRekeyRefusal('evidence-invalid', own.reason);
 
-  const stored = new Map((await rows.all('records')).map((row) => [row.epoch, row]));
-  const installed = epochs.flatMap((each) => {
-    const row = stored.get(each.epoch);
-    return row ? [...openHeldRecords(row, each)] : [];
-  });
-  const records = resolveRecords([...installed, own.value], anchor);
+  const records = resolveRecords([...(await readHeldRecords(rows)), own.value], anchor);
   const view = records.epochs.find((each) => each.epoch === epoch);
   if (view?.currentId !== record.inner.id || view.closingId !== record.inner.id) {
     throw new KeeperRekeyRefusal('evidence-invalid', 'stored record is not the planned closing record');

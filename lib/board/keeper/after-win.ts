@@ -3,7 +3,7 @@ import { deliver } from '../relays/deliver.ts';
 import { deliveryOf, refusesForGood } from '../relays/delivery.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import { BoardHeldError } from '../session/errors.ts';
-import type { RelayRow } from '../store/row-types.ts';
+import type { RelayRow } from '../store/sent-rows.ts';
 import { type KeeperIntent, readIntent, recordOf } from './intent.ts';
 import { createKeeperTurns, type KeeperTurn } from './keeper-turn.ts';
 import { eventsOf, ownerOf, parcelsOf, targetsOf } from './parcels.ts';

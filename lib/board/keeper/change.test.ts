@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BoardCounters } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
 import { type KeeperChange, type PlannedChange, planMatchesChange } from './change.ts';
 import { checkKeeperRekeyHold, isUnsentKeeperRekeyIntent } from './hold.ts';
 import { type BeatenChange, remainingKeeperChange } from './remaining-change.ts';

@@ -1,5 +1,5 @@
 import type { StateVector } from '../encoding/state-vector.ts';
-import type { ClosingCut } from '../store/row-types.ts';
+import type { ClosingCut } from '../store/epoch-rows.ts';
 
 /** What this device holds of an epoch that has ended, beside how far edits count in it. */
 export type CutCheck = {

@@ -6,7 +6,7 @@ import { boardScope } from '../keys/scope.ts';
 import { readRevokedDevices, withRevoked } from '../people/revoked-devices.ts';
 import type { ClockSample } from '../receive/feed-types.ts';
 import { isRetired } from '../session/identities.ts';
-import type { InboxRow } from '../store/row-types.ts';
+import type { InboxRow } from '../store/received-rows.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
 import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { checkKeeperClock } from './clock.ts';

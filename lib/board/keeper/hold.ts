@@ -1,4 +1,4 @@
-import type { BoardCounters } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
 import { type KeeperChange, type PlannedChange, planMatchesChange, planOfKeeperChange } from './change.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';
 

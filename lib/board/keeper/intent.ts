@@ -6,21 +6,22 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import { createSlices } from '../../nostr/slices.ts';
 import { parseJson } from '../../parse-json.ts';
 import { readRevokedDevices, withRevoked } from '../people/revoked-devices.ts';
-import type { BoardSession, EpochWatch } from '../ports.ts';
+import type { BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
 import type { BoardFeed } from '../receive/feed-types.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { type Deliveries, NOTHING_SENT } from '../relays/delivery.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import { WriterFenceError } from '../session/errors.ts';
 import { deviceKey, ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
-import type { BoardCounters, KeeperRekeyRow } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
+import type { KeeperRekeyRow } from '../store/keeper-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import { type KeeperChange, keeperChangeOfPlan } from './change.ts';
 import { type ComposedRekey, composeKeeperRekey } from './compose.ts';
 import { findUnreadableRival, type GatheredEvidence, gatherKeeperEvidence } from './evidence.ts';
 import { checkKeeperRekeyHold, isUnsentKeeperRekeyIntent } from './hold.ts';
 import { createKeeperTurns, type KeeperTurn, type KeeperTurnNeeds } from './keeper-turn.ts';
-import { planKeeperRekey, type RekeyPlan, whyPlanIsStale } from './plan.ts';
+import { leftOutBy, planKeeperRekey, type RekeyPlan, whyPlanIsStale } from './plan.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';
 import { attributeCarriedOwners } from './registry.ts';
 
@@ -66,15 +67,33 @@ type Begun = {
 export const reviewKeeperChange = (needs: BuildNeeds, change: KeeperChange): Promise<RekeyPlan> =>
   createKeeperTurns(needs)(async (turn) => plan(await gatherKeeperEvidence(turn, needs.feed.clockSamples()), change));
 
-/** Writes down what the keeper wants. The board's upkeep carries it out from then on, whatever happens to this window. */
-export const requestKeeperChange = ({ turn }: BoardSession, change: KeeperChange): Promise<void> =>
-  turn(['keeper', 'keeperRekeys'], async ({ rows, counters, save }) => {
-    const epoch = counters.currentEpoch + 1;
-    if (!(await rows.get('keeper')))
-      throw new KeeperRekeyRefusal('invalid-state', 'this device does not keep the board');
-    const isFree = checkKeeperRekeyHold(await readUsable(rows, epoch), counters, change) === null;
-    if (isFree && !counters.keeperRekeyHold) save({ keeperRekeyHold: { epoch, intentId: null, change } });
+/**
+ * Writes down what the keeper has confirmed, once they have read `reviewed`. When it would leave out others by now, nothing is stored, and they
+ * get the new plan to read.
+ */
+export const confirmKeeperChange = (
+  needs: BuildNeeds,
+  change: KeeperChange,
+  reviewed: RekeyPlan,
+): Promise<RekeyPlan | null> =>
+  createKeeperTurns(needs)(async (turn) => {
+    const next = plan(await gatherKeeperEvidence(turn, needs.feed.clockSamples()), change);
+    const known = new Set(leftOutBy(reviewed));
+    if (leftOutBy(next).some((person) => !known.has(person))) return next;
+    await request(turn, change);
+    return null;
   });
+
+/** Writes down what is wanted. The board's upkeep carries it out from then on, whatever happens to this window. */
+export const requestKeeperChange = ({ turn }: BoardSession, change: KeeperChange): Promise<void> =>
+  turn(['keeper', 'keeperRekeys'], (step) => request(step, change));
+
+async function request({ rows, counters, save }: BoardTurn, change: KeeperChange): Promise<void> {
+  const epoch = counters.currentEpoch + 1;
+  if (!(await rows.get('keeper'))) throw new KeeperRekeyRefusal('invalid-state', 'this device does not keep the board');
+  const isFree = checkKeeperRekeyHold(await readUsable(rows, epoch), counters, change) === null;
+  if (isFree && !counters.keeperRekeyHold) save({ keeperRekeyHold: { epoch, intentId: null, change } });
+}
 
 /**
  * Prepares a change of key, or gives the one that is prepared already. From the first moment on the device remembers what the keeper wants:
@@ -84,6 +103,8 @@ export async function buildKeeperRekey(
   attempt: Attempt,
   needs: BuildNeeds,
   change: KeeperChange,
+  /** The keeper has asked for it, and may take that back while this waits for relays. */
+  { isAsked = false } = {},
 ): Promise<KeeperIntent> {
   const { session, person, clock, epochs, feed, isOnline } = needs;
   const turn = createKeeperTurns(needs);
@@ -96,7 +117,12 @@ export async function buildKeeperRekey(
   await attempt.step(() => epochs.catchUp(attempt.signal));
   await attempt.step(() => feed.catchUp({ signal: attempt.signal }));
 
-  const begun = await attempt.step(() => turn((step) => begin(step, change, needs)));
+  const begun = await attempt.step(() =>
+    turn((step) => {
+      if (isAsked && !step.counters.keeperRekeyHold) throw new KeeperRekeyRefusal('cancelled');
+      return begin(step, change, needs);
+    }),
+  );
   if ('intentId' in begun) return begun;
   const { activity, keeper, current } = begun.turn;
   const { authoritySecretKey } = keeper;
@@ -139,8 +165,9 @@ async function begin(turn: KeeperTurn, change: KeeperChange, needs: BuildNeeds):
 
   const evidence = await gatherKeeperEvidence(turn, needs.feed.clockSamples());
   const planned = plan(evidence, change);
-  const { redo } = counters.keeperRekeyHold ?? {};
-  save({ keeperRekeyHold: { epoch, intentId: null, change, keep: planned.keep, ...(redo && { redo }) } });
+  const { redo, isAgain } = counters.keeperRekeyHold ?? {};
+  const before = { ...(redo && { redo }), ...(isAgain && { isAgain }) };
+  save({ keeperRekeyHold: { epoch, intentId: null, change, keep: planned.keep, ...before } });
   const { secretKey: deviceSecretKey } = await deviceKey(rows);
   return { evidence, plan: planned, rivalId, turn: { activity, keeper, current }, deviceSecretKey };
 }
@@ -244,7 +271,7 @@ export async function discardIntent({ rows, save }: KeeperTurn, intent: KeeperIn
   const { epoch, plan, redo } = intent;
   const change = keeperChangeOfPlan(plan);
   await rows.delete('keeperRekeys', epoch);
-  save({ keeperRekeyHold: { epoch, intentId: null, change, ...(redo && { redo }) } });
+  save({ keeperRekeyHold: { epoch, intentId: null, change, isAgain: true, ...(redo && { redo }) } });
   return change;
 }
 

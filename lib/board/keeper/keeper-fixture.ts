@@ -10,7 +10,7 @@ import { receiveUpdateEvent } from '../receive/receive.ts';
 import { createKnownKeys } from '../relays/known-board.ts';
 import { createRelayPace } from '../send/budget.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
-import type { BoardRow } from '../store/row-types.ts';
+import type { BoardRow } from '../store/board-rows.ts';
 import { BOARD, countingBytes, NOW } from '../wire/wire-fixture.ts';
 import { prepareBoardInvitation } from './invitation.ts';
 import type { PublishNeeds } from './publish.ts';

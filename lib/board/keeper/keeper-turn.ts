@@ -7,7 +7,7 @@ import { ACTIVITY_STORES, type BoardActivity, inspectBoardActivity } from '../se
 import { BoardHeldError, WriterHoldError } from '../session/errors.ts';
 import { extendTurn } from '../session/extend-turn.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
-import type { KeeperRow } from '../store/row-types.ts';
+import type { KeeperRow } from '../store/keeper-rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';
 

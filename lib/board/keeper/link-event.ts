@@ -3,7 +3,7 @@ import { encodeEpochInvitation, parseEpochInvitationLink } from '../../session/k
 import { encodeApprovalDescriptor } from '../approval/codec.ts';
 import { buildInvitationMetadata, type EpochCheckpoint } from '../link/metadata.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
-import type { EpochRow } from '../store/row-types.ts';
+import type { EpochRow } from '../store/epoch-rows.ts';
 
 export type LinkEventParts = {
   readonly body: Pick<BoardRecordBody, 'b' | 'created' | 'mode' | 'invite'>;

@@ -1,5 +1,5 @@
 import type { BoardMember } from '../record/check-record.ts';
-import type { Clocks } from '../store/row-types.ts';
+import type { Clocks } from '../store/plain.ts';
 import { checked } from '../wire/checked.ts';
 import { type KeeperChange, type PlannedChange, planOfKeeperChange } from './change.ts';
 import type { PlanRefusal } from './refusal.ts';
@@ -66,6 +66,11 @@ export const planKeeperRekey = (
       frozen: { e: current.e, entries: cut },
     };
   }) as PlannedRekey;
+
+/** Who needs the new link to come back, without having been removed. */
+export const leftOutBy = ({ notCarried, pendingFuture }: RekeyPlan): readonly string[] => [
+  ...new Set([...notCarried, ...pendingFuture]),
+];
 
 function peopleToRemove({ current, registry }: KeeperEvidence, change: KeeperChange): readonly string[] {
   insist(change.kind !== 'approval-mode' || current.mode === 'link', 'approve-mode');

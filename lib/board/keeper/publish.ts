@@ -65,7 +65,7 @@ async function publish(attempt: Attempt, needs: PublishNeeds): Promise<PublishRe
   for (;;) {
     const { change, intent } = await attempt.step(() => turn(prepare));
     if (change) {
-      const problem = await buildKeeperRekey(attempt, needs, change).then(() => null, whyNotYet);
+      const problem = await buildKeeperRekey(attempt, needs, change, { isAsked: true }).then(() => null, whyNotYet);
       if (problem) return problem;
     } else if (!intent) return { status: 'none' };
     else {
@@ -75,9 +75,10 @@ async function publish(attempt: Attempt, needs: PublishNeeds): Promise<PublishRe
   }
 }
 
-/** Throws what more patience would not change. */
-function whyNotYet(error: unknown): PublishResult {
+/** Null when something else is to be done by now. Throws what more patience would not change. */
+function whyNotYet(error: unknown): PublishResult | null {
   const reason = error instanceof KeeperRekeyRefusal ? error.reason : null;
+  if (reason === 'cancelled') return null;
   if (reason === 'offline') return { status: 'not-reached', reason, retryAfterMs: AGAIN_MS, refusing: [] };
   if (reason !== 'incomplete-query' && reason !== 'inbox-pending') throw error;
   return { status: 'not-reached', reason: 'check-incomplete', retryAfterMs: AGAIN_MS, refusing: [] };

@@ -1,6 +1,7 @@
 /** Why the keeper can't change the board's key, at least for now. */
 export type KeeperRefusal =
   | PlanRefusal
+  | 'cancelled'
   | 'clock'
   | 'competing-epoch'
   | 'evidence-invalid'

@@ -1,6 +1,8 @@
 import type { StateVector } from '../encoding/state-vector.ts';
 import type { BoardMember, BoardRecordBody } from '../record/check-record.ts';
-import type { Clocks, ClosingCut, RegistryRow } from '../store/row-types.ts';
+import type { ClosingCut } from '../store/epoch-rows.ts';
+import type { RegistryRow } from '../store/keeper-rows.ts';
+import type { Clocks } from '../store/plain.ts';
 import { must } from '../wire/checked.ts';
 import type { PlanRefusal } from './refusal.ts';
 

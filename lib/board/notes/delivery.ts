@@ -5,7 +5,7 @@ import type { RelayPace } from '../send/budget.ts';
 import { nextPause, pausesOfOthers } from '../send/receipts.ts';
 import type { RunSenderTurn, SenderTurn } from '../send/sender-turn.ts';
 import type { UnsentPart } from '../send/sign-parts.ts';
-import type { Delivery, SignedRow } from '../store/row-types.ts';
+import type { Delivery, SignedRow } from '../store/sent-rows.ts';
 
 /** What to do next so that a relay has all of something. */
 export type PartOffer =

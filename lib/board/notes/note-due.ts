@@ -1,5 +1,6 @@
 import { isAhead } from '../send/sender-clock.ts';
-import type { BoardCounters, SaidNote } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
+import type { SaidNote } from '../store/sent-rows.ts';
 
 export type NoteStanding = {
   readonly epoch: number;

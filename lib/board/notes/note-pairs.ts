@@ -1,4 +1,4 @@
-import type { ReceivedNote } from '../store/row-types.ts';
+import type { ReceivedNote } from '../store/received-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 
 /** An event that brings a note of another device, or a part of one. */

@@ -14,6 +14,7 @@ async function createTelling() {
   const { clock, database, lines, member, relay } = sending;
   const session = await sending.open();
   const sign = vi.fn(async (request: Parameters<typeof signState>[0]) => signState(request));
+  const pace = createRelayPace(clock);
   const step = createMemberNoteStep({
     session,
     database,
@@ -21,7 +22,7 @@ async function createTelling() {
     sign,
     relays: lines,
     epochs: NO_OTHER_EPOCHS,
-    pace: createRelayPace(clock),
+    pace,
     feed: { isCaughtUp: () => true, catchUp: async () => [], clockSamples: () => [] },
     person: { pubkey: member.person, current: () => true, signal: session.signal, signer: {} as never },
   });
@@ -30,7 +31,7 @@ async function createTelling() {
   const isNote = (checked: CheckedBoardEvent) => checked.status === 'accepted' && checked.type === 'm';
   const notesOn = (address: string) =>
     [...relay(address).held.values()].filter((event) => isNote(checkBoardEvent(event, expected)));
-  return { ...sending, session, sign, notesOn, sender: sending.start(session, { afterwards: [step] }) };
+  return { ...sending, session, sign, notesOn, sender: sending.start(session, { pace, afterwards: [step] }) };
 }
 
 test('each relay gets a note when the device has come to the board, and again when that has changed', async () => {
@@ -42,6 +43,15 @@ test('each relay gets a note when the device has come to the board, and again wh
   await until(() => notesOn(A).length === 2 && notesOn(B).length === 2, 300_000, 1000);
   await clock.pass(7_200_000);
   expect(sign).toHaveBeenCalledTimes(2);
+});
+
+test('a device that tells of each edit goes on writing as quickly as before', async () => {
+  const { session, until, notesOn, isAllSent } = await createTelling();
+  for (let hour = 1; hour <= 4; hour++) {
+    await until(() => notesOn(A).length === hour, 7_200_000, 60_000);
+    await addColumn(session, `${hour}`);
+    await until(isAllSent, 1_000);
+  }
 });
 
 test('edits go on while a relay hangs, which gets the note later', async () => {

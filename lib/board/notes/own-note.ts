@@ -12,7 +12,7 @@ import type { PassStep, SendPassNeeds } from '../send/send-pass.ts';
 import { createSenderTurns, type SenderTurn } from '../send/sender-turn.ts';
 import { nextSigningDate } from '../send/variants.ts';
 import { type SignState, signStateOffThread } from '../snapshot/sign-off-thread.ts';
-import type { OwnNote } from '../store/row-types.ts';
+import type { OwnNote } from '../store/sent-rows.ts';
 import { MAX_PART_BYTES, MAX_PARTS } from '../wire/kinds.ts';
 import {
   afterSending,
@@ -49,7 +49,6 @@ const FAILED_AGAIN_MS = 60_000;
 export function createMemberNoteStep(needs: MemberNoteNeeds): PassStep {
   const { session, database, relays, feed, clock, pace, sign = signStateOffThread } = needs;
   const turn = createSenderTurns(needs, ['receiverWholes']);
-  const clockId = crypto.randomUUID();
   const busy = new Set<string>();
   let latest = { sh: '', since: nowSeconds(clock) };
 
@@ -57,7 +56,7 @@ export function createMemberNoteStep(needs: MemberNoteNeeds): PassStep {
     relays,
     pace,
     turn,
-    offer: (step, relay) => offerNote(step, relay, { clockId, steadyMs: clock.steadyMs() }),
+    offer: (step, relay) => offerNote(step, relay, { clockId: pace.clockId, steadyMs: clock.steadyMs() }),
     record: recordNote,
   });
 

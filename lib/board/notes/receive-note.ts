@@ -9,7 +9,7 @@ import {
 import { devicePrefix } from '../receive/policy.ts';
 import { chargeRate } from '../receive/rates.ts';
 import { reassembleMemberNoteParts } from '../snapshot/parts.ts';
-import type { SignedRow } from '../store/row-types.ts';
+import type { SignedRow } from '../store/sent-rows.ts';
 import type { MemberNotePart } from '../wire/payloads.ts';
 import { type NotePair, type NotePart, readNotePairs, selectNotePair, writeNotePairs } from './note-pairs.ts';
 

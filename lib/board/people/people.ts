@@ -3,7 +3,7 @@ import { devicePrefix } from '../receive/policy.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { isPersonsBoard, isShared } from '../session/installation.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
-import type { RegistryRow } from '../store/row-types.ts';
+import type { RegistryRow } from '../store/keeper-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 

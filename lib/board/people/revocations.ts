@@ -30,7 +30,7 @@ export async function revokePersonDevice(
   { database, person, clock }: RevokeNeeds,
   credential: NostrEvent,
 ): Promise<DeviceRevocation> {
-  const device = deviceOf(credential, person.pubkey);
+  const device = approvedDeviceOf(credential, person.pubkey);
   if (!device) throw new Error('The selected device has no authenticated person credential');
   const known = (await attempt.step(() => listPersonDeviceRevocations(database, person.pubkey))).find(
     (each) => each.device === device,
@@ -63,7 +63,7 @@ function readRevocation(value: unknown, person: string): DeviceRevocation | null
   if (!isRecord(value)) return null;
   const [credential, deletion] = [readEvent(value.credential), readEvent(value.deletion)];
   if (!credential || !deletion) return null;
-  const device = deviceOf(credential, person);
+  const device = approvedDeviceOf(credential, person);
   const isDeletion =
     deletion.kind === DELETION_KIND &&
     deletion.pubkey === person &&
@@ -75,7 +75,7 @@ function readRevocation(value: unknown, person: string): DeviceRevocation | null
 }
 
 /** At its own date: what has run out can still be taken back. */
-function deviceOf(credential: NostrEvent, person: string): string | null {
+export function approvedDeviceOf(credential: NostrEvent, person: string): string | null {
   const checked = verifyPersonCredential(credential, { identity: person, now: credential.created_at });
   return checked.ok ? (tagValue(credential, 'device') ?? null) : null;
 }

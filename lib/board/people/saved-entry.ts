@@ -1,7 +1,6 @@
 import { toBase64url, wipe } from '../../crypto/bytes.ts';
 import type { Attempt } from '../../flow/attempt.ts';
 import { parseCircleMembership, parseEpochInvitationLink } from '../../session/kit.ts';
-import type { KeeperIntent } from '../keeper/intent.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { isSavedName, type SavedBoard } from '../saved-list/board-list.ts';
@@ -9,8 +8,9 @@ import type { RecoveryAccess } from '../saved-list/recovery-access.ts';
 import { isPersonsBoard, isShared } from '../session/installation.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
 import { boardRoomId } from '../store/installed-epochs.ts';
-import type { KeeperRow } from '../store/row-types.ts';
+import type { KeeperRow } from '../store/keeper-rows.ts';
 import type { StoreName } from '../store/schema.ts';
+import { readJustRemoved } from './just-removed.ts';
 
 type SaveNeeds = {
   readonly session: BoardSession;
@@ -18,7 +18,14 @@ type SaveNeeds = {
   readonly recovery: Pick<RecoveryAccess, 'sync'>;
 };
 
-const ENTRY_STORES = ['boards', 'epochs', 'keeper', 'keeperRekeys', 'records'] as const satisfies readonly StoreName[];
+const ENTRY_STORES = [
+  'boards',
+  'epochTransitions',
+  'epochs',
+  'keeper',
+  'keeperRekeys',
+  'records',
+] as const satisfies readonly StoreName[];
 
 /**
  * Writes the board into the person's saved list whenever it has a new key or lies elsewhere. With nothing but their signer, they find it there.
@@ -72,9 +79,8 @@ async function readEntry(
     ...(keeper && keepingOf(keeper, record.body)),
   });
   if (!membership) throw new Error('Saved board entry is invalid');
-  const intent = (await rows.get('keeperRekeys', epoch.epoch)) as KeeperIntent | undefined;
+  const removed = keeper && (await readJustRemoved(rows, epoch.epoch, keeper));
   const { name } = snapshot();
-  const removed = keeper && intent?.rekey.id === winningRekeyId ? intent.plan.removed : null;
   return {
     boardId,
     created: anchor.created,

@@ -7,6 +7,8 @@ import { type Deliveries, deliveryOf, NOTHING_SENT, noteAnswer, noteSending, wai
 import type { PassStep, SendPassNeeds } from '../send/send-pass.ts';
 import { createSenderTurns, type SenderTurn } from '../send/sender-turn.ts';
 import { deviceKey, signedAt } from '../session/installation.ts';
+import { listDeviceBoards } from '../store/boards-here.ts';
+import type { PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
 import { retractionPayload } from '../wire/build-payloads.ts';
 import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
@@ -67,6 +69,25 @@ export function createRevocationStep(needs: RevocationNeeds): PassStep {
     if (parcels.length === 0) return undefined;
     return (await deliver(parcels, to, owner, { relays, clock, pace, signal })) ?? undefined;
   };
+}
+
+/** Boards on this device that have yet to hear of a device that the person has taken back. Each is told once it is open here. */
+export async function listUntoldBoards(
+  database: PlosketDatabase,
+  owner: { readonly person: string; readonly device: string },
+): Promise<readonly string[]> {
+  const boards = (await listDeviceBoards(database, owner)).filter(({ localOnly, ended }) => !localOnly && !ended);
+  return database.read(['device'], async (all) => {
+    const revoked = (await readRevocations(all.device, owner.person)).map(({ device }) => device);
+    const untold = new Set<string>();
+    for (const { boardId } of boards) {
+      for (const device of revoked) {
+        const told = await readTold(all.ofBoard(boardId), boardId, device);
+        if (!told || deliveryOf(told.sent, device).returnedBy.length === 0) untold.add(boardId);
+      }
+    }
+    return [...untold];
+  });
 }
 
 /** Signs it when the board has not heard of it. One that no relay had before the key changed is told again. */

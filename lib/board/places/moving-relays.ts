@@ -1,7 +1,10 @@
 import type { BoardRelays } from '../ports.ts';
 
 /** The relays of a board, which may be others tomorrow. Whoever listens goes on listening. */
-export type MovingRelays = BoardRelays & { moveTo(addresses: readonly string[]): void };
+export type MovingRelays = BoardRelays & {
+  readonly addresses: readonly string[];
+  moveTo(addresses: readonly string[]): void;
+};
 
 type Listening = {
   readonly filters: Parameters<BoardRelays['live']>[0];
@@ -20,6 +23,9 @@ export function createMovingRelays(
   };
 
   return {
+    get addresses() {
+      return addresses;
+    },
     stored: (...query) => relays.stored(...query),
     // somebody may still be at work with a relay that the board has left
     storedAt: (relay) => (addresses.includes(relay) ? relays.storedAt(relay) : nowhere(relay)),

@@ -4,7 +4,7 @@ import { buildKeeperRekey, type KeeperIntent, readIntent } from '../keeper/inten
 import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { noteAnswer, noteSending } from '../relays/delivery.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
-import type { RelayRow } from '../store/row-types.ts';
+import type { RelayRow } from '../store/sent-rows.ts';
 import { NOW } from '../wire/wire-fixture.ts';
 import { inspectBoardEndpoints, inspectBoardReach } from './reach.ts';
 import { inspectRelayWayOut } from './way-out.ts';
@@ -53,5 +53,5 @@ test.each<[readonly string[], string | null]>([
     }
     await all.put('keeperRekeys', { ...intent, sent });
   });
-  expect(await inspectRelayWayOut(session, 1, clock)).toEqual({ why });
+  expect(await inspectRelayWayOut(session, clock)).toEqual({ why });
 });

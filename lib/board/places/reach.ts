@@ -3,12 +3,13 @@ import type { KeeperIntent } from '../keeper/intent.ts';
 import { refusingRelays } from '../keeper/parcels.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
+import { readHeldRecords } from '../record/held-records.ts';
 import { type EndpointChange, endpointChangeHistory } from '../record/history.ts';
 import { isRefusing } from '../send/relay-health.ts';
 import { isPersonsBoard, isShared } from '../session/installation.ts';
-import { endpointsAt, openHeldRecords, readCurrentRecord } from '../session/installed-record.ts';
-import type { RelayRow } from '../store/row-types.ts';
+import { endpointsAt, readCurrentRecord } from '../session/installed-record.ts';
 import type { StoreName } from '../store/schema.ts';
+import type { RelayRow } from '../store/sent-rows.ts';
 import { type BoardMove, isOnItsWay, type MoveStatus, moveStatus, readMove } from './move-journal.ts';
 
 /** Where a board lies, as the people on it see it. Dates are whole seconds. */
@@ -128,13 +129,7 @@ async function readPlaces({ rows, counters }: BoardTurn, { session, person }: Re
 }
 
 /** Of all epochs. */
-async function readRecords({ rows }: BoardTurn) {
-  const known = new Map((await rows.all('records')).map((row) => [row.epoch, row]));
-  return (await rows.all('epochs')).flatMap((each) => {
-    const row = known.get(each.epoch);
-    return row ? [...openHeldRecords(row, each)] : [];
-  });
-}
+export const readRecords = ({ rows }: BoardTurn) => readHeldRecords(rows);
 
 function standingOf(row: RelayRow | undefined, now: number) {
   if (!row) return { state: 'checking', counting: false } as const;

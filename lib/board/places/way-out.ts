@@ -15,13 +15,15 @@ export type RelayWayOut = {
 
 const NOTHING: RelayWayOut = { why: null };
 
-export const inspectRelayWayOut = (session: BoardSession, epoch: number, clock: Clock): Promise<RelayWayOut> =>
+/** Of the latest change of key that this device has made. */
+export const inspectRelayWayOut = (session: BoardSession, clock: Clock): Promise<RelayWayOut> =>
   session.turn(['device', 'keeperRekeys'], async ({ rows, counters }) => {
-    const intent = await readIntent(rows, epoch);
+    const { currentEpoch, keeperRekeyHold } = counters;
+    const intent = await readIntent(rows, keeperRekeyHold?.epoch ?? currentEpoch);
     const why = intent ? whyOf(intent, nowSeconds(clock)) : null;
     if (!intent || !why) return NOTHING;
     const move = await readMove(rows, session.boardId);
-    if (move && isOnItsWay(move, counters.currentEpoch)) {
+    if (move && isOnItsWay(move, currentEpoch)) {
       const status = moveStatus(move, clock);
       const isRefused = status.status === 'publishing' && status.isRefused;
       return { why, blocked: isRefused ? 'change-refused' : 'change-in-flight' };

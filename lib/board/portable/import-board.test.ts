@@ -7,14 +7,17 @@ import { buildSeed } from '../create/seed.ts';
 import { openBoardDocument } from '../document/board-document.ts';
 import { createBoardReader } from '../document/read-board.ts';
 import { checkUpdateShape } from '../document/update-shape.ts';
+import { openAttachment } from '../files/seal.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import type { BoardPerson } from '../ports.ts';
 import { openPlosketDatabase, type PlosketDatabase } from '../store/open-database.ts';
 import { MAX_UPDATE_BYTES } from '../wire/kinds.ts';
 import { NOW } from '../wire/wire-fixture.ts';
+import { type BundledFile, buildFileBundle } from './bundle.ts';
 import type { PortableBoardExport } from './format.ts';
 import { type ImportedBoard, importPortableBoard } from './import-board.ts';
 import { discardPendingImport, readPendingImports } from './import-request.ts';
+import { readImportedFiles, removeImportedFile } from './imported-files.ts';
 import { cardWith, exportWith } from './portable-fixture.ts';
 
 const ANN = 'a'.repeat(64);
@@ -48,9 +51,9 @@ function createImporter() {
     cut: (next: boolean) => {
       isCut = next;
     },
-    import: (source: PortableBoardExport, assignedToMe: readonly string[] = []) =>
+    import: (source: PortableBoardExport, assignedToMe: readonly string[] = [], files: readonly BundledFile[] = []) =>
       runAttempt(person, (attempt) =>
-        importPortableBoard(attempt, { source, assignedToMe }, { person, database, lock, createBoard }),
+        importPortableBoard(attempt, { source, assignedToMe, files }, { person, database, lock, createBoard }),
       ) as Promise<string>,
     async pending() {
       const { pubkey: device } = await loadLocalIdentity(database, 'device');
@@ -118,6 +121,33 @@ test('the same choice is one import, however often it is interrupted', async () 
   expect(await ann.import(exportWith())).not.toBe(boardId);
   await expect(ann.import(exportWith(), ['ben'])).rejects.toThrow('Unknown imported assignee');
   if (request) await expect(ann.discard(request)).rejects.toThrow('This import already has a board.');
+});
+
+test('files that come along lie on this device alone, once, and go with an import that is given up', async () => {
+  const ann = createImporter();
+  const read = async () => new Blob(['twelve bytes']);
+  const { source, files } = await buildFileBundle(exportWith(), read, new AbortController().signal);
+  const listFiles = (boardId = '') => readImportedFiles(database, { person: ANN, boardId });
+  ann.cut(true);
+  for (let tries = 0; tries < 2; tries++) await expect(ann.import(source, [], files)).rejects.toThrow('closed');
+  const [request] = await ann.pending();
+  expect(await listFiles(request?.boardId)).toHaveLength(1);
+  if (request) await ann.discard(request);
+  expect(await listFiles(request?.boardId)).toEqual([]);
+
+  ann.cut(false);
+  const boardId = await ann.import(source, [], files);
+  const [file] = await listFiles(boardId);
+  if (!file) throw new Error('The file was not kept.');
+  expect(file).toMatchObject({
+    cardId: ann.read(boardId).records[0]?.id,
+    file: { name: 'tea.png', type: 'image/png' },
+  });
+  expect(await (await openAttachment(file.envelope, file.file)).text()).toBe('twelve bytes');
+  await removeImportedFile(database, file);
+  // the same choice leads to the board as it is
+  expect(await ann.import(source, [], files)).toBe(boardId);
+  expect(await listFiles(boardId)).toEqual([]);
 });
 
 test('a device keeps 32 imports at most, and lets go of those that are given up', async () => {

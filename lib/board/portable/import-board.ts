@@ -7,7 +7,16 @@ import type { AlsoWritten, BoardPerson } from '../ports.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import { fillBoard } from './fill-board.ts';
 import { parsePortableBoardExport } from './format.ts';
-import { commitImport, type ImportChoice, importId, importLock, readAssignees, stageImport } from './import-request.ts';
+import {
+  commitImport,
+  digestOfFiles,
+  type ImportChoice,
+  importId,
+  importLock,
+  readAssignees,
+  stageImport,
+} from './import-request.ts';
+import { storeImportedFiles } from './imported-files.ts';
 
 /** A board that is still to be made. */
 export type ImportedBoard = {
@@ -41,13 +50,15 @@ export async function importPortableBoard(
   const { secretKey, pubkey: device } = await attempt.step(() => loadLocalIdentity(database, 'device'));
   wipe(secretKey);
   const scope = { person: person.pubkey, device };
-  const choice = { source, assignedToMe };
+  const { files = [] } = chosen;
+  const terms = { source, assignedToMe, ...(files.length > 0 && { bundleDigest: digestOfFiles(files) }) };
 
   async function run(): Promise<string> {
-    const stage = () => database.write(['device'], (rows) => stageImport(rows.device, scope, choice));
+    const stage = () => database.write(['device'], (rows) => stageImport(rows.device, scope, terms));
     const request = await attempt.step(stage);
     const { boardId, phase } = request;
     if (phase === 'committed') return boardId;
+    await storeImportedFiles(attempt, database, request, files);
     const board: ImportedBoard = {
       boardId,
       name: source.board.name,
@@ -57,5 +68,5 @@ export async function importPortableBoard(
     await attempt.step(createBoard(attempt, board));
     return boardId;
   }
-  return attempt.step(lock(importLock(importId(scope, choice)), run));
+  return attempt.step(lock(importLock(importId(scope, terms)), run));
 }

@@ -6,7 +6,9 @@ import type { Lock } from '../../flow/lock.ts';
 import { isBoardId } from '../keys/scope.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { DeviceRows } from '../store/rows.ts';
+import type { BundledFile } from './bundle.ts';
 import { type PortableBoardExport, parsePortableBoardExport } from './format.ts';
+import { importedFilesOf } from './imported-files.ts';
 
 /**
  * An import as this device remembers it. Whoever chooses the same file once more, with the same people mapped to themselves, goes on with
@@ -23,11 +25,17 @@ export type ImportRequest = ImportScope & {
   readonly mappings: ImportMappings;
   /** Those among the source's people who are the one that imports it. */
   readonly assignedToMe: readonly string[];
+  /** Of the contents of files that came along. */
+  readonly bundleDigest?: string;
 };
 
 export type ImportScope = { readonly person: string; readonly device: string };
 
-export type ImportChoice = Pick<ImportRequest, 'source' | 'assignedToMe'>;
+/** What somebody chose to import. `files` are those of a bundle. */
+export type ImportChoice = Pick<ImportRequest, 'source' | 'assignedToMe'> & { readonly files?: readonly BundledFile[] };
+
+/** By these, the same choice is known again. */
+type ImportTerms = Pick<ImportRequest, 'source' | 'assignedToMe' | 'bundleDigest'>;
 
 /** By the source's ids: the new ones. */
 export type ImportMappings = Readonly<Record<'columns' | 'labels' | 'cards', Readonly<Record<string, string>>>>;
@@ -59,23 +67,26 @@ const HAS_BOARD =
 
 const prefixOf = ({ person, device }: ImportScope) => `portability:import:${person}:${device}:`;
 
-const digestOf = ({ source, assignedToMe }: ImportChoice): string =>
-  toHex(sha256(JSON.stringify({ source, assignedToMe })));
+const digestOf = ({ source, assignedToMe, bundleDigest }: ImportTerms): string =>
+  toHex(sha256(JSON.stringify({ source, assignedToMe, bundleDigest })));
 
-export const importId = (scope: ImportScope, choice: ImportChoice): string => prefixOf(scope) + digestOf(choice);
+export const digestOfFiles = (files: readonly BundledFile[]): string =>
+  toHex(sha256(JSON.stringify(files.map((file) => [file.cardId, file.fileId, file.sha256]))));
+
+export const importId = (scope: ImportScope, terms: ImportTerms): string => prefixOf(scope) + digestOf(terms);
 
 /** No two windows may be at the same import. */
 export const importLock = (id: string): string => `plosket-import-${id}`;
 
 /** Gives the request that is kept for this choice, or keeps a new one. Needs the store `device`. */
-export async function stageImport(rows: DeviceRows, scope: ImportScope, choice: ImportChoice): Promise<ImportRequest> {
-  const kept = await rows.get(importId(scope, choice));
+export async function stageImport(rows: DeviceRows, scope: ImportScope, terms: ImportTerms): Promise<ImportRequest> {
+  const kept = await rows.get(importId(scope, terms));
   if (kept) {
     const request = readImportRequest(kept);
     if (!request) throw new Error('Invalid durable import request');
     return request;
   }
-  const request = newRequest(scope, choice);
+  const request = newRequest(scope, terms);
   const others = await rows.startingWith(prefixOf(scope));
   const isFull = others.length >= MOST_REQUESTS || utf8(JSON.stringify([...others, request])).length > MOST_BYTES;
   if (isFull) throw new Error(FULL);
@@ -111,6 +122,7 @@ export async function discardPendingImport(
       const kept = await readKept(all.device, { id, boardId });
       if (!kept) throw new Error('Import access or state changed');
       await all.device.delete(id);
+      await all.device.deleteStartingWith(importedFilesOf(kept));
     });
   await attempt.step(lock(importLock(id), () => attempt.step(discard)));
 }
@@ -124,34 +136,39 @@ async function readKept(
   return kept?.phase === 'staged' && kept.boardId === boardId ? kept : null;
 }
 
-const newRequest = ({ person, device }: ImportScope, { source, assignedToMe }: ImportChoice): ImportRequest => ({
-  id: importId({ person, device }, { source, assignedToMe }),
+const newRequest = ({ person, device }: ImportScope, terms: ImportTerms): ImportRequest => ({
+  id: importId({ person, device }, terms),
   kind: KIND,
   person,
   device,
-  digest: digestOf({ source, assignedToMe }),
+  digest: digestOf(terms),
   boardId: crypto.randomUUID(),
   phase: 'staged',
-  source,
-  mappings: { columns: newIds(source.columns), labels: newIds(source.labels), cards: newIds(source.cards) },
-  assignedToMe,
+  ...terms,
+  mappings: {
+    columns: newIds(terms.source.columns),
+    labels: newIds(terms.source.labels),
+    cards: newIds(terms.source.cards),
+  },
 });
 
 const newIds = (entries: readonly { readonly id: string }[]): Readonly<Record<string, string>> =>
   Object.fromEntries(entries.map(({ id }) => [id, crypto.randomUUID()]));
 
 function readImportRequest(value: unknown): ImportRequest | null {
-  if (!isRecord(value) || !hasExactly(value, FIELDS) || value.kind !== KIND) return null;
-  const { id, person, device, digest, boardId, phase } = value;
+  if (!isRecord(value) || value.kind !== KIND) return null;
+  const { bundleDigest, ...fields } = value;
+  if (!hasExactly(fields, FIELDS) || !(bundleDigest === undefined || isHexKey(bundleDigest))) return null;
+  const { id, person, device, digest, boardId, phase } = fields;
   if (!isHexKey(person) || !isHexKey(device) || !isBoardId(boardId)) return null;
   if (phase !== 'staged' && phase !== 'committed') return null;
   const source = readSource(value.source);
   const assignedToMe = source && readAssignees(value.assignedToMe, source);
   const mappings = source && readMappings(value.mappings, source, boardId);
   if (!assignedToMe || !mappings) return null;
-  const choice = { source, assignedToMe };
-  if (digest !== digestOf(choice) || id !== importId({ person, device }, choice)) return null;
-  return { id, kind: KIND, person, device, digest, boardId, phase, source, mappings, assignedToMe };
+  const terms = { source, assignedToMe, ...(bundleDigest && { bundleDigest }) };
+  if (digest !== digestOf(terms) || id !== importId({ person, device }, terms)) return null;
+  return { id, kind: KIND, person, device, digest, boardId, phase, mappings, ...terms };
 }
 
 function readSource(value: unknown): PortableBoardExport | null {

@@ -2,7 +2,7 @@ import { writeVarUint } from 'lib0/encoding';
 import * as Y from 'yjs';
 import { messageOf } from '../../message-of.ts';
 import { checkUpdateShape } from '../document/update-shape.ts';
-import type { ClockId } from '../store/row-types.ts';
+import type { ClockId } from '../store/received-rows.ts';
 import { classifyStructs, listOf, type Struct, type VoidedClocks } from './struct-graph.ts';
 
 /** What an edit would do to a document. */

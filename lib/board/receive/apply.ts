@@ -1,6 +1,7 @@
 import * as Y from 'yjs';
 import { createOwnClients } from '../session/identities.ts';
-import type { ClientRow, ClockId } from '../store/row-types.ts';
+import type { ClientRow } from '../store/document-rows.ts';
+import type { ClockId } from '../store/received-rows.ts';
 import { deriveClientId, ID_BUDGET } from '../wire/client-ids.ts';
 import { analyseRemoteUpdate, type UpdateAnalysis } from './analyse.ts';
 import type { ArrivedEdit, ArrivedPart, ReceiveContext, ReceiveResult } from './context.ts';

@@ -1,5 +1,5 @@
 import type { NostrEvent } from '../../nostr/event.ts';
-import type { CursorRow } from '../store/row-types.ts';
+import type { CursorRow } from '../store/received-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 
 /** A relay's events of one epoch. */

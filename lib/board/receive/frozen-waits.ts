@@ -1,4 +1,6 @@
-import type { ClientRow, ClockId, ClosingCut } from '../store/row-types.ts';
+import type { ClientRow } from '../store/document-rows.ts';
+import type { ClosingCut } from '../store/epoch-rows.ts';
+import type { ClockId } from '../store/received-rows.ts';
 import { type ArrivedEdit, RECEIVE_STORES, type ReceiveContext, type ReceiveNeeds } from './context.ts';
 import { inEpoch, readWaiting } from './drain.ts';
 import { trimJudgedUpdates } from './judged.ts';

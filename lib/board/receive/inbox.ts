@@ -1,5 +1,5 @@
 import type { BoardTurn } from '../ports.ts';
-import type { InboxRow, InboxShare } from '../store/row-types.ts';
+import type { InboxRow, InboxShare } from '../store/received-rows.ts';
 
 /** Most that one person may have waiting, so that others find room. */
 const MOST_EVENTS = 512;

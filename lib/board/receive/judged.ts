@@ -1,5 +1,5 @@
 import type { BoardTurn } from '../ports.ts';
-import type { InboxRow, JudgedRow, WholeRow } from '../store/row-types.ts';
+import type { InboxRow, JudgedRow, WholeRow } from '../store/received-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { putInbox } from './inbox.ts';

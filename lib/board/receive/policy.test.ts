@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ClosingCut, RecordsView } from '../store/row-types.ts';
+import type { ClosingCut, RecordsView } from '../store/epoch-rows.ts';
 import { judgeUpdatePolicy } from './policy.ts';
 
 const DEVICE = 'd'.repeat(64);

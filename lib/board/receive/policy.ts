@@ -1,6 +1,8 @@
 import { isWholeNumber } from '../../check.ts';
 import type { ClockRanges } from '../document/update-shape.ts';
-import type { BoardCounters, Clocks, RecordsView } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
+import type { RecordsView } from '../store/epoch-rows.ts';
+import type { Clocks } from '../store/plain.ts';
 
 /** Whether an edit counts, as the records of the board have it that this device knows. */
 type PolicyVerdict =

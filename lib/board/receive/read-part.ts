@@ -1,6 +1,6 @@
 import type { NostrEvent } from '../../nostr/event.ts';
 import { isRetired } from '../session/identities.ts';
-import type { InboxRow } from '../store/row-types.ts';
+import type { InboxRow } from '../store/received-rows.ts';
 import type { ArrivedPart, ReceiveContext } from './context.ts';
 
 type Known = {

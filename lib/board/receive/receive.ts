@@ -1,7 +1,8 @@
 import { isWholeNumber } from '../../check.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { hearOfDevice } from '../keeper/registry.ts';
-import type { InboxRow, SignedRow } from '../store/row-types.ts';
+import type { InboxRow } from '../store/received-rows.ts';
+import type { SignedRow } from '../store/sent-rows.ts';
 import { applyEdit } from './apply.ts';
 import {
   type ArrivedPart,

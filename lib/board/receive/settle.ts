@@ -1,6 +1,7 @@
 import { utf8 } from '../../crypto/bytes.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
-import type { JudgedRow, SignedRow } from '../store/row-types.ts';
+import type { JudgedRow } from '../store/received-rows.ts';
+import type { SignedRow } from '../store/sent-rows.ts';
 import type { ArrivedEdit, ArrivedPart, ReceiveContext, ReceiveResult } from './context.ts';
 import { deleteInbox } from './inbox.ts';
 import { trimJudgedUpdates } from './judged.ts';

@@ -1,5 +1,5 @@
 import type { NostrEvent } from '../../nostr/event.ts';
-import type { InboxRow, MissingClocks, WholePart } from '../store/row-types.ts';
+import type { InboxRow, MissingClocks, WholePart } from '../store/received-rows.ts';
 import type { ArrivedPart, ReceiveContext, ReceiveResult } from './context.ts';
 import { hasRoom, putInbox } from './inbox.ts';
 import { byteLengthOf } from './settle.ts';

@@ -1,5 +1,5 @@
 import * as Y from 'yjs';
-import type { ClockId } from '../store/row-types.ts';
+import type { ClockId } from '../store/received-rows.ts';
 
 export type Struct = ReturnType<typeof Y.decodeUpdate>['structs'][number];
 

@@ -1,6 +1,6 @@
 import * as Y from 'yjs';
 import type { BoardTurn } from '../ports.ts';
-import type { ClockId, FutureRow, InboxRow, MissingClocks, WholeRow } from '../store/row-types.ts';
+import type { ClockId, FutureRow, InboxRow, MissingClocks, WholeRow } from '../store/received-rows.ts';
 import { recountInbox } from './inbox.ts';
 import { reofferJudgedUpdates } from './judged.ts';
 import { isHeldBack } from './policy.ts';

@@ -1,7 +1,7 @@
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { BoardTurn } from '../ports.ts';
-import type { WholePart, WholeRow } from '../store/row-types.ts';
+import type { WholePart, WholeRow } from '../store/received-rows.ts';
 import { reassembleParts } from '../wire/parts.ts';
 import { checkWholeUpdate } from '../wire/payloads.ts';
 import { applyEdit } from './apply.ts';

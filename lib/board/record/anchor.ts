@@ -2,7 +2,7 @@ import { isHexKey, isWholeNumber } from '../../check.ts';
 import { isEpoch } from '../../room/room-keys.ts';
 import type { EpochKey } from '../../session/kit.ts';
 import { isBoardId } from '../keys/scope.ts';
-import type { ReceiverAnchor } from '../store/row-types.ts';
+import type { ReceiverAnchor } from '../store/board-rows.ts';
 import { type Checked, checked, must } from '../wire/checked.ts';
 
 /** On what this device's trust in a board rests, with the keys that it holds. */

@@ -10,6 +10,9 @@ export type CarriedOwners = {
   readonly complete: boolean;
 };
 
+/** For a device that comes into an epoch late: others may have heard more devices than this one. */
+export const UNKNOWN_OWNERS: CarriedOwners = { owners: new Map(), complete: false };
+
 export type CarriedProblem = 'carried-bound' | 'carried-unattributed' | 'carried-non-member' | 'carried-per-member';
 
 const MOST_DEVICES = 128;

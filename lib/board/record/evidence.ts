@@ -1,7 +1,7 @@
 import { wipe } from '../../crypto/bytes.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { boardScope } from '../keys/scope.ts';
-import type { ClosingCut, HeldRecord, RecordsRow, RecordsView } from '../store/row-types.ts';
+import type { ClosingCut, HeldRecord, RecordsRow, RecordsView } from '../store/epoch-rows.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
 import { type Checked, checked, must, mustPass, refuse } from '../wire/checked.ts';
 import { BOARD_RECORD_KIND } from '../wire/kinds.ts';

@@ -1,13 +1,14 @@
 import { type JournalOwner, readJournal } from '../epochs/journal.ts';
 import type { BoardTurn } from '../ports.ts';
 import { isCurrent, isPersonsBoard, isShared } from '../session/installation.ts';
-import { endpointsAt, openHeldRecords } from '../session/installed-record.ts';
-import type { HeldRecord } from '../store/row-types.ts';
+import { endpointsAt } from '../session/installed-record.ts';
+import type { HeldRecord } from '../store/epoch-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { BoardAnchor } from './anchor.ts';
 import { readCarriedOwners } from './carried.ts';
 import { resolveRecords, type VerifiedRecord, type VerifiedRecords, verifyRecord } from './evidence.ts';
+import { readHeldRecords } from './held-records.ts';
 import { classifyRecordChange, hasRecordChainGap } from './history.ts';
 
 export type InstalledChange =
@@ -99,16 +100,12 @@ export async function judgeRecordChange(
   const { boardId, currentEpoch: epoch, receiverGeneration } = counters;
   const receiverAnchor = (await rows.get('boards'))?.receiverAnchor;
   const epochs = await rows.all('epochs');
-  const rowsOfRecords = new Map((await rows.all('records')).map((row) => [row.epoch, row]));
-  const known = rowsOfRecords.get(epoch);
+  const known = await rows.get('records', epoch);
   if (!receiverAnchor || known?.generation !== receiverGeneration) {
     throw new Error('Current board record is unavailable');
   }
   const anchor: BoardAnchor = { ...receiverAnchor, epochs };
-  const held = epochs.flatMap((each) => {
-    const row = rowsOfRecords.get(each.epoch);
-    return row ? [...openHeldRecords(row, each)] : [];
-  });
+  const held = await readHeldRecords(rows);
 
   const due = news.filter(({ event }) => event.created_at <= now + SKEW_SECONDS);
   const terms = { anchor, now, carried: await readCarriedOwners(rows, boardId, [epoch]) };
@@ -120,6 +117,7 @@ export async function judgeRecordChange(
   const after = records.records.find(({ event }) => event.id === own?.currentId);
   if (!before || !after) throw new Error('Current board record has no signed evidence');
 
+  const rowsOfRecords = new Map((await rows.all('records')).map((row) => [row.epoch, row]));
   const isSame = records.epochs.every(({ epoch: each, closingId, currentId }) => {
     const row = rowsOfRecords.get(each);
     return row?.closingId === closingId && (each === epoch || row?.currentId === currentId);

@@ -9,7 +9,7 @@ import {
   verifyEventUncached,
 } from '../../session/kit.ts';
 import { boardScope } from '../keys/scope.ts';
-import type { HeldRecord } from '../store/row-types.ts';
+import type { HeldRecord } from '../store/epoch-rows.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
 import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { type BoardAnchor, checkBoardAnchor, type HeldEpoch } from './anchor.ts';

@@ -5,7 +5,7 @@ import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { BOARD, NOW, signAlike } from '../wire/wire-fixture.ts';
 import type { BoardRecordBody } from './check-record.ts';
 
-const AUTHORITY_KEY = new Uint8Array(32).fill(3);
+export const AUTHORITY_KEY = new Uint8Array(32).fill(3);
 export const AUTHORITY = publicKeyOf(AUTHORITY_KEY);
 
 /** That of a board's first record, with a part of it changed where a test wants that. */

@@ -33,8 +33,8 @@ export type DeliverNeeds = {
 };
 
 /**
- * Brings parcels to relays, in the order of the list. Relays are served side by side, so that a slow one keeps nobody else waiting. Gives the
- * shortest wait that the owner asked for, or null.
+ * Brings parcels to relays, in the order of the list. Those that need no answer to another one go out together. Relays are served side by
+ * side, so that a slow one keeps nobody else waiting. Gives the shortest wait that the owner asked for, or null.
  */
 export async function deliver(
   parcels: readonly Parcel[],
@@ -52,7 +52,8 @@ export async function deliver(
     return !after || (after.from === 'same' ? before?.has(relay) : before && before.size > 0) === true;
   }
 
-  async function send({ key, canWait }: Parcel, relay: string): Promise<void> {
+  /** Gives the event once it may go out, or null when it may not. */
+  async function begin({ key, canWait }: Parcel, relay: string): Promise<NostrEvent | null> {
     const what = canWait ? 'other' : 'edit';
     for (let waitMs = pace.peek(relay, what); waitMs > 0; waitMs = pace.peek(relay, what)) {
       await pause(clock, waitMs);
@@ -62,20 +63,32 @@ export async function deliver(
     signal.throwIfAborted();
     if ('wait' in granted) {
       if (granted.wait !== null) waits.push(granted.wait);
-      return;
+      return null;
     }
     pace.take(relay, what);
-    const answer = await relays.publish(relay, granted.event, signal);
+    return granted.event;
+  }
+
+  async function send({ key }: Parcel, relay: string, event: NostrEvent): Promise<void> {
+    const answer = await relays.publish(relay, event, signal);
     await owner.record(key, relay, answer);
     if (answer.status === 'returned') returned.get(key)?.add(relay);
   }
 
   async function serve(relay: string): Promise<void> {
+    const sending: Promise<void>[] = [];
     for (const parcel of parcels) {
+      if (parcel.after || parcel.canWait) await Promise.all(sending);
       if (!isNext(parcel, relay)) continue;
       tried.add(`${parcel.key} ${relay}`);
-      await send(parcel, relay);
+      const event = await begin(parcel, relay);
+      if (!event) continue;
+      const sent = send(parcel, relay, event);
+      // heard of at the next wait for all
+      sent.catch(() => {});
+      sending.push(sent);
     }
+    await Promise.all(sending);
   }
 
   // what had to come back from any relay may have done so meanwhile

@@ -1,5 +1,5 @@
 import type { Publication } from '../ports.ts';
-import type { RelayPause } from '../store/row-types.ts';
+import type { RelayPause } from '../store/sent-rows.ts';
 import { pauseLeft } from './relay-pause.ts';
 
 /** What each relay did with one event. */

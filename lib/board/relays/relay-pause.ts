@@ -1,4 +1,4 @@
-import type { RelayPause } from '../store/row-types.ts';
+import type { RelayPause } from '../store/sent-rows.ts';
 
 /** For so many milliseconds a relay is left alone after a failure. */
 export function pauseLeft(pauses: readonly RelayPause[] | undefined, relay: string, nowMs: number): number {

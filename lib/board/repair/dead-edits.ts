@@ -1,5 +1,7 @@
 import type { VoidedClocks } from '../receive/struct-graph.ts';
-import type { ClientRow, ClockId, ClosingCut, SeenRow } from '../store/row-types.ts';
+import type { ClientRow, SeenRow } from '../store/document-rows.ts';
+import type { ClosingCut } from '../store/epoch-rows.ts';
+import type { ClockId } from '../store/received-rows.ts';
 
 export type DeadEditsNeeds = {
   readonly voided: VoidedClocks;

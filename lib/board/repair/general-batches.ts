@@ -6,8 +6,8 @@ import { BoardHeldError } from '../session/errors.ts';
 import { assertCanWrite } from '../session/fence.ts';
 import { isRetired } from '../session/identities.ts';
 import { endpointsAt, readCurrentRecord } from '../session/installed-record.ts';
-import type { BatchRow, OutboxEntry, SignedPart } from '../store/row-types.ts';
 import type { BoardRows } from '../store/rows.ts';
+import type { BatchRow, OutboxEntry, SignedPart } from '../store/sent-rows.ts';
 
 /** Own edits that somebody else than the edit sender has signed. */
 export type SignedBatch = Pick<BatchRow, 'batchId' | 'entryIds' | 'mergedBytes' | 'epoch' | 'k'> & {

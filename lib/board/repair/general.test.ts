@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import * as Y from 'yjs';
 import { createOther, createReceiving, RELAY } from '../receive/receive-fixture.ts';
 import { mergeEdits } from '../send/batches.ts';
-import type { SignedPart } from '../store/row-types.ts';
+import type { SignedPart } from '../store/sent-rows.ts';
 import { NOW } from '../wire/wire-fixture.ts';
 import { retireDeliveredBatch, stageBatch, stageVariant } from './general-batches.ts';
 import { installValidatedSnapshot, type ValidatedSnapshot } from './install-snapshot.ts';

@@ -4,18 +4,17 @@ import type { ReceiveNeeds } from '../receive/context.ts';
 import { drainReceiverInbox } from '../receive/drain.ts';
 import type { VoidedClocks } from '../receive/struct-graph.ts';
 import { isOwnEdit, type OwnEditRow } from '../send/batches.ts';
-import type { ClockId, DocStateRow, DocUpdateRow } from '../store/row-types.ts';
+import type { DocStateRow, DocUpdateRow } from '../store/document-rows.ts';
+import type { ClockId } from '../store/received-rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { deriveClientId } from '../wire/client-ids.ts';
 import { type CutBack, cutBack, whatCounts } from './cut-back.ts';
-import { judgeIntentReplay, replayCreatorLookup } from './judge-intent.ts';
-import { collectReplayIntents, isHeld } from './own-intents.ts';
+import { makeEditsAgain } from './make-again.ts';
 import { nextCounter, RUN_STORES, storeRuns } from './own-runs.ts';
 import { changePeerSync } from './peer-sync.ts';
 import type { ReconcileResult } from './reconcile.ts';
 import { resumePeerReoffer } from './reoffer.ts';
-import { type PlacedIntent, replayIntents } from './replay.ts';
-import { keepWaitingIntent, ownClients, retryWaitingIntents } from './waiting.ts';
+import { retryWaitingIntents } from './waiting.ts';
 
 type Prepared = CutBack & { readonly from: StoredDocument };
 
@@ -94,8 +93,9 @@ async function install(
   const hasLost = own.some(isBroken);
   const k = hasLost ? await nextCounter(turn, device) : turn.counters.k;
   doc.clientID = deriveClientId(turn.counters.boardId, device, k);
+  // somebody who stays wrote this upon something that does not count: what they said stays all the same
   const again = hasLost
-    ? await writeAgain(turn, { doc, own, isDead, device, now: at })
+    ? await makeEditsAgain(turn, doc, { edits: own, isDead, device, now: at })
     : { runs: [], waiting: 0, unrestored: 0 };
 
   const left = [...leftOfRows, ...leftOfLate];
@@ -117,38 +117,6 @@ async function install(
   await changePeerSync(turn, at, reoffered);
   const replayed = again.runs.reduce((sum, { sources }) => sum + sources.length, 0);
   return { replayed, waiting: again.waiting, unrestored: again.unrestored };
-}
-
-type Rewriting = {
-  readonly doc: Y.Doc;
-  readonly own: readonly OwnEditRow[];
-  isDead(id: ClockId): boolean;
-  readonly device: string;
-  readonly now: number;
-};
-
-/** Somebody who stays wrote this upon something that does not count: what they said stays all the same. */
-async function writeAgain(turn: BoardTurn, { doc, own, isDead, device, now }: Rewriting) {
-  const { rows, counters, doc: old } = turn;
-  const { intents, unrestorable } = collectReplayIntents({ old, current: doc, edits: own, isDead });
-  const known = Y.decodeStateVector(Y.encodeStateVector(old));
-  const context = {
-    wasKnown: (id: ClockId) => isHeld(old, id),
-    isOwn: ownClients(counters, device),
-    creatorOf: replayCreatorLookup(old, await rows.all('clients')),
-  };
-  const placed: PlacedIntent[] = [];
-  let waiting = 0;
-  for (const intent of intents) {
-    const verdict = judgeIntentReplay(doc, intent, context);
-    if (verdict.status === 'apply') placed.push({ intent, container: verdict.container });
-    if (verdict.status === 'drop' && verdict.replaced) turn.showReplaced([verdict.replaced]);
-    if (verdict.status !== 'wait') continue;
-    waiting += 1;
-    await keepWaitingIntent(turn, doc, { intent, creator: verdict.creator, known }, now);
-  }
-  const { runs, tooLarge } = replayIntents(doc, placed);
-  return { runs, waiting, unrestored: unrestorable + tooLarge.length };
 }
 
 /** An own edit stays as a row without content: others count on the numbers. */

@@ -4,7 +4,7 @@ import { drainReceiverInbox } from '../receive/drain.ts';
 import { isOwnEdit } from '../send/batches.ts';
 import { BoardHeldError, WriterHoldError } from '../session/errors.ts';
 import { nextWriterIdentity } from '../session/identities.ts';
-import type { ClientRow, SeenRow, VoidedRow } from '../store/row-types.ts';
+import type { ClientRow, SeenRow, VoidedRow } from '../store/document-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 
 /** A document that somebody has checked, with what is to stand beside it. */

@@ -2,7 +2,8 @@ import * as Y from 'yjs';
 import { isSharedMap, type SharedMap } from '../document/shared-map.ts';
 import { BOARD_MAPS } from '../document/update-shape.ts';
 import { WATCHED_FIELDS, type WatchedField } from '../receive/replaced.ts';
-import type { ClientRow, ClockId } from '../store/row-types.ts';
+import type { ClientRow } from '../store/document-rows.ts';
+import type { ClockId } from '../store/received-rows.ts';
 import type { ReplacedChange } from '../view.ts';
 import { isHeld, type ReplayIntent } from './own-intents.ts';
 

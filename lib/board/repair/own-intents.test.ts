@@ -3,7 +3,7 @@ import * as Y from 'yjs';
 import { createDevices, exchange, type TestBoard } from '../document/board-fixture.ts';
 import { createRecord, deleteRecord, updateRecordFields } from '../document/cards.ts';
 import { checkUpdateShape } from '../document/update-shape.ts';
-import type { ClockId } from '../store/row-types.ts';
+import type { ClockId } from '../store/received-rows.ts';
 import { judgeIntentReplay, replayCreatorLookup } from './judge-intent.ts';
 import { collectReplayIntents } from './own-intents.ts';
 import { replayIntents } from './replay.ts';

@@ -1,6 +1,7 @@
 import * as Y from 'yjs';
 import { listOf } from '../receive/struct-graph.ts';
-import type { ClockId, Plain } from '../store/row-types.ts';
+import type { Plain } from '../store/plain.ts';
+import type { ClockId } from '../store/received-rows.ts';
 
 /** Something that this device wrote, to be written once more under another client id. */
 export type ReplayIntent = {

@@ -4,7 +4,7 @@ import { readNotePairs } from '../notes/note-pairs.ts';
 import type { BoardTurn } from '../ports.ts';
 import type { BoardActivity } from '../session/activity.ts';
 import { reassembleMemberNoteParts } from '../snapshot/parts.ts';
-import type { SignedRow } from '../store/row-types.ts';
+import type { SignedRow } from '../store/sent-rows.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
 import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import type { PeerNote } from './peer-standing.ts';

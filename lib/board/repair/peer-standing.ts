@@ -1,5 +1,5 @@
 import type { StateVector } from '../encoding/state-vector.ts';
-import type { Clocks } from '../store/row-types.ts';
+import type { Clocks } from '../store/plain.ts';
 
 /** What a device had of the board when it said so last. */
 export type PeerNote = {

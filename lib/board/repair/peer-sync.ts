@@ -4,7 +4,8 @@ import { canonicalStateVector, type StateVector } from '../encoding/state-vector
 import type { BoardTurn } from '../ports.ts';
 import { devicePrefix } from '../receive/policy.ts';
 import { documentDigest } from '../snapshot/check-state.ts';
-import type { DeviceRow, Plain } from '../store/row-types.ts';
+import type { Plain } from '../store/plain.ts';
+import type { DeviceRow } from '../store/row-types.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { RepairStep } from './needs.ts';
 import { createNoteReader } from './peer-notes.ts';

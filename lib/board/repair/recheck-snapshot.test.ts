@@ -13,8 +13,7 @@ const stranger = createAuthor(5, 6);
 async function check(snapshot: Partial<ReadSnapshot> = {}, changes: Partial<SnapshotToCheck> = {}) {
   const { person, device, sendInline, ...author } = await keeper;
   const { anchor } = inputFor({ ...author, person, device, sendInline });
-  const { svh, dg } = TEA;
-  const read = { parts: sendInline(TEA), participant: person, device, svh, dg, createdAt: NOW, ...snapshot };
+  const read = { ...TEA, parts: sendInline(TEA), participant: person, device, createdAt: NOW, ...snapshot };
   const about = { anchor, at: NOW + 60, keeper: person, person, cuts: [], ...changes };
   const { doc, author: by } = await recheckReloadSnapshot({ snapshot: read, ...about });
   return { name: doc.getMap('meta').get('name'), by };

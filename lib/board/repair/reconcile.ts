@@ -9,22 +9,21 @@ import type { VoidedClocks } from '../receive/struct-graph.ts';
 import { isOwnEdit, type OwnEditRow } from '../send/batches.ts';
 import { WriterFenceError, WriterHoldError } from '../session/errors.ts';
 import type { ReadSnapshot } from '../snapshot/read-snapshot.ts';
-import type { ClockId, InboxRow } from '../store/row-types.ts';
+import type { ClockId, InboxRow } from '../store/received-rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { deriveClientId } from '../wire/client-ids.ts';
 import { MAX_CLOCK } from '../wire/kinds.ts';
 import { createDeadCheck } from './dead-edits.ts';
-import { type IntentContext, judgeIntentReplay, replayCreatorLookup } from './judge-intent.ts';
 import { applyKnownEdits, type KnownEdit, readKnownEdits } from './known-edits.ts';
+import { makeEditsAgain } from './make-again.ts';
 import { OWN_CLOCK, type RepairNeeds, type RepairStep, repairTurn } from './needs.ts';
-import { collectReplayIntents, isHeld } from './own-intents.ts';
+import { isHeld } from './own-intents.ts';
 import { nextCounter, RUN_STORES, storeRuns } from './own-runs.ts';
 import { changePeerSync } from './peer-sync.ts';
 import { recheckReloadSnapshot } from './recheck-snapshot.ts';
 import { resumePeerReoffer } from './reoffer.ts';
-import { type PlacedIntent, replayIntents } from './replay.ts';
 import { readSnapshotPolicy, vectorOf } from './snapshot-policy.ts';
-import { keepWaitingIntent, ownClients, retryWaitingIntents } from './waiting.ts';
+import { ownClients, retryWaitingIntents } from './waiting.ts';
 
 /** What became of the edits that only this device had. */
 export type ReconcileResult = {
@@ -139,7 +138,7 @@ async function install(
   prepared: Prepared,
   nowMs: number,
 ): Promise<ReconcileResult | null> {
-  const { rows, counters, doc: old } = turn;
+  const { rows } = turn;
   const { boardId, device, epoch, recordId } = activity;
   const { doc, snapshotId, voided } = prepared;
   const lost = await readLost(turn, device);
@@ -160,24 +159,7 @@ async function install(
   const [clients, seen] = await Promise.all([rows.all('clients'), rows.all('seen')]);
   const { cuts } = await readSnapshotPolicy(turn, activity);
   const isDead = createDeadCheck({ voided, cuts, seen, clients });
-  const { intents, unrestorable } = collectReplayIntents({ old, current: doc, edits: own, isDead, isReused });
-  const known = Y.decodeStateVector(Y.encodeStateVector(old));
-  const context: IntentContext = {
-    wasKnown: (id) => isHeld(old, id) && !isReused(id),
-    isOwn: ownClients(counters, device),
-    creatorOf: replayCreatorLookup(old, clients),
-  };
-  const placed: PlacedIntent[] = [];
-  let waiting = 0;
-  for (const intent of intents) {
-    const verdict = judgeIntentReplay(doc, intent, context);
-    if (verdict.status === 'apply') placed.push({ intent, container: verdict.container });
-    if (verdict.status === 'drop' && verdict.replaced) turn.showReplaced([verdict.replaced]);
-    if (verdict.status !== 'wait') continue;
-    waiting += 1;
-    await keepWaitingIntent(turn, doc, { intent, creator: verdict.creator, known }, now);
-  }
-  const { runs, tooLarge } = replayIntents(doc, placed);
+  const { runs, waiting, unrestored } = await makeEditsAgain(turn, doc, { edits: own, isDead, isReused, device, now });
   if (Y.getState(doc.store, clientId) > MAX_CLOCK) throw new WriterHoldError('last-id-catchup');
 
   await forgetUnsent(turn, own, isThere, { k, epoch, now });
@@ -200,7 +182,7 @@ async function install(
   });
   turn.save({ retiredBelowK: k });
   const replayed = runs.reduce((sum, { sources }) => sum + sources.length, 0);
-  return { replayed, waiting, unrestored: unrestorable + tooLarge.length };
+  return { replayed, waiting, unrestored };
 }
 
 /** Edits of this device that came back from relays, and that it does not know. */

@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest';
 import * as Y from 'yjs';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { receiveMemberNote } from '../notes/receive-note.ts';
 import { receiveUpdateEvent } from '../receive/receive.ts';
 import { createOther } from '../receive/receive-fixture.ts';
 import { createRelayPace } from '../send/budget.ts';
-import { createMemberDevice } from '../session/session-fixture.ts';
+import { createMemberDevice, settleDisk } from '../session/session-fixture.ts';
 import type { ReadSnapshot, SnapshotReadOutcome } from '../snapshot/read-snapshot.ts';
-import { createRecovery } from './recover.ts';
+import { createRecovery, type PeerRecovery } from './recover.ts';
 import { createRepairing, noteOf, snapshotOf } from './repair-fixture.ts';
 
 const [A, B] = ['wss://a.example/', 'wss://b.example/'] as const;
@@ -20,12 +21,18 @@ const [ANN, BEN] = [
 ] as const;
 
 async function createRecovering() {
-  const ann = await createMemberDevice(1, 2, { relays: [A, B] });
+  const ann = await createMemberDevice(1, 2, { relays: [A, B] }, createFakeClock(undefined, settleDisk));
   const session = await ann.open();
   const needs = await createRepairing(ann, session);
   const { clock } = ann;
   const sent: { readonly relay: string; readonly id: string; readonly atMs: number }[] = [];
-  const world = { snapshot: null as ReadSnapshot | null, caughtUp: [A, B] as readonly string[], readings: 0 };
+  const world = {
+    snapshot: null as ReadSnapshot | null,
+    caughtUp: [A, B] as readonly string[],
+    readings: 0,
+    snapshots: 0,
+  };
+  const found: PeerRecovery['status'][] = [];
   const recovery = createRecovery({
     ...needs,
     pace: createRelayPace(clock),
@@ -42,7 +49,9 @@ async function createRecovering() {
         return world.caughtUp;
       },
     },
+    onCompared: ({ status }) => void found.push(status),
     async readSnapshot(): Promise<SnapshotReadOutcome> {
+      world.snapshots += 1;
       return world.snapshot ? { status: 'found', tried: [], snapshot: world.snapshot } : { status: 'none', tried: [] };
     },
   });
@@ -51,6 +60,7 @@ async function createRecovering() {
     ...ann,
     session,
     world,
+    found,
     sent,
     recovery,
     recover,
@@ -97,6 +107,21 @@ test('what a believed device has for long is read, and then taken from a snapsho
     b: 2,
     name: 'Not sent',
   });
+});
+
+test('as long as nothing helps, the others’ copy of the board is looked for less and less often', async () => {
+  const ann = await createRecovering();
+  const ben = await createOther(5);
+  ben.write('a', 1);
+  await ann.hearNote(ANN, ben.board.doc);
+  expect(await ann.later(10)).toEqual({ status: 'repairing', step: 'refetch' });
+  await ann.clock.pass(10 * MINUTE_MS);
+  for (let minute = 0; minute < 60; minute++) {
+    await ann.recovery.keepInStep(ann.session.signal);
+    await ann.clock.pass(MINUTE_MS);
+  }
+  expect(ann.found).toEqual(Array(5).fill('waiting-snapshot'));
+  expect(ann.world.snapshots).toBe(5);
 });
 
 test('anybody’s word leads to one reading a day, and to no more', async () => {

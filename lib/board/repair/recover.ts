@@ -1,4 +1,5 @@
 import { nowSeconds, pause } from '../../flow/clock.ts';
+import { once } from '../../flow/once.ts';
 import { messageOf } from '../../message-of.ts';
 import type { BoardFeed } from '../receive/feed-types.ts';
 import { createRelayHearing, LONGEST_WAIT_MS } from '../send/relay-health.ts';
@@ -22,6 +23,8 @@ export type RecoveryNeeds = GiveBackNeeds & {
   readSnapshot(input: SnapshotReadInput, signal: AbortSignal): Promise<SnapshotReadOutcome>;
   /** The document was built anew. */
   onRepair?(result: ReconcileResult): void;
+  /** How this device stands with the others, after each comparison. */
+  onCompared?(found: PeerRecovery): void;
 };
 
 export type PeerRecovery =
@@ -31,18 +34,20 @@ export type PeerRecovery =
   | { readonly status: 'w3'; readonly reason: LagReason }
   | { readonly status: 'waiting-snapshot' };
 
-/** Notes come once an hour at most, so it is no use to look more often. */
 const LOOK_AGAIN_MS = 60_000;
+/** Others say what they have once an hour at most. */
+const LONGEST_PAUSE_MS = 3_600_000;
 
 /** Keeps a device in step with the others on a board. */
 export function createRecovery(needs: RecoveryNeeds) {
-  const { session, clock, person, feed, epochs, onRepair } = needs;
+  const { session, clock, person, feed, epochs, onRepair, onCompared } = needs;
   const inspect = createPeerInspector();
   const giveBack = createGiveBack(needs);
   const waiting = followWaitingIntents(needs);
   const hearing = createRelayHearing(feed, clock);
-  let running: Promise<PeerRecovery> | undefined;
   let isComparing = false;
+  /** So often in a row, a whole snapshot was read in vain. */
+  let fruitless = 0;
 
   async function rebuild(snapshot: ReadSnapshot | null, how = {}): Promise<void> {
     const result = await reconcilePeerSnapshot(needs, snapshot, how);
@@ -79,38 +84,40 @@ export function createRecovery(needs: RecoveryNeeds) {
     await resumePeerReoffer(needs);
     const { step, reason, snapshotId, lacked } = await repairTurn(needs, PEER_STORES, inspect);
     if (lacked) await giveBack.look(lacked);
-    if (step === 'none') return { status: 'healthy' };
+    if (step === 'none') {
+      fruitless = 0;
+      return { status: 'healthy' };
+    }
     if (step === 'refetch') {
       await readAll(signal);
       const now = nowSeconds(clock);
       await session.turn(['device'], (turn) => changePeerSync(turn, now, { fullAt: now, caughtUpAt: now }));
       return { status: 'repairing', step };
     }
+    fruitless += 1;
     const snapshot = await readSnapshot(signal);
     const isKnown = snapshot === null || snapshotId === idOf(snapshot);
     if (step === 'w3' && reason && isKnown) return { status: 'w3', reason };
     if (!snapshot) return { status: 'waiting-snapshot' };
     await rebuild(snapshot);
+    fruitless = 0;
     return { status: 'repairing', step: 'reload' };
   }
 
   /** Compares this board with those of others, and takes the next step when they differ for long. One run at a time. */
-  function recoverPeerSync(signal: AbortSignal): Promise<PeerRecovery> {
-    running ??= runPeerSync(signal).finally(() => {
-      running = undefined;
-    });
-    return running;
-  }
+  const recoverPeerSync = (signal: AbortSignal): Promise<PeerRecovery> =>
+    once(session, 'peer recovery', () => runPeerSync(signal));
 
   async function compare(signal: AbortSignal): Promise<void> {
     isComparing = true;
     try {
-      await recoverPeerSync(signal);
+      const found = await recoverPeerSync(signal);
+      onCompared?.(found);
       await giveBack.send(signal);
     } catch (error) {
       if (!signal.aborted) console.warn('boards: this device could not compare its board with others:', error);
     }
-    await pause(clock, LOOK_AGAIN_MS);
+    await pause(clock, Math.min(LOOK_AGAIN_MS * 2 ** fruitless, LONGEST_PAUSE_MS));
     isComparing = false;
   }
 

@@ -7,7 +7,7 @@ import type { BoardTurn } from '../ports.ts';
 import { devicePrefix } from '../receive/policy.ts';
 import type { SnapshotReadInput } from '../snapshot/read-input.ts';
 import type { ReadSnapshot, SnapshotReadOutcome } from '../snapshot/read-snapshot.ts';
-import type { ClosingCut } from '../store/row-types.ts';
+import type { ClosingCut } from '../store/epoch-rows.ts';
 import { deriveClientId, ID_BUDGET } from '../wire/client-ids.ts';
 import type { EntryNeeds } from './finish-entry.ts';
 import { countingRelays } from './lacked-events.ts';
@@ -98,7 +98,8 @@ async function readPolicy({ turn, activity, now }: RepairStep) {
     ownPrefix: devicePrefix(device),
     target: epoch,
     keep: repairing.keep,
-    gapFloor: gap?.skipped[0],
+    // whoever was let in again holds nothing from before
+    gapFloor: gap?.skipped[0] ?? (anchor.firstHeldEpoch === epoch ? epoch : undefined),
   };
   return { input, repairing, judged, entered: (await lastEntry(turn)).vector };
 }

@@ -31,8 +31,7 @@ export async function snapshotOf(...updates: readonly Uint8Array[]): Promise<Rea
   const doc = new Y.Doc();
   for (const update of updates) Y.applyUpdate(doc, update);
   const state = stateOf(doc);
-  const { svh, dg } = state;
-  return { parts: sendInline(state, NOW), participant, device, svh, dg, createdAt: NOW };
+  return { ...state, parts: sendInline(state, NOW), participant, device, createdAt: NOW };
 }
 
 /** What a device says of its board. */

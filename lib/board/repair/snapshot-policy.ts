@@ -4,8 +4,8 @@ import type { BoardAnchor } from '../record/anchor.ts';
 import type { BoardActivity } from '../session/activity.ts';
 import { WriterFenceError } from '../session/errors.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
+import type { ClosingCut, RecordsRow } from '../store/epoch-rows.ts';
 import { installedEpochs } from '../store/installed-epochs.ts';
-import type { ClosingCut, RecordsRow } from '../store/row-types.ts';
 
 /** Whose snapshot of the board this device takes, and how far it may go. */
 export type SnapshotPolicy = {

@@ -6,7 +6,9 @@ import { decodeCanonicalStateVector, encodeCanonicalStateVector, type StateVecto
 import type { BoardTurn } from '../ports.ts';
 import type { ReceiveNeeds } from '../receive/context.ts';
 import { createOwnClients } from '../session/identities.ts';
-import type { BoardCounters, ClientRow, ClockId, ReplayRow } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
+import type { ClientRow, ReplayRow } from '../store/document-rows.ts';
+import type { ClockId } from '../store/received-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import { type IntentContext, judgeIntentReplay, replacedBy } from './judge-intent.ts';
 import type { IntentValue, ReplayIntent } from './own-intents.ts';

@@ -20,6 +20,8 @@ export type StashJournal = {
 const rowId = (person: string) => `identity:stash-journal:${person}`;
 const listId = (person: string) => `${rowId(person)}:boards`;
 const silenceId = (person: string) => `${rowId(person)}:silence`;
+/** Remembers when this device looked last whether all of it is still there. */
+export const lookedId = (person: string) => `${rowId(person)}:looked`;
 
 export async function readStashJournal(database: PlosketDatabase, person: string): Promise<StashJournal> {
   const [row, list] = await database.read(['device'], ({ device }) =>

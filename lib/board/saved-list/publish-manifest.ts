@@ -56,6 +56,28 @@ export function readManifest(
   );
 }
 
+/** Gives relays the newest manifest that have lost it, or never had it. */
+export async function giveBackManifest(
+  attempt: Attempt,
+  needs: ManifestNeeds,
+  journal: StashJournal,
+): Promise<NostrEvent | null> {
+  const { person, database, clock, relays } = needs;
+  const given = new Set<string>();
+  const stored: StoredQuery = (filters, take, signal) => {
+    const hear: typeof take = (event, relay) => {
+      given.add(`${relay} ${event.id}`);
+      take(event, relay);
+    };
+    return relays.stored(filters, hear, signal);
+  };
+  const noting = { person, database, clock, relays: { stored, publish: relays.publish } };
+  const { event, sources } = await readManifest(attempt, noting, journal, 'show');
+  const lacking = event ? sources.eosed.filter((relay) => !given.has(`${relay} ${event.id}`)) : [];
+  if (event && lacking.length > 0) await attempt.step(publishManifest(needs, event, lacking, attempt.signal));
+  return event;
+}
+
 /** Signed by the person, to take the place of the newest one. */
 export async function signManifest(
   attempt: Attempt,

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startFiles } from '../../../testing/files.ts';
 import { startRelay } from '../../../testing/relay.ts';
 import { runAttempt } from '../../flow/attempt.ts';
@@ -9,6 +9,7 @@ import { authoriseDevice } from '../keys/authorise-device.ts';
 import { createBoardRelays } from '../relays/board-relays.ts';
 import { STASH_MANIFEST_KIND } from '../relays/stash-manifest.ts';
 import { AUTHORITY_KEY_TEXT, listOf, savedBoard } from './board-list-fixture.ts';
+import { lookAfterSavedList } from './daily-look.ts';
 import { A, addDevice, B, createWorld, SERVER } from './recovery-fixture.ts';
 
 const DAY_MS = 86_400_000;
@@ -189,4 +190,33 @@ test('a board that another device saves while the signer is asked stays in the l
   });
   await phone.run((attempt) => phone.access.sync(attempt, listOf(trip)));
   expect((await phone.run(phone.access.read)).boards).toEqual(listOf(tea, garden, trip));
+});
+
+test('once a day, relays get back what they have lost, and the list what another device has left out', async () => {
+  const world = createWorld();
+  const laptop = await addDevice(world);
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(tea)));
+  const old = [...world.manifests];
+  await world.clock.pass(1_000);
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(garden)));
+  world.manifests.delete(A);
+  const { person, database, access: recovery } = laptop;
+  const opened = vi.spyOn(person.signer.nip44, 'decrypt');
+  lookAfterSavedList({ person, database, clock: world.clock, recovery });
+  await vi.waitFor(() => expect(world.manifests.get(A)).toEqual(world.manifests.get(B)));
+  expect(opened).not.toHaveBeenCalled();
+
+  // it does not hear of what was written since
+  const stored: typeof world.relays.stored = async (_filters, take) => {
+    for (const [relay, manifest] of old) take(manifest, relay);
+    return { queried: [A, B], eosed: [A, B], unavailable: [] };
+  };
+  const phone = await addDevice({ ...world, relays: { ...world.relays, stored } });
+  await world.clock.pass(1_000);
+  await expect(phone.run((attempt) => phone.access.sync(attempt, listOf(trip)))).rejects.toThrow();
+  const tablet = await addDevice(world);
+  const boards = async () => (await tablet.run(tablet.access.read)).boards;
+  expect(await boards()).toEqual(listOf(tea, trip));
+  await world.clock.pass(DAY_MS);
+  await vi.waitFor(async () => expect(await boards()).toEqual(listOf(tea, garden, trip)));
 });

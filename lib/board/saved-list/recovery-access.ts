@@ -6,7 +6,7 @@ import { readPersonCredential } from '../keys/authorise-device.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import { type BoardList, EMPTY_BOARD_LIST } from './board-list.ts';
 import { readStashJournal } from './journal.ts';
-import { type ManifestNeeds, readManifest } from './publish-manifest.ts';
+import { giveBackManifest, type ManifestNeeds, readManifest } from './publish-manifest.ts';
 import { createStoredList } from './sealed-item.ts';
 import type { StashTransportNeeds } from './servers.ts';
 import { type SavedList, syncBoardListThroughRecovery } from './sync.ts';
@@ -24,6 +24,11 @@ export type RecoveryAccess = {
   sync(attempt: Attempt, list: BoardList): Promise<SavedList>;
   /** Says in it what this device is called. */
   saveDeviceLabel(attempt: Attempt, label?: string): Promise<SavedList>;
+  /**
+   * Gives relays back what they have lost, and writes what another device has left out. Asks the signer for nothing as long as the list is
+   * what this device knows.
+   */
+  lookAfter(attempt: Attempt): Promise<void>;
   close(): void;
 };
 
@@ -62,6 +67,11 @@ export function createRecoveryAccess(needs: RecoveryNeeds): RecoveryAccess {
       const { credential } = approval;
       const own = { device, label: label ?? `Device ${device.slice(0, 8)}`, credential };
       return access.sync(attempt, { v: 1, boards: [], labels: [own] });
+    },
+    async lookAfter(attempt) {
+      const journal = await attempt.step(() => readStashJournal(database, person.pubkey));
+      const newest = await giveBackManifest(attempt, manifests, journal);
+      if (journal.pending || newest?.id !== journal.observed?.id) await access.sync(attempt, EMPTY_BOARD_LIST);
     },
     close: vault.close,
   };

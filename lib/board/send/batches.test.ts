@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import * as Y from 'yjs';
-import type { BoardCounters } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
 import { MAX_UPDATE_BYTES } from '../wire/kinds.ts';
 import { mergeEdits } from './batches.ts';
 import { addColumn, createSending } from './send-fixture.ts';

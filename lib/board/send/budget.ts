@@ -60,6 +60,8 @@ export async function reserveSendBudget(
  * three. So all boards of this device share one pace.
  */
 export type RelayPace = {
+  /** Names the clock for `reserveSendBudget`: edits and all else of a device share one budget, which only grows by one clock. */
+  readonly clockId: string;
   /**
    * Gives 0 when an event may go to the relay now, and else how many milliseconds to wait. Edits go first: whatever else is sent, such as a
    * snapshot, leaves them their share.
@@ -83,6 +85,7 @@ export function createRelayPace(clock: Pick<Clock, 'steadyMs'>): RelayPace {
   }
 
   return {
+    clockId: crypto.randomUUID(),
     peek,
     take(relay, what) {
       const waitMs = peek(relay, what);

@@ -2,6 +2,8 @@ import { describe, expect, test } from 'vitest';
 import { nowSeconds } from '../../flow/clock.ts';
 import type { BoardSession } from '../ports.ts';
 import { OwnClockRepairError } from '../receive/feed-types.ts';
+import { receiveUpdateEvent } from '../receive/receive.ts';
+import { createOther } from '../receive/receive-fixture.ts';
 import { NOW } from '../wire/wire-fixture.ts';
 import { A, addColumn, B, C, createSending } from './send-fixture.ts';
 
@@ -17,6 +19,21 @@ test('an edit leaves a moment after it was made, together with those that come m
   await until(isAllSent, 2_000);
   expect(relay().offered).toHaveLength(1);
   expect(columnsOn(A)).toEqual(['one', 'two']);
+});
+
+test('what somebody else writes starts a pass after a minute, and not at once', async () => {
+  const { clock, open, start, until, statuses } = await createSending();
+  const session = await open();
+  start(session);
+  await until(() => statuses.at(-1)?.state === 'idle');
+  await clock.pass(5_000);
+  const before = statuses.length;
+  const ben = await createOther(5);
+  const received = await receiveUpdateEvent({ session, clock }, ben.write('name', 'Tea'), { epoch: 0, relay: A });
+  expect(received.status).toBe('applied');
+  await clock.pass(50_000);
+  expect(statuses).toHaveLength(before);
+  await until(() => statuses.length > before);
 });
 
 const START_MS = NOW * 1000;

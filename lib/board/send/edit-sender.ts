@@ -26,6 +26,8 @@ export type EditSender = {
 /** So long it waits for another edit, and so long at most since the first one. */
 const QUIET_MS = 300;
 const LONGEST_QUIET_MS = 500;
+/** What others write is nothing to send, but in time this device tells how the board looks here. */
+const AFTER_OTHERS_MS = 60_000;
 
 const OFFLINE_MS = 5_000;
 const FIRST_FAILURE_MS = 5_000;
@@ -48,6 +50,7 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
   let isAskedAgain = false;
   let firstSaveAt: number | null = null;
   let isLocalOnly = false;
+  let isSaved = false;
   let failures = 0;
   let heldUntil = 0;
 
@@ -55,6 +58,10 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
     ended.abort(new Error('Sender runtime closed'));
     timer.stop();
     unsubscribe();
+  }
+
+  function hearOfOthers(): void {
+    timer.setWithin(Math.max(AFTER_OTHERS_MS, heldUntil - clock.steadyMs()));
   }
 
   function hearOfSave(): void {
@@ -90,7 +97,7 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
         signal.throwIfAborted();
         [failures, heldUntil] = [0, 0];
         onStatus?.(held === undefined ? { state: 'idle' } : { state: 'held', reason: held });
-        if (againMs !== undefined) timer.set(againMs);
+        if (againMs !== undefined) timer.setWithin(againMs);
       } catch (error) {
         fail(error);
         throw error;
@@ -123,8 +130,11 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
   }
 
   const unsubscribe = session.subscribe(({ status, localOnly }) => {
+    const wasSaved = isSaved;
     isLocalOnly = localOnly;
-    if (status === 'saved' && !localOnly) hearOfSave();
+    isSaved = status === 'saved' && !localOnly;
+    // each own edit is being saved first
+    if (isSaved) (wasSaved ? hearOfOthers : hearOfSave)();
   });
   signal.addEventListener('abort', close, { once: true });
   session.onClose(close);
@@ -139,12 +149,29 @@ const isOwnClockBehind = (error: unknown): boolean =>
 
 /** Runs once after the latest wait that was set. */
 function createTimer(clock: Clock, run: () => void) {
-  let stop = () => {};
+  let cancel = () => {};
+  let dueAt = Number.POSITIVE_INFINITY;
+
+  function stop(): void {
+    cancel();
+    dueAt = Number.POSITIVE_INFINITY;
+  }
+
+  function set(milliseconds: number): void {
+    cancel();
+    dueAt = clock.steadyMs() + milliseconds;
+    cancel = clock.later(() => {
+      dueAt = Number.POSITIVE_INFINITY;
+      run();
+    }, milliseconds);
+  }
+
   return {
-    stop: () => stop(),
-    set(milliseconds: number) {
-      stop();
-      stop = clock.later(run, milliseconds);
+    stop,
+    set,
+    /** Unless it runs sooner anyway. */
+    setWithin(milliseconds: number) {
+      if (clock.steadyMs() + milliseconds < dueAt) set(milliseconds);
     },
   };
 }

@@ -1,4 +1,4 @@
-import type { SignedPart } from '../store/row-types.ts';
+import type { SignedPart } from '../store/sent-rows.ts';
 import { MAX_PART_BYTES } from '../wire/kinds.ts';
 import { isOwnEdit, isSendable, mergeEdits, type OwnEditRow } from './batches.ts';
 import type { SenderTurn, SigningKeys } from './sender-turn.ts';

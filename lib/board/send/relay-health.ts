@@ -1,6 +1,6 @@
 import type { Clock } from '../../flow/clock.ts';
 import type { BoardFeed } from '../receive/feed-types.ts';
-import type { RelayRow } from '../store/row-types.ts';
+import type { RelayRow } from '../store/sent-rows.ts';
 import type { SenderTurn } from './sender-turn.ts';
 
 /** A relay that says more often that it is there is not written down again. */
@@ -70,6 +70,8 @@ export async function noteRelayAnswers(turn: SenderTurn, hearing: RelayHearing):
 
 function whenHeard(row: RelayRow, { now, nowMs }: SenderTurn): RelayRow {
   const isKnown = Math.abs(now - lastAnswer(row)) < NOTED_EACH_SECONDS;
+  // people are told at once that a relay answers
+  if (isKnown && row.counting && row.lastAnsweredAt === undefined) return { ...row, lastAnsweredAt: now };
   if (isRefusing(row)) return isKnown ? row : { ...row, lastAnsweredAt: now };
   if (row.counting) return isKnown ? row : { ...row, lastAnsweredAt: now, reason: null };
   return { ...row, lastAnsweredAt: now, counting: true, reason: null, changedAt: nowMs };

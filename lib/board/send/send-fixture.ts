@@ -1,10 +1,10 @@
 import { onTestFinished } from 'vitest';
 import * as Y from 'yjs';
-import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { BoardRelays, BoardSession, Publication } from '../ports.ts';
 import type { BoardFeed, ClockSample } from '../receive/feed-types.ts';
-import { createMemberDevice, NO_OTHER_EPOCHS } from '../session/session-fixture.ts';
+import { createMemberDevice, NO_OTHER_EPOCHS, settleDisk } from '../session/session-fixture.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
 import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
@@ -24,11 +24,6 @@ export type PlayedRelay = {
 };
 
 const HANGS_MS = 15_000;
-
-/** A disk takes no time, but so many turns of the engine for one step. */
-async function settleDisk(): Promise<void> {
-  for (let turn = 0; turn < 60; turn++) await settleQuickly();
-}
 
 /** Ann's device on a board with these relays, and the sender on it. */
 export async function createSending(

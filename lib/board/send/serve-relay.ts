@@ -3,7 +3,7 @@ import { growingWait } from '../../flow/growing-wait.ts';
 import { readEvent } from '../../nostr/event.ts';
 import type { BoardRelays, Publication } from '../ports.ts';
 import { type Published, publishBoardEvent } from '../relays/publish.ts';
-import type { SignedPart } from '../store/row-types.ts';
+import type { SignedPart } from '../store/sent-rows.ts';
 import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { type RelayPace, reserveSendBudget } from './budget.ts';
 import { recordMissedEdits, signMissedEdits } from './missed-edits.ts';
@@ -33,7 +33,6 @@ const MISSED_AGAIN = { firstMs: 5_000, longestMs: 3_600_000, spread: 0 };
 
 /** Brings one relay what it lacks. Gives after how many milliseconds to go on, or 0 when it has all. */
 export function createRelayService({ relays, clock, pace, turn }: RelayServiceNeeds) {
-  const clockId = crypto.randomUUID();
   /** Edits that a relay which takes nothing has been offered in this run. */
   const offered = new Set<string>();
   const failures = new Map<string, { readonly count: number; readonly until: number }>();
@@ -109,7 +108,12 @@ export function createRelayService({ relays, clock, pace, turn }: RelayServiceNe
   async function reserve(eventId: string, relay: string, what: 'edit' | 'other'): Promise<number> {
     const { granted, retryAfterMs = 0 } = await turn((step) => {
       const { device } = step.activity;
-      return reserveSendBudget(step, { device, eventIds: [eventId], clockId, steadyMs: clock.steadyMs() });
+      return reserveSendBudget(step, {
+        device,
+        eventIds: [eventId],
+        clockId: pace.clockId,
+        steadyMs: clock.steadyMs(),
+      });
     });
     return granted ? pace.take(relay, what) : retryAfterMs;
   }

@@ -4,7 +4,7 @@ import { signEvent } from '../../nostr/event.ts';
 import { type BoardStream, boardScope } from '../keys/scope.ts';
 import { boardSignerKey, verifyBoardSender } from '../keys/signing-keys.ts';
 import type { BoardActivity } from '../session/activity.ts';
-import type { SignedPart } from '../store/row-types.ts';
+import type { SignedPart } from '../store/sent-rows.ts';
 import type { BoardKind, PartedType } from '../wire/kinds.ts';
 import { boardEventTemplate, sealBoardEnvelope } from '../wire/seal.ts';
 

@@ -1,5 +1,6 @@
+import { devicePrefix } from '../receive/policy.ts';
 import { pauseLeft } from '../relays/relay-pause.ts';
-import type { BatchRow, SignedPart } from '../store/row-types.ts';
+import type { BatchRow, SignedPart } from '../store/sent-rows.ts';
 import { deriveClientId } from '../wire/client-ids.ts';
 import { isRefusing } from './relay-health.ts';
 import { isAhead, signingDate } from './sender-clock.ts';
@@ -130,7 +131,7 @@ export async function authorizeDispatch(turn: SenderTurn, batch: BatchRow, parts
   await archiveParts(turn, parts);
   for (const counter of k) {
     const client = await rows.get('clients', deriveClientId(boardId, device, counter));
-    if (client?.devicePrefix !== device.slice(0, 16)) throw new Error('published client provenance is missing');
+    if (client?.devicePrefix !== devicePrefix(device)) throw new Error('published client provenance is missing');
     if (client.postedEpochs.includes(epoch)) continue;
     await rows.put('clients', { ...client, postedEpochs: [...client.postedEpochs, epoch] });
   }

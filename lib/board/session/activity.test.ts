@@ -3,7 +3,7 @@ import { localIdentity } from '../../session/kit.ts';
 import { issuePersonCredential } from '../keys/person-credential.ts';
 import type { BoardHold, EpochWatch } from '../ports.ts';
 import { AUTHORITY } from '../record/record-fixture.ts';
-import type { BoardCounters, BoardRow } from '../store/row-types.ts';
+import type { BoardCounters, BoardRow } from '../store/board-rows.ts';
 import { BOARD, NOW } from '../wire/wire-fixture.ts';
 import { ACTIVITY_STORES, type ActivityAllowances, inspectBoardActivity } from './activity.ts';
 import { ensureCurrentCertificate, ensureSenderInstallation } from './installation.ts';

@@ -3,7 +3,7 @@ import * as Y from 'yjs';
 import { ANN, createTestBoard } from '../document/board-fixture.ts';
 import { addColumn } from '../document/columns.ts';
 import { setName } from '../document/meta.ts';
-import type { BoardCounters } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
 import { deriveClientId } from '../wire/client-ids.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
 import { nextWriterIdentity } from './identities.ts';

@@ -26,7 +26,7 @@ export type BoardScreen = {
 };
 
 type ScreenNeeds = {
-  readonly stored: Pick<StoredBoard, 'board' | 'counters' | 'facts' | 'isReloading'>;
+  readonly stored: Pick<StoredBoard, 'board' | 'counters' | 'facts'>;
   readonly clock: Clock;
   readonly isReadOnly: () => boolean;
 };
@@ -61,7 +61,7 @@ export function createBoardScreen({ stored, clock, isReadOnly }: ScreenNeeds): B
 
   /** All that is shown beside the content. */
   function state() {
-    const { counters, facts, isReloading, board } = stored;
+    const { counters, facts, board } = stored;
     const { localOnly, creationPhase, ended } = facts;
     const { writerHold, closeRequested, closingBoard } = counters;
     const canUndo = board.lastChange.length > 0;
@@ -75,7 +75,6 @@ export function createBoardScreen({ stored, clock, isReadOnly }: ScreenNeeds): B
       ...(writerHold && { holdReason: writerHold }),
       ...((closeRequested || closingBoard) && { closing: true as const }),
       ...(ended && { ended }),
-      ...(isReloading && { reloading: true as const }),
     };
   }
 

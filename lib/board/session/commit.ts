@@ -4,8 +4,10 @@ import { assertShareableEdit } from '../document/edit-size.ts';
 import { stripUpdateAfterOverwriteCheck } from '../document/overwrite-check.ts';
 import { checkUpdateShape } from '../document/update-shape.ts';
 import type { AlsoWritten, BoardChange } from '../ports.ts';
-import type { BoardRow, OutboxEntry } from '../store/row-types.ts';
+import { devicePrefix } from '../receive/policy.ts';
+import type { BoardRow } from '../store/board-rows.ts';
 import type { StoreName } from '../store/schema.ts';
+import type { OutboxEntry } from '../store/sent-rows.ts';
 import { deriveClientId } from '../wire/client-ids.ts';
 import { assertCanWrite, assertNotEnded } from './fence.ts';
 import { assertFirstEdit } from './first-edit.ts';
@@ -115,8 +117,8 @@ async function store({ stored, device, clock }: Committer, edit: OwnEdit, also?:
     const written = await rows.get('hi', k);
     const seen = await rows.get('seen', epoch, clientId);
     const client = await rows.get('clients', clientId);
-    const devicePrefix = device.slice(0, 16);
-    if (client && client.devicePrefix !== devicePrefix) throw new Error('client id belongs to another device');
+    const prefix = devicePrefix(device);
+    if (client && client.devicePrefix !== prefix) throw new Error('client id belongs to another device');
     const madeEpochs = new Set(client?.madeEpochs).add(epoch);
     const own = { boardId, seq, epoch, bytes, origin: 'local', devicePubkey: device, k, clientId, start, end } as const;
     const waiting = {
@@ -137,7 +139,7 @@ async function store({ stored, device, clock }: Committer, edit: OwnEdit, also?:
       rows.put('clients', {
         boardId,
         clientId,
-        devicePrefix,
+        devicePrefix: prefix,
         madeEpochs: [...madeEpochs],
         postedEpochs: client?.postedEpochs ?? [],
       }),

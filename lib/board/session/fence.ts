@@ -1,5 +1,5 @@
+import type { BoardCounters } from '../store/board-rows.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
-import type { BoardCounters } from '../store/row-types.ts';
 import { BoardEndedError, WriterFenceError, WriterHoldError } from './errors.ts';
 import { nextWriterIdentity } from './identities.ts';
 

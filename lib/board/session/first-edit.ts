@@ -1,6 +1,6 @@
 import { readEvent } from '../../nostr/event.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
-import type { BoardCounters, BoardRow } from '../store/row-types.ts';
+import type { BoardCounters, BoardRow } from '../store/board-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 
 /**

@@ -2,7 +2,7 @@ import * as Y from 'yjs';
 import { createLife, type Life } from '../../flow/life.ts';
 import { openBoardDocument } from '../document/board-document.ts';
 import type { Board } from '../ports.ts';
-import type { BoardCounters } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
 import type { OpenBoard } from './board-session.ts';
 import { createBoardScreen } from './board-view.ts';
 import { WriterFenceError } from './errors.ts';
@@ -22,8 +22,8 @@ export async function openFollower({ boardId, device, database, clock }: OpenBoa
   const read = (known?: BoardCounters) =>
     database.read(BOARD_STORES, (all) => readBoard(all.ofBoard(boardId), device, known));
   const open = (rows: Awaited<ReturnType<typeof read>>) => {
-    const { counters, facts, isReloading } = rows;
-    return { counters, facts, isReloading, board: openBoardDocument(clock, applyAll(new Y.Doc(), rows)) };
+    const { counters, facts } = rows;
+    return { counters, facts, board: openBoardDocument(clock, applyAll(new Y.Doc(), rows)) };
   };
   const stored = open(await read());
   const screen = createBoardScreen({ stored, clock, isReadOnly: () => true });
@@ -33,9 +33,9 @@ export async function openFollower({ boardId, device, database, clock }: OpenBoa
     const rows = await read(stored.counters);
     if (rows.state) Object.assign(stored, open(rows));
     else {
-      const { counters, facts, isReloading } = rows;
+      const { counters, facts } = rows;
       applyAll(stored.board.doc, rows);
-      Object.assign(stored, { counters, facts, isReloading });
+      Object.assign(stored, { counters, facts });
     }
     screen.show({});
   }

@@ -1,4 +1,5 @@
-import type { BoardCounters } from '../store/row-types.ts';
+import { devicePrefix } from '../receive/policy.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { WriterHold } from '../view.ts';
 import { deriveClientId, ID_BUDGET, isCounter, nextIdAfterReloadOrGap } from '../wire/client-ids.ts';
@@ -33,7 +34,7 @@ export async function nextWriterIdentity(
 /** With much patience, a member can find a key whose ids meet those of another device. Whoever comes first has them. */
 export async function isTakenByOthers(rows: BoardRows, boardId: string, device: string, k: number): Promise<boolean> {
   const client = await rows.get('clients', deriveClientId(boardId, device, k));
-  return client !== undefined && client.devicePrefix !== device.slice(0, 16);
+  return client !== undefined && client.devicePrefix !== devicePrefix(device);
 }
 
 /** Tells which client ids are this device's. */

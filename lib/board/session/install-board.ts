@@ -5,13 +5,16 @@ import type { EpochKey } from '../../session/kit.ts';
 import { encodeCanonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import type { EpochCheckpoint } from '../link/metadata.ts';
 import type { AlsoWritten } from '../ports.ts';
+import { devicePrefix } from '../receive/policy.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
-import { type CarriedOwners, writeCarriedOwners } from '../record/carried.ts';
+import { UNKNOWN_OWNERS, writeCarriedOwners } from '../record/carried.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { resolveRecords, verifyRecord } from '../record/evidence.ts';
+import type { BoardRow } from '../store/board-rows.ts';
+import type { ClosingCut, HeldRecord, RecordsRow } from '../store/epoch-rows.ts';
+import type { KeeperRow } from '../store/keeper-rows.ts';
 import { firstFreeCounter } from '../store/last-counter.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
-import type { BoardRow, ClosingCut, HeldRecord, KeeperRow, RecordsRow } from '../store/row-types.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { deriveClientId, isCounter } from '../wire/client-ids.ts';
@@ -84,8 +87,6 @@ const INSTALL_STORES = [
 
 const GENERATION = 1;
 const EMPTY_DOCUMENT = Uint8Array.of(0, 0);
-/** Those who had come into the epoch before may have heard more devices than this one. */
-const UNKNOWN_OWNERS: CarriedOwners = { owners: new Map(), complete: false };
 
 /**
  * The one way in: a board that was made, joined or restored is written down here, all of it or nothing. `also` comes first, and may refuse
@@ -241,6 +242,11 @@ async function writeSeed(
   const { clientId, end: hi } = last;
   await rows.put('hi', { boardId, k, hi });
   await rows.put('seen', { boardId, epoch: 0, clientId, hi });
-  const devicePrefix = device.slice(0, 16);
-  await rows.put('clients', { boardId, clientId, devicePrefix, madeEpochs: [0], postedEpochs: [] });
+  await rows.put('clients', {
+    boardId,
+    clientId,
+    devicePrefix: devicePrefix(device),
+    madeEpochs: [0],
+    postedEpochs: [],
+  });
 }

@@ -5,7 +5,7 @@ import { decodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import { boardScope } from '../keys/scope.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import type { VerifiedRecord } from '../record/evidence.ts';
-import type { EpochRow, RecordsRow } from '../store/row-types.ts';
+import type { EpochRow, RecordsRow } from '../store/epoch-rows.ts';
 import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { decodeBoardContent } from '../wire/seal.ts';
 

@@ -1,5 +1,5 @@
 import * as Y from 'yjs';
-import type { BoardCounters } from '../store/row-types.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { BoardView } from '../view.ts';
@@ -13,7 +13,6 @@ export const BOARD_STORES = [
   'counters',
   'docState',
   'docUpdates',
-  'epochTransitions',
   'hi',
 ] as const satisfies readonly StoreName[];
 
@@ -21,7 +20,6 @@ export const BOARD_STORES = [
 export type StoredRows = {
   readonly counters: BoardCounters;
   readonly facts: BoardFacts;
-  readonly isReloading: boolean;
   /** Null when `updates` go on from what was known. */
   readonly state: Uint8Array | null;
   readonly updates: readonly Uint8Array[];
@@ -42,10 +40,9 @@ export async function readBoard(rows: BoardRows, device: string, known?: BoardCo
   const counters = await rows.get('counters');
   if (!counters) throw new WriterFenceError();
   const facts = await readFacts(rows);
-  const isReloading = await isBeingReloaded(rows, counters);
   const hi = (await rows.get('hi', counters.k))?.hi ?? 0;
   const isTaken = await isTakenByOthers(rows, counters.boardId, device, counters.k);
-  const found = { counters, facts, isReloading, hi, isTaken };
+  const found = { counters, facts, hi, isTaken };
 
   if (known && known.documentGeneration === counters.documentGeneration) {
     const newer = await rows.after('docUpdates', known.nextDocSeq - 1);
@@ -63,13 +60,6 @@ export async function readFacts(rows: BoardRows): Promise<BoardFacts> {
   const { localOnly, creationPhase, ended, creator, joinedPerson } = board;
   const person = creationPhase ? creator : joinedPerson;
   return { localOnly, person, ...(creationPhase && { creationPhase }), ...(ended && { ended }) };
-}
-
-/** The document came from others, and this device's own edits are still being put back into it. */
-export async function isBeingReloaded(rows: BoardRows, { currentEpoch }: BoardCounters): Promise<boolean> {
-  const transition = await rows.get('epochTransitions', currentEpoch);
-  const reload = transition?.cut?.reload as { readonly phase?: unknown } | undefined;
-  return reload?.phase === 'installed';
 }
 
 /** An update that writes and deletes nothing. */

@@ -1,10 +1,10 @@
 import { IDBFactory } from 'fake-indexeddb';
-import { createFakeClock, type FakeClock } from '../../../testing/fake-clock.ts';
+import { createFakeClock, type FakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { untilAborted } from '../../flow/until-aborted.ts';
 import type { EpochWatch } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { AUTHORITY, recordBody, signRecord } from '../record/record-fixture.ts';
-import { openPlosketDatabase } from '../store/open-database.ts';
+import { openPlosketDatabase, type PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
 import { STORE_NAMES } from '../store/schema.ts';
 import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
@@ -13,12 +13,20 @@ import { openWriter } from './board-session.ts';
 import { openFollower } from './follower.ts';
 import { installBoard } from './install-board.ts';
 
+/** Transactions under way on the disks of all tests in this file. */
+let atWork = 0;
+
+/** For a clock that stands still while a disk is at work. What begins a moment later counts as well. */
+export async function settleDisk(): Promise<void> {
+  for (let quiet = 0; quiet < 20; quiet = atWork > 0 ? 0 : quiet + 1) await settleQuickly();
+}
+
 export type TestDevice = Awaited<ReturnType<typeof createDevice>>;
 
 /** The windows of one device: they share its disk. */
 export async function createDevice(device = 'cd'.repeat(32), clock: FakeClock = createFakeClock()) {
   globalThis.indexedDB = new IDBFactory();
-  const database = await openPlosketDatabase();
+  const database = watchWork(await openPlosketDatabase());
   const locks = createLocks();
   const open = { boardId: BOARD, device, database, clock };
   return {
@@ -28,8 +36,22 @@ export async function createDevice(device = 'cd'.repeat(32), clock: FakeClock = 
     open: (options: { readonly steal?: boolean; readonly signal?: AbortSignal } = {}) =>
       openWriter({ ...open, locks, ...options }),
     follow: () => openFollower(open),
-    /** Past any session. */
+    /** Past any session. One that is open may know the rows as they were. */
     rows: <T>(step: (rows: BoardRows) => Promise<T>) => database.write(STORE_NAMES, (all) => step(all.ofBoard(BOARD))),
+  };
+}
+
+function watchWork(database: PlosketDatabase): PlosketDatabase {
+  const watched = <T>(work: Promise<T>): Promise<T> => {
+    atWork += 1;
+    return work.finally(() => {
+      atWork -= 1;
+    });
+  };
+  return {
+    ...database,
+    read: (stores, step) => watched(database.read(stores, step)),
+    write: (stores, step) => watched(database.write(stores, step)),
   };
 }
 

@@ -1,29 +1,21 @@
 import * as Y from 'yjs';
 import { type BoardClock, type BoardDocument, openBoardDocument } from '../document/board-document.ts';
 import type { BoardTurn } from '../ports.ts';
+import type { BoardCounters } from '../store/board-rows.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
-import type { BoardCounters } from '../store/row-types.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { ReplacedChange } from '../view.ts';
 import { deriveClientId } from '../wire/client-ids.ts';
 import { createDocumentCopies, type DocumentCopies } from './document-copies.ts';
 import { assertNotEnded, checkFence } from './fence.ts';
-import {
-  applyAll,
-  BOARD_STORES,
-  type BoardFacts,
-  isBeingReloaded,
-  readBoard,
-  readFacts,
-  setOwnClient,
-} from './load-document.ts';
+import { createKnownRows } from './known-rows.ts';
+import { applyAll, BOARD_STORES, type BoardFacts, readBoard, readFacts, setOwnClient } from './load-document.ts';
 
 /** A board's rows and its document, as they hold on the disk. Knows neither screen nor relays. */
 export type StoredBoard = {
   readonly counters: BoardCounters;
   readonly facts: BoardFacts;
-  readonly isReloading: boolean;
   readonly board: BoardDocument;
   /** One transaction over the stores and `counters`. Nothing of it holds when the step throws, or when another session has the board. */
   write<T>(
@@ -58,7 +50,8 @@ export type StoredBoardNeeds = {
 
 export async function openStoredBoard(needs: StoredBoardNeeds): Promise<StoredBoard> {
   const { boardId, device, database, clock, writer, changed, lost } = needs;
-  let { counters, facts, isReloading, board, copies } = await load();
+  const known = createKnownRows();
+  let { counters, facts, board, copies } = await load();
 
   async function load() {
     const rows = await database.read(BOARD_STORES, (all) => readBoard(all.ofBoard(boardId), device));
@@ -71,7 +64,7 @@ export async function openStoredBoard(needs: StoredBoardNeeds): Promise<StoredBo
   async function reload(): Promise<void> {
     const before = board.doc;
     try {
-      ({ counters, facts, isReloading, board, copies } = await load());
+      ({ counters, facts, board, copies } = await load());
     } catch (error) {
       lost();
       throw error;
@@ -103,9 +96,6 @@ export async function openStoredBoard(needs: StoredBoardNeeds): Promise<StoredBo
     get facts() {
       return facts;
     },
-    get isReloading() {
-      return isReloading;
-    },
     get board() {
       return board;
     },
@@ -115,23 +105,24 @@ export async function openStoredBoard(needs: StoredBoardNeeds): Promise<StoredBo
       if (!mayHaveEnded) assertNotEnded(facts.ended);
       const covered = new Set<StoreName>(['counters', ...stores]);
       const written = database.write([...covered], async (all) => {
-        const rows = all.ofBoard(boardId);
-        const turn = beginTurn(rows, checkFence(await rows.get('counters'), counters), board.doc, copies);
-        const result = await step(turn.steps);
+        const rows = known.over(all.ofBoard(boardId));
+        const turn = beginTurn(rows, counters, board.doc, copies);
+        const fenced = rows.get('counters').then((found) => checkFence(found, counters));
+        const [, result] = await Promise.all([fenced, step(turn.steps)]);
         const stored = turn.end();
         if (stored.counters.revision !== counters.revision) await rows.put('counters', stored.counters);
         return {
           result,
           ...stored,
           facts: covered.has('boards') ? await readFacts(rows) : facts,
-          isReloading: covered.has('epochTransitions') ? await isBeingReloaded(rows, stored.counters) : isReloading,
         };
       });
       const stored = await written.catch((error) => {
         copies.refuse();
+        known.forget();
         throw error;
       });
-      ({ facts, isReloading } = stored);
+      facts = stored.facts;
       const isByOthers = await follow(stored.counters, stored.isRebuilt);
       changed({ isByOthers, replaced: stored.replaced });
       return stored.result;

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
-import type { BatchRow, InboxRow, RecordsRow, WholeRow } from '../store/row-types.ts';
+import type { RecordsRow } from '../store/epoch-rows.ts';
+import type { InboxRow, WholeRow } from '../store/received-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
+import type { BatchRow } from '../store/sent-rows.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
 import { createDuty } from './duty-fixture.ts';
 import { findSnapshotWait } from './gate.ts';

@@ -1,7 +1,7 @@
 import * as Y from 'yjs';
 import { voidedClocks } from '../receive/policy.ts';
 import type { SenderTurn } from '../send/sender-turn.ts';
-import type { ClockId, MissingClocks } from '../store/row-types.ts';
+import type { ClockId, MissingClocks } from '../store/received-rows.ts';
 import type { StoreName } from '../store/schema.ts';
 
 /** Why a snapshot has to wait: edits are on their way from here or to here, or the document holds some that do not count. */

@@ -31,8 +31,7 @@ test('the newest snapshot by somebody who is trusted is found, and proved', asyn
   expect(parts.length).toBeGreaterThan(1);
   const others = [...keeper.sendInline(tea, NOW + 10), ...member.sendInline(coffee, NOW + 30)];
   const found = await read({ [RELAY]: [...others, ...parts.slice(1)], [OTHER]: parts.slice(0, 1) });
-  const { svh, dg } = large;
-  const snapshot = { svh, dg, createdAt: NOW + 20, participant: keeper.person, device: keeper.device };
+  const snapshot = { ...large, createdAt: NOW + 20, participant: keeper.person, device: keeper.device };
   expect(found).toEqual({ status: 'found', tried: [], snapshot: { ...snapshot, parts: expect.any(Array) } });
   expect(found.status === 'found' && found.snapshot.parts.map(({ id }) => id).sort()).toEqual(
     parts.map(({ id }) => id).sort(),

@@ -30,6 +30,9 @@ export type ReadSnapshot = Pick<SnapshotCandidate, 'createdAt' | 'participant' |
   readonly parts: readonly NostrEvent[];
   /** Of one that lies on file servers. */
   readonly envelope?: Envelope;
+  /** The board in it, and how far that goes. */
+  readonly state: Uint8Array;
+  readonly vector: StateVector;
 };
 
 type Envelope = Uint8Array<ArrayBuffer>;
@@ -75,8 +78,7 @@ async function search(
       const proved = await prove(candidate, input, expected, needs);
       if (proved.ok) {
         const parts = candidate.parts.map(({ event }) => event);
-        const envelope = proved.value;
-        const snapshot = { parts, ...(envelope && { envelope }), createdAt, participant, device, svh, dg };
+        const snapshot = { parts, ...proved.value, createdAt, participant, device, svh, dg };
         return { status: 'found', tried, snapshot };
       }
       tried.push({ eventId, reason: proved.reason });
@@ -85,23 +87,23 @@ async function search(
   }
 }
 
-/** Gives the envelope of one that lies on file servers. */
 async function prove(
   candidate: SnapshotCandidate,
   { servers, frozenCuts, repairCut }: SnapshotReadInput,
   board: ExpectedBoardEvent,
   needs: SnapshotReadNeeds,
-): Promise<Checked<Envelope | undefined>> {
+): Promise<Checked<Pick<ReadSnapshot, 'envelope' | 'state' | 'vector'>>> {
   const { state, blob } = candidate;
   try {
-    const source = blob ? await fetchSnapshotEnvelope(blob, board, servers, needs) : { state, envelope: undefined };
+    const source = blob ? await fetchSnapshotEnvelope(blob, board, servers, needs) : { state };
     const repaired: StateVector = repairCut?.sv ?? new Map();
     const cuts = [...frozenCuts.map(({ sv }) => sv), repaired];
     const document = checkSnapshotAgainstCuts(source.state, candidate, cuts);
     if (!document.ok) return document;
-    const isReached = [...repaired].every(([client, clock]) => Y.getState(document.value.store, client) >= clock);
+    const vector = Y.decodeStateVector(Y.encodeStateVector(document.value));
     document.value.destroy();
-    return isReached ? { ok: true, value: source.envelope } : refused('below the cut being repaired');
+    const isReached = [...repaired].every(([client, clock]) => (vector.get(client) ?? 0) >= clock);
+    return isReached ? { ok: true, value: { ...source, vector } } : refused('below the cut being repaired');
   } catch (error) {
     needs.signal?.throwIfAborted();
     return refused(messageOf(error));

@@ -17,7 +17,8 @@ export const [RELAY, OTHER] = ['wss://a.example/board/', 'wss://b.example/'] as 
 /** A whole board, with what its snapshot says of it. */
 export function stateOf(doc: Y.Doc) {
   const state = Y.encodeStateAsUpdate(doc) as Uint8Array<ArrayBuffer>;
-  return { state, svh: toHex(sha256(canonicalStateVector(doc))), dg: documentDigest(doc) };
+  const vector = Y.decodeStateVector(Y.encodeStateVector(doc));
+  return { state, vector, svh: toHex(sha256(canonicalStateVector(doc))), dg: documentDigest(doc) };
 }
 
 type BoardState = ReturnType<typeof stateOf>;

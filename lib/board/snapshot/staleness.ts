@@ -1,5 +1,5 @@
 import type { SenderTurn } from '../send/sender-turn.ts';
-import type { DocUpdateRow } from '../store/row-types.ts';
+import type { DocUpdateRow } from '../store/document-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 
 /** How much newcomers have to read beside the newest snapshot. */

@@ -5,6 +5,8 @@ export type DeviceRowKind = {
   readonly of: readonly ('person' | 'board')[];
   /** Whether it goes when its board leaves this device. By "content" when only the row itself says which board that is. */
   readonly goesWithBoard: boolean | 'by content';
+  /** Whether it goes when its person signs out and takes their boards along. */
+  readonly goesWithPerson?: true;
 };
 
 /** What has no line here can't be found again when its board goes. */
@@ -16,19 +18,20 @@ export const DEVICE_ROWS: readonly DeviceRowKind[] = [
   { begins: 'identity:credential:', of: ['person'], goesWithBoard: false },
   { begins: 'identity:revocation:', of: ['person'], goesWithBoard: false },
   { begins: 'identity:obrin-login:', of: [], goesWithBoard: false },
-  { begins: 'identity:stash-journal:', of: ['person'], goesWithBoard: false },
-  { begins: 'identity:pending-invitation:', of: ['person', 'board'], goesWithBoard: true },
-  { begins: 'identity:join-rekeys:', of: ['person', 'board'], goesWithBoard: true },
-  { begins: 'identity:recovery-follow:', of: ['person', 'board'], goesWithBoard: true },
-  { begins: 'identity:approval:', of: ['person'], goesWithBoard: 'by content' },
+  { begins: 'identity:stash-journal:', of: ['person'], goesWithBoard: false, goesWithPerson: true },
+  { begins: 'identity:pending-invitation:', of: ['person', 'board'], goesWithBoard: true, goesWithPerson: true },
+  { begins: 'identity:join-rekeys:', of: ['person', 'board'], goesWithBoard: true, goesWithPerson: true },
+  { begins: 'identity:recovery-follow:', of: ['person', 'board'], goesWithBoard: true, goesWithPerson: true },
+  { begins: 'identity:approval:', of: ['person'], goesWithBoard: 'by content', goesWithPerson: true },
   { begins: 'ui:board-name:', of: ['board'], goesWithBoard: true },
   { begins: 'ui:board-removed:', of: ['person', 'board'], goesWithBoard: false },
+  { begins: 'ui:view:', of: ['person', 'board'], goesWithBoard: true, goesWithPerson: true },
   { begins: 'ui:joined-link:', of: ['person'], goesWithBoard: 'by content' },
   { begins: 'agent:application:', of: ['person', 'board'], goesWithBoard: true },
   { begins: 'agent:association:', of: ['person', 'board'], goesWithBoard: true },
-  { begins: 'portability:file:', of: ['person', 'board'], goesWithBoard: true },
-  { begins: 'portability:import:', of: ['person'], goesWithBoard: 'by content' },
-  { begins: 'attachment:upload:', of: ['person', 'board'], goesWithBoard: true },
+  { begins: 'portability:file:', of: ['person', 'board'], goesWithBoard: true, goesWithPerson: true },
+  { begins: 'portability:import:', of: ['person'], goesWithBoard: 'by content', goesWithPerson: true },
+  { begins: 'attachment:upload:', of: ['person', 'board'], goesWithBoard: true, goesWithPerson: true },
   { begins: 'peer-sync:', of: ['board'], goesWithBoard: true },
   { begins: 'keeper:close:', of: ['board'], goesWithBoard: true },
   { begins: 'keeper:membership:', of: ['board'], goesWithBoard: true },

@@ -1,5 +1,6 @@
 import { isHexKey } from '../../check.ts';
-import type { EpochRow, ReceiverAnchor } from './row-types.ts';
+import type { ReceiverAnchor } from './board-rows.ts';
+import type { EpochRow } from './epoch-rows.ts';
 
 /** A board has one room id for good: that of its first epoch, which those who joined later never had. */
 export function boardRoomId(anchor: ReceiverAnchor, epochs: readonly EpochRow[]): string {

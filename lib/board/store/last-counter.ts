@@ -1,6 +1,6 @@
 import { isWholeNumber } from '../../check.ts';
 import { isCounter } from '../wire/client-ids.ts';
-import type { BoardCounters } from './row-types.ts';
+import type { BoardCounters } from './board-rows.ts';
 import type { DeviceRows } from './rows.ts';
 
 // names the board alone: whoever uses it next on this device writes under the same client ids

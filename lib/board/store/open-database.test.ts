@@ -4,9 +4,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { toHex, utf8 } from '../../crypto/bytes.ts';
 import { DatabaseErasedError } from '../../storage/database-connection.ts';
 import { SealedRecordError } from '../../storage/seal.ts';
+import type { BoardRow } from './board-rows.ts';
+import type { RegistryRow } from './keeper-rows.ts';
 import { DatabaseTooNewError, DatabaseUpgradeBlockedError, openPlosketDatabase } from './open-database.ts';
-import type { BoardRow, InboxRow, OutboxEntry, RegistryRow } from './row-types.ts';
+import type { InboxRow } from './received-rows.ts';
 import { STORE_NAMES } from './schema.ts';
+import type { OutboxEntry } from './sent-rows.ts';
 
 const BOARD = '0b6e1f0a-3c5d-4e7f-8a9b-0c1d2e3f4a5b';
 const OTHER = '1b6e1f0a-3c5d-4e7f-8a9b-0c1d2e3f4a5b';

@@ -63,10 +63,16 @@ export async function openPlosketDatabase(): Promise<PlosketDatabase> {
       () => null,
       (error) => ({ error }),
     );
+    let failure: unknown;
+    const written = (write: Promise<unknown>) =>
+      void write.catch((error) => {
+        failure ??= error;
+      });
     try {
-      const result = await step(rowsOf(turn, seal));
+      const result = await step(rowsOf({ turn, seal, written }));
+      commit(turn);
       const failed = await done;
-      if (failed) throw failed.error ?? new Error('IndexedDB transaction aborted');
+      if (failed) throw failure ?? failed.error ?? new Error('IndexedDB transaction aborted');
       return result;
     } catch (error) {
       abort(turn);
@@ -107,6 +113,13 @@ async function openSeal(database: IDBPDatabase): Promise<RowSeal> {
   if (!first) await turn.store.put({ id: ROW_KEY, ...made });
   await turn.done;
   return createRowSeal(await unwrapKey(first ?? made));
+}
+
+/** Else it would wait until the answers to all writes have come here. It may have ended by itself. */
+function commit(turn: Turn): void {
+  try {
+    turn.commit();
+  } catch {}
 }
 
 /** It has ended by itself when one of its requests failed. */

@@ -31,8 +31,9 @@ const OPEN_STORES: ReadonlySet<StoreName> = new Set([
   'receiverWholes',
 ] as const);
 
-/** What is sealed already: events, as they lie on relays. */
+/** What is sealed already: events, as they lie on relays, and files, as they lie on servers. */
 const OPEN_FIELDS: Partial<Record<StoreName, readonly string[]>> = {
+  device: ['envelope'],
   judged: ['event'],
   signed: ['event', 'bytes'],
   inbox: ['event'],

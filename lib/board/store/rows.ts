@@ -63,16 +63,25 @@ type Beginning<Values extends readonly unknown[]> = Values extends [...infer Few
 export type Turn = IDBPTransaction<unknown, string[], 'readwrite'>;
 type Table = IDBPObjectStore<unknown, string[], string, 'readwrite'>;
 
-export function rowsOf(turn: Turn, seal: RowSeal): AllRows {
-  const device = deviceRows(turn, seal);
+export type OpenTurn = {
+  readonly turn: Turn;
+  readonly seal: RowSeal;
+  /** Hears of each write. No step waits for the answer: the whole transaction fails with it. */
+  written(write: Promise<unknown>): void;
+};
+
+export function rowsOf(open: OpenTurn): AllRows {
+  const { turn, seal } = open;
+  const device = deviceRows(open);
   return {
     device,
     boards: async () => openAll(seal, 'boards', await turn.objectStore('boards').getAll()),
-    ofBoard: (boardId) => boardRows(turn, seal, boardId, device),
+    ofBoard: (boardId) => boardRows(open, boardId, device),
   };
 }
 
-function boardRows(turn: Turn, seal: RowSeal, boardId: string, device: DeviceRows): BoardRows {
+function boardRows(open: OpenTurn, boardId: string, device: DeviceRows): BoardRows {
+  const { turn, seal, written } = open;
   const table = (store: StoreName) => tableOf(turn, store);
   const partsOf = (store: StoreName, key: readonly unknown[]) =>
     [boardId, ...key].map((value, index) => seal.hide(store, KEY_PATHS[store][index] ?? '', value)) as IDBValidKey[];
@@ -83,7 +92,7 @@ function boardRows(turn: Turn, seal: RowSeal, boardId: string, device: DeviceRow
 
   return {
     device,
-    outbox: outboxRows(turn, seal, boardId),
+    outbox: outboxRows(open, boardId),
     async get(store, ...key) {
       const stored = await table(store).get(keyOf(store, key));
       return stored && seal.open(store, stored);
@@ -97,14 +106,14 @@ function boardRows(turn: Turn, seal: RowSeal, boardId: string, device: DeviceRow
     count: (store, ...beginning) => table(store).count(below(store, beginning)),
     async put(store, row) {
       if (row.boardId !== boardId) throw new Error('This row belongs to another board.');
-      await table(store).put(seal.close(store, row));
+      written(table(store).put(seal.close(store, row)));
     },
-    delete: (store, ...key) => table(store).delete(keyOf(store, key)),
-    deleteAll: (store, ...beginning) => table(store).delete(below(store, beginning)),
+    delete: async (store, ...key) => written(table(store).delete(keyOf(store, key))),
+    deleteAll: async (store, ...beginning) => written(table(store).delete(below(store, beginning))),
   };
 }
 
-function deviceRows(turn: Turn, seal: RowSeal): DeviceRows {
+function deviceRows({ turn, seal, written }: OpenTurn): DeviceRows {
   const table = () => tableOf(turn, 'device');
   const hide = (text: string) => seal.hide('device', 'id', text) as string;
   const startingWith = (text: string) => IDBKeyRange.bound(hide(text), `${hide(text)}\uffff`);
@@ -114,13 +123,13 @@ function deviceRows(turn: Turn, seal: RowSeal): DeviceRows {
       return stored && seal.open('device', stored);
     },
     startingWith: async (text) => openAll(seal, 'device', await table().getAll(startingWith(text))),
-    put: async (row) => void (await table().put(seal.close('device', row))),
-    delete: (id) => table().delete(hide(id)),
-    deleteStartingWith: (text) => table().delete(startingWith(text)),
+    put: async (row) => written(table().put(seal.close('device', row))),
+    delete: async (id) => written(table().delete(hide(id))),
+    deleteStartingWith: async (text) => written(table().delete(startingWith(text))),
   };
 }
 
-function outboxRows(turn: Turn, seal: RowSeal, boardId: string): OutboxRows {
+function outboxRows({ turn, seal, written }: OpenTurn, boardId: string): OutboxRows {
   const table = () => tableOf(turn, 'outbox');
   return {
     async all() {
@@ -132,8 +141,8 @@ function outboxRows(turn: Turn, seal: RowSeal, boardId: string): OutboxRows {
     },
     inBatch: async (batchId) => openAll(seal, 'outbox', await table().index('batch').getAll([boardId, batchId])),
     add: async (entry) => (await table().add(seal.close('outbox', entry))) as number,
-    put: async (entry) => void (await table().put(seal.close('outbox', entry))),
-    delete: (id) => table().delete(id),
+    put: async (entry) => written(table().put(seal.close('outbox', entry))),
+    delete: async (id) => written(table().delete(id)),
   };
 }
 

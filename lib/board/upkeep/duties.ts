@@ -7,7 +7,7 @@ export type Duty = {
   /** Without one of these it waits. */
   readonly needs: readonly DutyNeed[];
   /** Of one lane one runs at a time, in the order of the table. */
-  readonly lane: 'epoch' | 'keeper' | 'relays' | 'snapshot';
+  readonly lane: 'epoch' | 'keeper' | 'relays' | 'signer' | 'snapshot';
   run(signal: AbortSignal): Promise<DutyResult>;
 };
 
@@ -30,7 +30,6 @@ export type EpochLabel =
   | 'switching'
   | 'waiting-keeper'
   | 'following'
-  | 'changing-key'
   | 'relays-changing'
   | 'record-unsupported'
   | 'key-needed'

@@ -15,11 +15,27 @@ test('a device reaches the people on its call, and not a thousand devices of one
   expect(devicesToReach(people, 'another call', 'ann 0').size).toBe(0);
 });
 
+test('programs hear those who let them, on the call or not, and take nobody’s place', () => {
+  const listener = { participant: 'program', agent: true, call: null, devices: ['ear'] } as unknown as Participant;
+  const order = { agentsHear: () => true, isSpeaker: () => false, writers: () => [] };
+  const reach = (people: readonly Participant[], callId?: string) => [
+    ...devicesToReach(people, callId, 'ann 0', order).keys(),
+  ];
+  expect(reach([listener, onCall('ben', 1)], 'call')).toEqual(['ben 0', 'ear']);
+  expect(reach([listener])).toEqual([]);
+  const crowd = Array.from({ length: 64 }, (_, index) => onCall(`person${index}`, 1));
+  expect(reach([listener, ...crowd], 'call')).not.toContain('ear');
+});
+
 test('whoever puts many false people on a call keeps nobody from being heard there', () => {
   const crowd = (count: number, name = 'eve') =>
     Array.from({ length: count }, (_, index) => onCall(`${name}${index}`, 8));
   const reach = (people: readonly Participant[], speakers: readonly string[], writers: readonly string[]) => {
-    const order = { isSpeaker: (participant: string) => speakers.includes(participant), writers: () => writers };
+    const order = {
+      agentsHear: () => false,
+      isSpeaker: (participant: string) => speakers.includes(participant),
+      writers: () => writers,
+    };
     const reached = devicesToReach(people, 'call', 'ann 0', order);
     expect(reached.size).toBe(64);
     return [...reached.keys()].filter((device) => !device.startsWith('eve'));

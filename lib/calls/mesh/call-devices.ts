@@ -3,8 +3,10 @@ import type { CallDevice, Participant } from '../../session/people-view.ts';
 /** A device to be reached, and the person who uses it. */
 export type ReachedDevice = Pick<CallDevice, 'callProfile'> & { readonly participant: string };
 
-/** Who is reached before others where a call has more devices than can be reached. */
+/** Who is reached, and who before others where a call has more devices than can be reached. */
 export type ReachOrder = {
+  /** The person lets programs in the room hear and see them. */
+  agentsHear(): boolean;
   isSpeaker(participant: string): boolean;
   /** People who have written in the room. */
   writers(): readonly string[];
@@ -15,11 +17,11 @@ const MOST_DEVICES_OF_A_PERSON = 8;
 /** The engine has some hundred connections for everybody, and a device may take several until one stands. */
 const MOST_DEVICES = 64;
 
-const NO_ORDER: ReachOrder = { isSpeaker: () => false, writers: () => [] };
+const NO_ORDER: ReachOrder = { agentsHear: () => false, isSpeaker: () => false, writers: () => [] };
 
 type Found = readonly [device: string, reached: ReachedDevice];
 
-/** Whom a device on the call reaches. Programs hear nobody. */
+/** Whom a device on the call reaches. Programs may listen without being on it, and take nobody's place. */
 export function devicesToReach(
   participants: readonly Participant[],
   callId: string | undefined,
@@ -29,9 +31,18 @@ export function devicesToReach(
   const people = participants
     .filter(({ agent, call }) => !agent && call?.id === callId)
     .map((person) => devicesOf(person, own).slice(0, MOST_DEVICES_OF_A_PERSON));
+  const agents = callId && order.agentsHear() ? participants.filter(({ agent }) => agent).flatMap(devicesOfAgent) : [];
   const all = people.flat();
-  return new Map(all.length > MOST_DEVICES ? inOrder(people, order).slice(0, MOST_DEVICES) : all);
+  const reached = all.length > MOST_DEVICES ? inOrder(people, order) : all;
+  return new Map([...reached, ...agents].slice(0, MOST_DEVICES));
 }
+
+/** One that is on no call has not said how it speaks there. Its signals will tell. */
+const devicesOfAgent = ({ participant, call, devices }: Participant): readonly Found[] =>
+  devices.slice(0, MOST_DEVICES_OF_A_PERSON).map((device) => {
+    const { callProfile = 1 } = call?.devices.find((each) => each.device === device) ?? {};
+    return [device, { participant, callProfile }];
+  });
 
 /** The one with which the person speaks comes first. */
 function devicesOf({ participant, call, mic }: Participant, own: string): readonly Found[] {

@@ -6,6 +6,8 @@ import { generateDeviceKeys, localIdentity } from '../../room/credentials/local-
 import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
 import { deriveRoom } from '../../room/room-keys.ts';
 import { sealRosterEntry } from '../../room/wire/roster-event.ts';
+import type { AgentSelf } from '../../session/agent-self.ts';
+import { callsAmong } from '../../session/people-view.ts';
 import { openSession, secret } from '../../session/session-fixture.ts';
 import type { LocalTrack } from '../peers/media-slots.ts';
 import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
@@ -107,9 +109,14 @@ const connections = {
   openConnection: () => new RTCPeerConnection({ bundlePolicy: 'max-bundle' }),
 };
 
-async function enterRoom(relay: MemoryRelay, name: string, personSk = generateDeviceKeys().secretKey) {
+async function enterRoom(
+  relay: MemoryRelay,
+  name: string,
+  personSk = generateDeviceKeys().secretKey,
+  agent?: AgentSelf,
+) {
   const { secretKey: deviceSk, pubkey: device } = generateDeviceKeys();
-  const person = { identity: localIdentity(personSk) };
+  const person = { identity: localIdentity(personSk), agent };
   const session = openSession({ clock: systemClock as FakeClock, relay }, name, { device: { deviceSk }, person });
   await session.join();
   return { session, device, deviceSk, transport: relay.connect() };
@@ -327,4 +334,37 @@ test('nobody is cut off because their other device begins a call of its own unti
   expect(ofBen.stateOf(laptop.device)).toBeNull();
   for (const mesh of meshes) mesh.close();
   for (const { session } of [laptop, phone, ben]) await session.leave();
+});
+
+test('an agent in the room hears those who let it, for as long as they do, and holds up no call', async () => {
+  const relay = createMemoryRelay();
+  const tracks = [...(await openMedia())];
+  const people = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben'), await enterRoom(relay, 'Cid')];
+  const [ann] = people as [Entered];
+  const robin = await enterRoom(relay, 'Robin', undefined, {});
+  const letting = new Set([ann.device]);
+  const meshes = people.map((person) => {
+    const order = { agentsHear: () => letting.has(person.device), isSpeaker: () => false, writers: () => [] };
+    const mesh = createCallMesh({ ...person, ...connections, order, onChange() {} });
+    mesh.publish(tracks);
+    return mesh;
+  });
+  const ears = people.map(({ device }) => createOlderPeer(robin, device, []));
+  for (const { begin } of ears) begin();
+  const now = nowSeconds(systemClock);
+  for (const { session } of [...people, robin]) session.calls.setCall({ id: CALL, since: now });
+
+  const heardFrom = () => meshes.map((mesh) => mesh.stateOf(robin.device));
+  await expect.poll(heardFrom).toEqual(['connected', null, null]);
+  letting.clear();
+  meshes[0]?.follow();
+  expect(heardFrom()).toEqual([null, null, null]);
+
+  const callHeardOf = () => callsAmong(robin.session.participants()).map(({ participants }) => participants.length);
+  await expect.poll(callHeardOf).toEqual([3]);
+  for (const { session } of people) session.calls.setCall(null);
+  await expect.poll(callHeardOf).toEqual([]);
+  for (const each of [...meshes, ...ears]) each.close();
+  for (const { track } of tracks) track.stop();
+  for (const { session } of [...people, robin]) await session.leave();
 });

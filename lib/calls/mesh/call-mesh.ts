@@ -63,6 +63,10 @@ export type CallMesh = {
   onAnnotation(listener: (annotation: ShareAnnotation, participant: string) => void): () => void;
   /** Relays answer again, after none did. */
   reconnected(): void;
+  /** The ways that stand will end soon. */
+  findNewWays(): void;
+  /** Others are to be reached, though nobody came or went. */
+  follow(): void;
   close(): void;
 };
 
@@ -302,7 +306,8 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
    */
   function movesFor(device: string, way: Way, callId: string): number {
     const person = session.participants().find(({ participant }) => participant === way.participant);
-    if (!person?.call || person.call.id === callId || !person.devices.includes(device)) return 0;
+    // a program must not hear on when its leave is taken back
+    if (!person?.call || person.agent || person.call.id === callId || !person.devices.includes(device)) return 0;
     const now = clock.steadyMs();
     way.movedAt ??= now;
     return way.movedAt + MOVING_MS - now;
@@ -335,6 +340,10 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       for (const { peer } of ways.values()) peer?.reconnected();
       forwarding.reconnected();
     },
+    findNewWays() {
+      for (const { peer } of ways.values()) peer?.findNewWay?.();
+    },
+    follow,
     close() {
       for (const end of endings) end();
       stopWaiting();

@@ -15,6 +15,8 @@ export type CallPeer = {
   send(tracks: readonly LocalTrack[]): void;
   handleSignal(signal: CallSignal): void;
   setCameraRung(rung: CameraRung | null): void;
+  /** The one that stands will end soon: looks for another, and goes on meanwhile. */
+  findNewWay?(): void;
   /** The relays are back. */
   reconnected(): void;
   close(): void;

@@ -2,6 +2,7 @@ import { growingWait } from '../../flow/growing-wait.ts';
 import { parseJson } from '../../parse-json.ts';
 import { applySenderEncoding, type CameraRung } from '../media/camera-rung.ts';
 import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-privacy.ts';
+import { applyScreenEncoding } from '../media/screen-encoding.ts';
 import { type DescribedSession, isNewSession, sameDescription, sdpSession, sentTrackId } from '../media/sdp.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import type { CallContext, NamedTrack } from './call-peer.ts';
@@ -201,7 +202,7 @@ export function createNegotiatedConnection(
       if (place && !seal(place)) return needs.onFailed();
       senders.set(track, place?.sender ?? connection.addTrack(track, stream));
     }
-    limitCamera();
+    limitPictures();
   }
 
   function takeOut(sender: RTCRtpSender): void {
@@ -211,11 +212,13 @@ export function createNegotiatedConnection(
     else connection.removeTrack(sender);
   }
 
-  function limitCamera(): void {
-    const camera = tracks.find(({ role }) => role === 'camera');
-    const sender = camera && senders.get(camera.track);
-    // an engine that refuses the limit sends as before
-    if (sender) applySenderEncoding(sender, rung).catch(() => {});
+  /** An engine that refuses a limit sends as before. */
+  function limitPictures(): void {
+    for (const { role, track } of tracks) {
+      const sender = senders.get(track);
+      if (sender && role === 'camera') applySenderEncoding(sender, rung).catch(() => {});
+      if (sender && role === 'screen') applyScreenEncoding(sender).catch(() => {});
+    }
   }
 
   const line = watchLine({
@@ -228,7 +231,7 @@ export function createNegotiatedConnection(
       connection.restartIce(); // then the engine asks for an offer
     },
     onConnected() {
-      limitCamera();
+      limitPictures();
       stopListening();
       stopListening = clock.later(() => enqueue(() => wakeSilentAudio(connection, woken)), SILENT_MS);
       needs.onConnected();
@@ -260,7 +263,7 @@ export function createNegotiatedConnection(
     },
     limitCamera(next) {
       rung = next;
-      limitCamera();
+      limitPictures();
     },
     handleSignal(signal) {
       const { type, sdp, candidate } = signal;

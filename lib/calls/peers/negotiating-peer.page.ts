@@ -44,6 +44,18 @@ test('two that offer at once agree on one offer, and on another one for each tra
   ann.peer.send(media);
   await carriesBothWays(pair);
   expect([ann.connections.length, ben.connections.length]).toEqual([1, 1]);
+
+  // what is written on a shared screen has to stay sharp
+  const canvas = Object.assign(document.createElement('canvas'), { width: 1920, height: 1080 });
+  canvas.getContext('2d')?.fillRect(0, 0, 10, 10);
+  const [screen] = canvas.captureStream(5).getTracks() as [MediaStreamTrack];
+  ann.peer.send([...media, { role: 'screen', track: screen }]);
+  const rateOf = () =>
+    latest(ann)
+      .getSenders()
+      .find(({ track }) => track === screen)
+      ?.getParameters().encodings[0]?.maxBitrate;
+  await expect.poll(rateOf).toBe(4_500_000);
   for (const { peer } of [ann, ben]) peer.close();
 });
 

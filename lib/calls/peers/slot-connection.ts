@@ -161,6 +161,7 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
       current?.limitCamera(rung);
       retiring?.limitCamera(rung);
     },
+    findNewWay: () => current?.restart(),
     reconnected: () => current?.reconnected(),
     close() {
       isClosed = true;

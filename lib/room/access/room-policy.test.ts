@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { sha256 } from '../../crypto/hash.ts';
 import { publicKeyOf, signDigest } from '../../crypto/nostr-keys.ts';
-import { evaluateAccess, parseRoomPolicy, type RozudovProof } from './room-policy.ts';
+import { evaluateAccess, issueRozudovProof, parseRoomPolicy, type RozudovProof } from './room-policy.ts';
 
 const now = 1_767_225_600;
 const [ann, ben, room] = ['a1', 'b2', 'c3'].map((byte) => byte.repeat(32)) as [string, string, string];
@@ -43,6 +43,12 @@ describe('who may enter', () => {
     const text = `quendle/v1/rozudov:${terms.tier}:${terms.participant}:${terms.room}:${terms.nonce}:${terms.expiresAt}`;
     return { issuer, sig: signDigest(sha256(text), issuerSk), ...terms };
   }
+
+  it('whoever is trusted can vouch for somebody', () => {
+    const issued = issueRozudovProof({ tier: 'kith', participant: ann, roomId: room, expiresAt: now + 60 }, issuerSk);
+    expect(evaluateAccess(kith, ann, issued, now, room).admitted).toBe(true);
+    expect(evaluateAccess(kith, ben, issued, now, room).admitted).toBe(false);
+  });
 
   it.each([
     ['a member of an open room', { tier: 'open', members: [ann.toUpperCase()] }, undefined, 'open room'],

@@ -1,6 +1,7 @@
 import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
+import { randomBytes, toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
-import { verifyDigest } from '../../crypto/nostr-keys.ts';
+import { publicKeyOf, signDigest, verifyDigest } from '../../crypto/nostr-keys.ts';
 import { hexEquals } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 
@@ -41,6 +42,25 @@ export type RozudovProof = {
   /** Whole seconds. */
   readonly expiresAt: number;
 };
+
+type ProofTerms = Pick<RozudovProof, 'participant' | 'expiresAt'> & {
+  readonly tier: Tier;
+  readonly roomId: string;
+};
+
+/** For those who vouch for people. */
+export function issueRozudovProof(terms: ProofTerms, hostSk: Uint8Array): RozudovProof {
+  const { tier, participant, roomId, expiresAt } = terms;
+  const proof = {
+    tier,
+    participant: participant.toLowerCase(),
+    issuer: publicKeyOf(hostSk),
+    room: roomId.toLowerCase(),
+    nonce: toHex(randomBytes(32)),
+    expiresAt,
+  };
+  return { ...proof, sig: signDigest(proofDigest(proof), hostSk) };
+}
 
 export type AccessDecision = { readonly admitted: boolean; readonly reason: string };
 
@@ -111,7 +131,7 @@ function proofFault(policy: RoomPolicy, participant: string, proof: RozudovProof
   return verifyDigest(proof.sig, proofDigest(proof), proof.issuer) ? null : 'bad signature';
 }
 
-function proofDigest({ tier, participant, room, nonce, expiresAt }: RozudovProof): Uint8Array {
+function proofDigest({ tier, participant, room, nonce, expiresAt }: Omit<RozudovProof, 'sig'>): Uint8Array {
   return sha256([LABELS.rozudov, tier, participant, room, nonce, expiresAt].join(':'));
 }
 

@@ -1,7 +1,9 @@
+import { wipe } from '../../crypto/bytes.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { hexEquals } from '../hex.ts';
+import { generateDeviceKeys } from './local-identity.ts';
 
 /**
  * Copies for one device are encrypted to the seal key that its credential names. Each credential brings a new one, so that a
@@ -21,6 +23,21 @@ export function credentialSealKey(credential: NostrEvent): string | null {
 export function deviceRecipientKey(devicePubkey: string, credential?: NostrEvent): string {
   const isItsOwn = credential && hexEquals(tagValue(credential, 'device') ?? '', devicePubkey);
   return (isItsOwn && credentialSealKey(credential)) || devicePubkey.toLowerCase();
+}
+
+type CopySender = {
+  readonly secretKey: Uint8Array;
+  /** Name it in the event. */
+  readonly tags: readonly string[][];
+  /** To be called once the copies are sealed. */
+  done(): void;
+};
+
+/** With a key for this one event, whoever gets hold of the signer's later opens none of its copies. */
+export function copySender(signerSk: Uint8Array, isOneTime = false): CopySender {
+  if (!isOneTime) return { secretKey: signerSk, tags: [], done() {} };
+  const { secretKey, pubkey } = generateDeviceKeys();
+  return { secretKey, tags: [[SENDER_TAG, pubkey]], done: () => wipe(secretKey) };
 }
 
 /** Null when the event names its sender in a way that cannot be trusted. Its copies then stay closed. */

@@ -4,7 +4,7 @@ import { conversationKey, decryptNip44, encryptNip44 } from '../../crypto/nip44.
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
-import { decryptFromSender, encryptToDevice, eventSender } from '../credentials/seal-keys.ts';
+import { copySender, decryptFromSender, encryptToDevice, eventSender } from '../credentials/seal-keys.ts';
 import type { EpochRefusal } from '../errors.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
 import { hexEquals } from '../hex.ts';
@@ -86,6 +86,8 @@ export function encodeEpochGrant(grant: {
   readonly request: string;
   readonly answer: EpochAnswer;
   readonly credential?: NostrEvent | undefined;
+  /** The answer is sealed by a key that nobody has afterwards. */
+  readonly oneTimeSender?: boolean | undefined;
   readonly now: number;
   readonly expiresAt?: Expiry | undefined;
 }): NostrEvent {
@@ -94,16 +96,15 @@ export function encodeEpochGrant(grant: {
   const device = requireKey(grant.device, 'device pubkey');
   const start = { v: 1, request };
   const body = 'refused' in answer ? { ...start, ...answer } : fitMembers({ ...start, ...writeGrant(answer) });
-  const tags = [
-    ['d', requireKey(grant.roomId, 'room id')],
-    ['p', device],
-  ];
+  const sender = copySender(authoritySk, grant.oneTimeSender);
+  const tags = [['d', requireKey(grant.roomId, 'room id')], ['p', device], ...sender.tags];
   const unsigned = {
     kind: KINDS.EPOCH_GRANT,
     created_at: now,
     tags: capExpirationTag(tags, expiresAt),
-    content: encryptToDevice(JSON.stringify(body), authoritySk, device, credential),
+    content: encryptToDevice(JSON.stringify(body), sender.secretKey, device, credential),
   };
+  sender.done();
   return signEvent(unsigned, authoritySk);
 }
 

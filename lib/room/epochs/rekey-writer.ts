@@ -1,7 +1,7 @@
 import { randomBytes, toBase64url } from '../../crypto/bytes.ts';
 import { encryptNip44 } from '../../crypto/nip44.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
-import { encryptToDevice } from '../credentials/seal-keys.ts';
+import { copySender, encryptToDevice } from '../credentials/seal-keys.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
 import { KINDS } from '../kinds.ts';
 import { epochCommitment, isEpoch } from '../room-keys.ts';
@@ -34,6 +34,8 @@ export type Rekey = {
   readonly scheduled?: boolean | undefined;
   /** Lets devices check the secret when somebody else than the authority hands it to them. */
   readonly commit?: boolean | undefined;
+  /** The copies are sealed by a key that nobody has afterwards. Boards can't read them. */
+  readonly oneTimeSender?: boolean | undefined;
   /** Whole seconds. */
   readonly now: number;
   readonly expiresAt?: Expiry | undefined;
@@ -74,11 +76,10 @@ export function encodeRekeyEvent(rekey: Rekey): NostrEvent {
     members: members?.filter((member) => !removed.includes(member)),
     keys: {},
   });
-  const keys = closed ? {} : sealCopies(next.secret, authoritySk, recipients, bytesLeft(body));
-  const tags = [
-    ['d', roomId],
-    ['epoch', String(next.epoch)],
-  ];
+  const sender = copySender(authoritySk, rekey.oneTimeSender && !closed);
+  const keys = closed ? {} : sealCopies(next.secret, sender.secretKey, recipients, bytesLeft(body));
+  sender.done();
+  const tags = [['d', roomId], ['epoch', String(next.epoch)], ...sender.tags];
   const unsigned = {
     kind: KINDS.ROOM_REKEY,
     created_at: now,

@@ -47,6 +47,16 @@ function rewrite(event: NostrEvent, changes: object, more: Partial<UnsignedEvent
   );
 }
 
+test('copies can be sealed by a key of their own, which nobody has afterwards', async () => {
+  const ben = await createMember(now);
+  const event = write({ recipients: [recipient(ben)], oneTimeSender: true });
+  expect(event.tags.map(([name]) => name)).toEqual(['d', 'epoch', 'from']);
+  expect(event.tags[2]?.[1]).not.toBe(authority);
+  expect(decodeRekeyEvent(event, source, current, ben.device.secretKey, [ben.seal.secretKey])?.secret).toEqual(
+    next.secret,
+  );
+});
+
 test('reads what another implementation wrote, and nothing that was changed on the way', () => {
   const theirs = { roomId, authority: events.rekey.pubkey };
   const open = (event: NostrEvent, seals: Uint8Array[] = []) =>

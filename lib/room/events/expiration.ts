@@ -1,4 +1,5 @@
 import { isPositiveInteger } from '../../check.ts';
+import { type Clock, nowSeconds } from '../../flow/clock.ts';
 
 type Tags = readonly (readonly string[])[];
 
@@ -6,6 +7,12 @@ type Tags = readonly (readonly string[])[];
 export type Expiry = number | (() => number | undefined);
 
 const LONGEST_ROOM_SECONDS = 30 * 24 * 60 * 60;
+
+/** For rooms that were made on a home node: it keeps nothing for longer than 30 days, and takes nothing that does not say when it goes. */
+export const expiryOnNode =
+  (clock: Clock, endsAt = Number.POSITIVE_INFINITY): Expiry =>
+  () =>
+    Math.min(nowSeconds(clock) + LONGEST_ROOM_SECONDS, endsAt);
 
 /**
  * No event outlives its room. The tags get one `expiration`: the earliest of `expiresAt` and those they carry already.

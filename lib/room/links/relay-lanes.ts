@@ -21,6 +21,16 @@ export const LANES = {
 
 export type Lane = keyof typeof LANES;
 
+const ORDER = Object.keys(LANES) as readonly Lane[];
+
+export const isLane = (value: unknown): value is Lane => ORDER.some((lane) => lane === value);
+
+/** The most public of them. Null for none at all. */
+export const weakestLane = (lanes: readonly Lane[]): Lane | null => ORDER.find((lane) => lanes.includes(lane)) ?? null;
+
+/** More people could see it than before. */
+export const isDowngrade = (before: Lane, after: Lane): boolean => ORDER.indexOf(after) < ORDER.indexOf(before);
+
 /** One relay outside the circle makes the whole way public. Null for no relays at all. */
 export function laneOfRelays(relays: readonly string[], circle: Iterable<string>): Lane | null {
   if (relays.length === 0) return null;

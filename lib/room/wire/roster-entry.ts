@@ -1,5 +1,6 @@
 import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
+import { normaliseLightningAddress } from '../../lightning-address.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { sanitiseDisplayName } from '../names.ts';
 import { type AgentOwnerAttestation, readAgentOwner, weighOwnership } from './agent-owner.ts';
@@ -45,6 +46,8 @@ export type RosterEntry = {
   readonly ownerClaim?: AgentOwnerAttestation | undefined;
   /** An agent that wants to know when its messages arrive. */
   readonly requestReceipts?: true | undefined;
+  /** Where an agent takes sats for whoever runs it. */
+  readonly zap?: string | undefined;
 };
 
 export const TRACK_ROLES = ['camera', 'mic', 'screen', 'screen-audio'] as const;
@@ -101,7 +104,11 @@ export function readRosterEntry(value: unknown, { now, readImage }: EntryReading
     left: flag(value.left),
     reply: flag(value.reply),
     agent: flag(value.agent),
-    ...(isAgent && { requestReceipts: flag(value.requestReceipts), ...readOwnership(value, participant, now) }),
+    ...(isAgent && {
+      requestReceipts: flag(value.requestReceipts),
+      zap: typeof value.zap === 'string' ? (normaliseLightningAddress(value.zap) ?? undefined) : undefined,
+      ...readOwnership(value, participant, now),
+    }),
   };
 }
 

@@ -102,6 +102,7 @@ test('what is malformed but not needed is left out, and the rest stays', () => {
     call: { id: 'ab'.repeat(15), since: now },
     profile: { event: {} },
     requestReceipts: true,
+    zap: 'ann@example.org',
   });
   expect(open(eventOf(odd))).toEqual({
     ...entry,
@@ -121,6 +122,11 @@ test('a profile comes along only when the person signed it and it says when', ()
   expect(profileOf('{"name":"Ann"}', now * 1000)).toBe('{"name":"Ann"}');
   expect(profileOf('{"name":"Ann"}')).toBeUndefined();
   expect(profileOf('["Ann"]', now * 1000)).toBeUndefined();
+});
+
+test('an agent says where whoever runs it takes sats', () => {
+  const zapOf = (zap: unknown) => open(eventOf(wireEntry({ agent: true, zap })))?.zap;
+  expect([' Ann@Example.org', 'lnbc1', 1].map(zapOf)).toEqual(['ann@example.org', undefined, undefined]);
 });
 
 test('an agent’s owner is proven only by a short-lived word that is good now', () => {

@@ -2,6 +2,7 @@ import { wipe } from '../../crypto/bytes.ts';
 import { nowSeconds, pause } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { encodeRekeyEvent, generateEpochSecret, type RekeyRecipient } from '../../room/epochs/rekey-writer.ts';
+import type { Expiry } from '../../room/events/expiration.ts';
 import type { CredentialDirectory } from '../credential-directory.ts';
 import type { HeldEpoch } from '../epoch-state.ts';
 import type { EpochSync } from '../epoch-sync.ts';
@@ -25,7 +26,7 @@ export type RekeyOrder = {
 
 export type AuthorityRekeyNeeds = {
   readonly authoritySk: Uint8Array;
-  readonly endsAt?: number | undefined;
+  readonly expiresAt?: Expiry | undefined;
   /** Whoever is away when somebody is removed has to ask for the new key. */
   readonly keysByHand?: boolean | undefined;
   readonly known: KnownEpochs;
@@ -67,7 +68,7 @@ const unavailable = () => new Error('room authority is unavailable or changing e
 /** Moves the room to its next key, as only its authority can. */
 export function createAuthorityRekey(context: SessionContext, needs: AuthorityRekeyNeeds): AuthorityRekey {
   const { roomId, device, clock, random } = context;
-  const { authoritySk, endsAt, keysByHand = false, directory, sync } = needs;
+  const { authoritySk, expiresAt, keysByHand = false, directory, sync } = needs;
   const { state, membership, rivals } = needs.known;
   /** Its rekey was not confirmed. Some relay may have it all the same. */
   let unconfirmed: NextKey | null = null;
@@ -99,7 +100,7 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
       commit: true,
       // another device of the authority may have a clock that is ahead
       now: Math.max(nowSeconds(clock), began + 1),
-      expiresAt: endsAt,
+      expiresAt,
     });
   }
 

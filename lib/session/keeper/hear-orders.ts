@@ -1,8 +1,6 @@
-import { type OperationOf, parseControlMessage } from '../../chat/control-message.ts';
 import type { ConversationLog } from '../../chat/conversation-log.ts';
-import { type ChatMessage, messageKey, refOf } from '../../chat/message.ts';
 import { type Clock, nowSeconds, pause } from '../../flow/clock.ts';
-import { runGuarded } from '../../flow/listeners.ts';
+import { LATEST_SECONDS, readControl } from '../agent/read-control.ts';
 
 export type OrdersNeeds = {
   readonly control: Pick<ConversationLog, 'messages' | 'onChange'>;
@@ -15,14 +13,11 @@ export type OrdersNeeds = {
   remove(participant: string, by: string): Promise<void>;
   closeRoom(by: string): Promise<void>;
   openChannel(name: string, isOpen: boolean): void;
-  answered(answer: OperationOf<'approval'>, said: ChatMessage): void;
   /** Somebody has come who may not know the lists. */
   announce(): void;
 };
 
-/** What was said before the program ran has been done, or is over. */
-const LATEST_SECONDS = 10;
-/** Nobody else may have been there to remove them. */
+/** Nobody else may have been there to remove them, while the program did not run. */
 const LATEST_REMOVAL_SECONDS = 24 * 60 * 60;
 const ORDER_TRIES = 60;
 const ORDER_AGAIN_MS = 10_000;
@@ -31,7 +26,6 @@ const ORDER_AGAIN_MS = 10_000;
 export function hearOrders(needs: OrdersNeeds): () => void {
   const { control, clock, self, isHere, mayDecide } = needs;
   const startedAt = nowSeconds(clock);
-  const heard = new Set<string>();
 
   /** Relays may be out of reach just now, and nobody says it twice. */
   async function obey(order: () => Promise<void>): Promise<void> {
@@ -46,30 +40,15 @@ export function hearOrders(needs: OrdersNeeds): () => void {
     }
   }
 
-  function hear(message: ChatMessage): void {
-    const { participant: by, sentAt, text } = message;
-    const operation = parseControlMessage(text);
-    const latest = operation?.op === 'remove' ? LATEST_REMOVAL_SECONDS : LATEST_SECONDS;
-    if (!operation || by === self || sentAt < startedAt - latest) return;
+  return readControl(control, (operation, { participant: by, sentAt }) => {
+    const latest = operation.op === 'remove' ? LATEST_REMOVAL_SECONDS : LATEST_SECONDS;
+    if (by === self || sentAt < startedAt - latest || !isHere()) return;
     if (operation.op === 'catalogue?') needs.announce();
-    else if (operation.op === 'approval') needs.answered(operation, message);
     else if (!mayDecide(by)) return;
     else if (operation.op === 'channel') needs.openChannel(operation.name, operation.open);
     else if (operation.op === 'close') void obey(() => needs.closeRoom(by));
     else if (operation.op === 'remove' && operation.participant !== self) {
       void obey(() => needs.remove(operation.participant, by));
     }
-  }
-
-  function read(): void {
-    for (const message of control.messages()) {
-      const key = messageKey(refOf(message));
-      if (heard.has(key) || !isHere()) continue;
-      heard.add(key);
-      runGuarded(() => hear(message), 'room agent');
-    }
-  }
-
-  read();
-  return control.onChange(read);
+  });
 }

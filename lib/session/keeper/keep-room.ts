@@ -9,13 +9,13 @@ import type { EpochStanding } from '../epoch-state.ts';
 import type { EpochSync } from '../epoch-sync.ts';
 import type { KnownEpochs } from '../kept-epochs.ts';
 import type { PresentDevices } from '../present-devices.ts';
-import type { SessionContext } from '../session-context.ts';
+import { expiryOf, type SessionContext } from '../session-context.ts';
 import type { SessionRoom } from '../session-options.ts';
 import { type AuthorityRekey, createAuthorityRekey } from './authority-rekey.ts';
 import { type Desk, ONLY_DESK } from './desk.ts';
 
 export type KeepRoomNeeds = {
-  readonly room: Pick<SessionRoom, 'secret' | 'policy' | 'endsAt' | 'keysByHand' | 'invitation'>;
+  readonly room: Pick<SessionRoom, 'secret' | 'policy' | 'endsAt' | 'isOnNode' | 'keysByHand' | 'invitation'>;
   readonly authoritySk: Uint8Array;
   /** The room's first key. */
   readonly roomKey: Uint8Array;
@@ -54,7 +54,8 @@ export function keepRoom(context: SessionContext, needs: KeepRoomNeeds): RoomKee
   const { clock, random, roomId } = context;
   const { room, authoritySk, roomKey, participant, transport, known, sync, devices, directory, credential, ask } =
     needs;
-  const { secret, policy, endsAt, keysByHand, invitation } = room;
+  const { secret, policy, isOnNode, keysByHand, invitation } = room;
+  const expiresAt = expiryOf(room, clock);
   const { desk = ONLY_DESK } = needs;
   const { state, membership } = known;
   let standing: EpochStanding = 'unknown';
@@ -65,7 +66,7 @@ export function keepRoom(context: SessionContext, needs: KeepRoomNeeds): RoomKee
 
   const rekeys = createAuthorityRekey(context, {
     authoritySk,
-    endsAt,
+    expiresAt,
     keysByHand,
     known,
     directory,
@@ -87,7 +88,7 @@ export function keepRoom(context: SessionContext, needs: KeepRoomNeeds): RoomKee
       roomId,
       roomKey,
       policy,
-      expiresAt: endsAt,
+      expiresAt,
       authoritySk,
       closed: isClosed,
       removed: () => membership.removed,
@@ -95,7 +96,8 @@ export function keepRoom(context: SessionContext, needs: KeepRoomNeeds): RoomKee
       membersOnly: !ask,
       credentialFor: directory.credentialFor,
       onUnknown: ask,
-      replyDelayMs: needs.replyDelayMs,
+      // the node knows who keeps the room, and newcomers wait for the answer
+      replyDelayMs: isOnNode ? [0, 0] : needs.replyDelayMs,
       current: () => state.current,
       members: membership.members,
       past: () => state.pastSecrets(nowSeconds(clock)),

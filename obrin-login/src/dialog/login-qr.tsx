@@ -7,6 +7,8 @@ const LOGIN_QR_SIZE = 360;
 
 type LoginQrProps = { readonly id: string; readonly text: string; readonly quietZone: number };
 
+const LABEL = 'Sign-in QR code. You can also use the sign-in link or URI beside it.';
+
 /** The link beside it does the same, so nothing is shown in place of a code that cannot be drawn. */
 export function LoginQr({ id, text, quietZone }: LoginQrProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -22,5 +24,5 @@ export function LoginQr({ id, text, quietZone }: LoginQrProps) {
       setDrawn(false);
     }
   }, [text]);
-  return <canvas ref={canvas} id={id} class="sign-in-qr" role="img" aria-label="Sign-in QR code" hidden={!drawn} />;
+  return <canvas ref={canvas} id={id} class="sign-in-qr" role="img" aria-label={LABEL} hidden={!drawn} />;
 }

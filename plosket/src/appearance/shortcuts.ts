@@ -37,7 +37,7 @@ export type PageKeyActions = {
 };
 
 /** Keys are for what waits for an answer then. */
-export const hasDialog = (document: Document): boolean => document.querySelector('dialog[open]') !== null;
+export const hasDialog = (document: Document): boolean => document.querySelector('dialog:modal') !== null;
 
 /** The two shortcuts that work everywhere on the page. Gives their end. */
 export function watchPageKeys(document: Document, { openShortcuts, cycleRegion }: PageKeyActions): () => void {

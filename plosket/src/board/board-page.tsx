@@ -52,8 +52,9 @@ export function mountBoardPage(
       known: options.members?.() ?? [{ pubkey: person, name: 'You' }],
       today: day,
       openCardId: openCardId(),
-      isShown: (card, { labels, members }) =>
-        !isFiltering(filter) || matchesFilter(card, filter, { person, labels, members, today: day }),
+      ...(isFiltering(filter) && {
+        isShown: (card, { labels, members }) => matchesFilter(card, filter, { person, labels, members, today: day }),
+      }),
     });
   }
 
@@ -75,7 +76,7 @@ export function mountBoardPage(
     options,
     drafts: options.drafts,
     dialogs: createDialogQueue(document),
-    choice: createViewChoice(boardId, identity, options.store),
+    choice: createViewChoice(options.keptView),
     planning,
     signal: life.signal,
     current: life.current,

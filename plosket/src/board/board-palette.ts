@@ -13,6 +13,7 @@ import { openCommandPalette, type PaletteItem } from './palette.tsx';
 /** Searches this board, and what can be done on it with the card or column that has the focus. */
 export function openBoardPalette(page: BoardPage): void {
   const { ownerDocument: document } = page.root;
+  const { boardId } = page.board;
   const { activeElement: focused } = document;
   const { openCardId, lists: listsThen } = page.shown();
   const cardId = openCardId ?? focused?.closest<HTMLElement>('[data-card-id]')?.dataset.cardId;
@@ -23,7 +24,9 @@ export function openBoardPalette(page: BoardPage): void {
     return mayWrite ? lists.find(({ id }) => id === columnId) : undefined;
   };
 
-  function cards(): readonly PaletteItem[] {
+  const { otherBoards } = page.options;
+
+  function cardsHere(): readonly PaletteItem[] {
     const { view, labels, members } = page.shown();
     const columns = new Map(view.columns.filter(({ archived }) => !archived).map(({ id, name }) => [id, name]));
     return view.records
@@ -72,8 +75,10 @@ export function openBoardPalette(page: BoardPage): void {
     if (await page.run({ type: 'createRecord', input: { id, status, title } })) page.open(id);
   }
 
+  otherBoards?.refresh();
   openCommandPalette(document, {
-    cards,
+    cards: () => [...cardsHere(), ...(otherBoards?.cards() ?? []).filter(({ id }) => !id.startsWith(`${boardId}/`))],
+    ...(otherBoards && { boards: otherBoards.boards, onChange: otherBoards.onChange }),
     actions,
     life: page,
     add(query) {

@@ -3,10 +3,24 @@ import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import { boardAddress } from './address.ts';
 import type { BoardPage } from './page.ts';
 
+const cardLink = ({ location: { origin, pathname } }: Document, boardId: string, cardId: string): string =>
+  origin + pathname + boardAddress(boardId, cardId);
+
+/** For boards whose cards have links: what their screen copies one with. */
+export async function copyCardLink(document: Document, boardId: string, cardId: string): Promise<'copied' | 'failed'> {
+  const { navigator } = document.defaultView as Window;
+  try {
+    await navigator.clipboard.writeText(cardLink(document, boardId, cardId));
+    return 'copied';
+  } catch {
+    // the page then shows it, to be copied by hand
+    return 'failed';
+  }
+}
+
 /** For whoever must copy it by hand. */
 export function openCardLink(page: BoardPage, cardId: string): void {
   const { ownerDocument: document } = page.root;
-  const { origin, pathname } = document.location;
   const { dialog } = openSheet(document, {
     id: 'cardLink',
     label: 'cardLinkTitle',
@@ -19,8 +33,9 @@ export function openCardLink(page: BoardPage, cardId: string): void {
           aria-label="Card link"
           aria-describedby="card-link-why"
           readOnly
+          autocomplete="off"
           spellcheck={false}
-          value={origin + pathname + boardAddress(page.board.boardId, cardId)}
+          value={cardLink(document, page.board.boardId, cardId)}
         />
       </SheetPage>
     ),

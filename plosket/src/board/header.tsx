@@ -1,6 +1,7 @@
 import { Icon } from '../../../lib/ui/icons.tsx';
 import type { TextSize } from '../../../lib/ui/kept-text-size.ts';
 import { MenuButton, type MenuItem, type MenuSections } from '../../../lib/ui/menu.tsx';
+import { RoomAvatar } from '../../../lib/ui/room-avatar.tsx';
 import { showShortcuts } from '../appearance/page-keys.ts';
 import { themeItems } from '../appearance/theme-items.ts';
 import { openArchivedCards } from './archive/archived-sheet.tsx';
@@ -12,12 +13,19 @@ import type { PartProps } from './page.ts';
 import { PlanningTools, planningItems } from './planning/planning-view.tsx';
 import { boardStatusText } from './status-words.ts';
 
+/** Rounds before the name of a button. */
+const MOST_FACES = 3;
+/** In characters. Whole sentences get a line below the header, so that nobody reads half of one. */
+const LONGEST_BELOW_NAME = 30;
+
 type HeaderProps = PartProps & { readonly columns: ColumnActions };
 
 export function BoardHeader({ page, shown, columns }: HeaderProps) {
   const { options, run } = page;
   const { view, mayWrite } = shown;
-  const { leave, actions, statusNote } = options;
+  const { leave, actions, statusNote, statusChip } = options;
+  const status = boardStatusText(view, statusNote?.(view) ?? null);
+  const isSentence = status.length > LONGEST_BELOW_NAME;
   return (
     <header class="board-header">
       {leave && (
@@ -27,9 +35,12 @@ export function BoardHeader({ page, shown, columns }: HeaderProps) {
       )}
       <div class="board-names">
         <BoardTitle page={page} shown={shown} columns={columns} />
-        <p class="hint" role="status">
-          {boardStatusText(view, statusNote?.(view) ?? null)}
-        </p>
+        <div class="board-status">
+          <p class={isSentence ? 'for-ears' : 'hint'} role="status">
+            {status}
+          </p>
+          {statusChip?.(view)}
+        </div>
       </div>
       <div class="board-tools">
         <PlanningTools page={page} />
@@ -53,9 +64,18 @@ export function BoardHeader({ page, shown, columns }: HeaderProps) {
             <Icon name="undo" />
           </button>
         )}
-        {actions?.(view).map(({ label, name, run: press }) => (
-          <button key={label} type="button" aria-label={name} onClick={press}>
-            {label}
+        {actions?.(view).map(({ label, name, isMain, faces = [], run: press }) => (
+          <button
+            key={label}
+            class={isMain ? 'primary' : faces.length > 0 ? 'with-faces' : undefined}
+            type="button"
+            aria-label={name}
+            onClick={press}
+          >
+            {faces.slice(0, MOST_FACES).map(({ pubkey, name: person }) => (
+              <RoomAvatar key={pubkey} roomId={pubkey} title={person} />
+            ))}
+            <span>{label}</span>
           </button>
         ))}
         <MenuButton
@@ -67,6 +87,11 @@ export function BoardHeader({ page, shown, columns }: HeaderProps) {
           <Icon name="more" />
         </MenuButton>
       </div>
+      {isSentence && (
+        <p class="board-sentence hint" aria-hidden="true">
+          {status}
+        </p>
+      )}
     </header>
   );
 }

@@ -1,4 +1,6 @@
-import { useMemo } from 'preact/hooks';
+import type { VNode } from 'preact';
+import { useEffect, useMemo, useState } from 'preact/hooks';
+import type { CardSnapshot } from '../../../lib/board/view.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuSections } from '../../../lib/ui/menu.tsx';
 import { QuickAddForm } from './cards/quick-add.tsx';
@@ -6,14 +8,23 @@ import { CardTile } from './cards/tile.tsx';
 import { type ColumnActions, NAME_FIELDS } from './list-actions.ts';
 import { NameForm } from './list-form.tsx';
 import type { ListWithHeld } from './moving/card-hand.ts';
-import type { PartProps } from './page.ts';
-import type { ShownList } from './shown-board.ts';
+import type { BoardPage, PartProps } from './page.ts';
+import type { ShownBoard, ShownList } from './shown-board.ts';
+
+/** No window shows so many of one list. */
+const MOST_IN_SIGHT = 60;
+const LATEST_MS = 500;
 
 type ListProps = PartProps & { readonly columns: ColumnActions; readonly list: ListWithHeld };
 
 export function BoardList({ page, shown, columns, list }: ListProps) {
   const { id, name, cards } = list;
-  const { mayWrite } = shown;
+  const { mayWrite, labels, today, openCardId } = shown;
+  const openId = openCardId !== null && cards.some((card) => card.id === openCardId) ? openCardId : null;
+  const drawnCards = useMemo(
+    () => <Cards page={page} list={list} labels={labels} today={today} openId={openId} />,
+    [page, list, labels, today, openId],
+  );
   const { editing } = columns;
   const isRenamed = mayWrite && editing?.kind === 'rename-column' && editing.columnId === id;
   const heading = `column-${id}`;
@@ -49,36 +60,65 @@ export function BoardList({ page, shown, columns, list }: ListProps) {
           </MenuButton>
         )}
       </div>
-      <Cards page={page} shown={shown} list={list} />
+      {drawnCards}
       {mayWrite && <QuickAddForm page={page} shown={shown} list={list} />}
     </li>
   );
 }
 
-function Cards({ page, shown, list }: PartProps & { readonly list: ListWithHeld }) {
-  const { labels, today, openCardId } = shown;
+type CardsProps = Pick<ShownBoard, 'labels' | 'today'> & {
+  readonly page: BoardPage;
+  readonly list: ListWithHeld;
+  /** The open card, if it is one of these. */
+  readonly openId: string | null;
+};
+
+function Cards({ page, list, labels, today, openId }: CardsProps) {
   const { cards, name, isDone, held } = list;
-  const openHere = cards.some(({ id }) => id === openCardId) ? openCardId : null;
-  // a board can have thousands of cards, and an edit touches one
-  return useMemo(
-    () => (
-      <ul class="card-list" aria-label={name}>
-        {cards.map((card) => (
-          <CardTile
-            key={card.id}
-            page={page}
-            card={card}
-            isDone={isDone}
-            labels={labels}
-            today={today}
-            isOpen={card.id === openHere}
-            heldLook={card.id === held?.cardId ? held.look : null}
-          />
-        ))}
-      </ul>
-    ),
-    [page, cards, name, isDone, labels, today, openHere, held],
+  // a list can have hundreds, and an edit touches one: nothing is compared where the element is the same
+  const drawn = useMemo(() => new WeakMap<CardSnapshot, VNode>(), [isDone, labels, today]);
+
+  function tile(card: CardSnapshot): VNode {
+    const { id } = card;
+    const isOpen = id === openId;
+    const heldLook = id === held?.cardId ? held.look : null;
+    const isPlain = !isOpen && !heldLook;
+    const known = isPlain && drawn.get(card);
+    if (known) return known;
+    const made = (
+      <CardTile
+        key={id}
+        page={page}
+        card={card}
+        isDone={isDone}
+        labels={labels}
+        today={today}
+        isOpen={isOpen}
+        heldLook={heldLook}
+      />
+    );
+    if (isPlain) drawn.set(card, made);
+    return made;
+  }
+
+  const isLong = cards.length > MOST_IN_SIGHT;
+  const isWhole = useWhole(!isLong);
+  return (
+    <ul class={isLong ? 'card-list is-long' : 'card-list'} aria-label={name}>
+      {(isWhole ? cards : cards.slice(0, MOST_IN_SIGHT)).map(tile)}
+    </ul>
   );
+}
+
+/** Whoever opens a board sees its first cards before thousands of others are made. */
+function useWhole(isShort: boolean): boolean {
+  const [isWhole, setWhole] = useState(isShort);
+  useEffect(() => {
+    if (isWhole) return;
+    const waiting = requestIdleCallback(() => setWhole(true), { timeout: LATEST_MS });
+    return () => cancelIdleCallback(waiting);
+  }, [isWhole]);
+  return isWhole;
 }
 
 function columnSections(lists: readonly ShownList[], id: string, columns: ColumnActions): MenuSections {

@@ -16,15 +16,14 @@ export function BoardNotices({ page, shown, problem }: PartProps & { readonly pr
           {problem}
         </p>
       )}
-      {notices.map(({ id, text, isProblem, link, actions = [] }) => (
-        <div key={id} class={link ? 'board-notice' : 'notice board-notice'} role={isProblem ? 'alert' : 'status'}>
-          {link === undefined ? (
-            <span dir="auto">{text}</span>
-          ) : (
-            <input class="board-link" readOnly autocomplete="off" aria-label={text} value={link} />
-          )}
-          {actions.map(({ label, name, run }) => (
-            <button key={label} type="button" aria-label={name} onClick={run}>
+      {notices.map(({ id, text, detail, isProblem, actions = [] }) => (
+        <div key={id} class="notice board-notice" role={isProblem ? 'alert' : 'status'}>
+          <div dir="auto">
+            <p>{text}</p>
+            {detail && <p class="hint">{detail}</p>}
+          </div>
+          {actions.map(({ label, name, isDanger, run }) => (
+            <button key={label} class={isDanger ? 'danger' : undefined} type="button" aria-label={name} onClick={run}>
               {label}
             </button>
           ))}

@@ -16,9 +16,12 @@ export type PaletteItem = {
 export type PaletteInput = {
   /** Asked with each letter: boards change meanwhile. */
   cards(): readonly PaletteItem[];
+  boards?(): readonly PaletteItem[];
   actions(): readonly PaletteItem[];
   /** What can be made of words that name no card. */
-  add(query: string): PaletteItem | null;
+  add?(query: string): PaletteItem | null;
+  /** Cards of other boards come while the search is open. */
+  onChange?(listener: () => void): () => void;
   /** The search closes with this. */
   readonly life: { readonly signal: AbortSignal };
 };
@@ -33,7 +36,8 @@ const COMBOBOX = { type: 'search', role: 'combobox', 'aria-expanded': 'true' } a
 const optionId = (index: number) => `palette-option-${index}`;
 
 /** One field for all that can be gone to or done. */
-export function openCommandPalette(document: Document, { cards, actions, add, life }: PaletteInput): void {
+export function openCommandPalette(document: Document, input: PaletteInput): void {
+  const { cards, boards, actions, add, onChange, life } = input;
   if (hasDialog(document)) return;
   let query = '';
   let chosen = 0;
@@ -45,9 +49,10 @@ export function openCommandPalette(document: Document, { cards, actions, add, li
       );
     const found = matching(cards());
     const isAsked = query.trim() !== '';
-    const added = isAsked && found.length === 0 ? add(query.trim()) : null;
+    const added = isAsked && found.length === 0 ? add?.(query.trim()) : null;
     const groups = [
       { name: 'Cards', items: found },
+      { name: 'Boards', items: matching(boards?.() ?? []) },
       { name: 'Actions', items: [...matching(actions()), ...(added ? [added] : [])] },
     ].filter(({ items }) => items.length > 0);
     return { groups, status: isAsked ? countText(found.length, query.trim()) : '' };
@@ -58,8 +63,13 @@ export function openCommandPalette(document: Document, { cards, actions, add, li
     label: 'paletteTitle',
     focus: 'input',
     life,
-    view({ close, redraw, dialog }) {
+    view({ close, redraw, dialog, onClose }) {
       let found = find();
+      const findAgain = () => {
+        found = find();
+        redraw();
+      };
+      if (onChange) onClose(onChange(findAgain));
       const items = () => found.groups.flatMap((group) => group.items);
 
       function choose(index: number): void {
@@ -75,9 +85,11 @@ export function openCommandPalette(document: Document, { cards, actions, add, li
       function onKeyDown(event: KeyboardEvent): void {
         const { length } = items();
         const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-        if (event.isComposing || (!step && event.key !== 'Enter')) return;
+        if (event.isComposing || (!step && event.key !== 'Enter' && event.key !== 'Escape')) return;
         event.preventDefault();
-        if (!step) run(items()[chosen]);
+        // the engine would only empty the field
+        if (event.key === 'Escape') close();
+        else if (!step) run(items()[chosen]);
         else if (length > 0) choose((chosen + step + length) % length);
       }
 

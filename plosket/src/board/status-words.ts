@@ -11,14 +11,14 @@ const STATUS: Readonly<Record<BoardView['status'], string>> = {
 const CLOSING = 'Closing this board. Saved changes are being sent before it ends.';
 
 /** Why nobody can write on the board here for now. */
-export const editingPausedText = (reason: BoardView['holdReason'], name: string): string =>
+const editingPausedText = (reason: BoardView['holdReason'], name: string): string =>
   reason === 'last-id-catchup' || reason === 'voided-last-id'
     ? `Editing is paused on this device until ${name.trim() || 'this board'}'s key next changes.`
     : 'Waiting for sync before editing';
 
 /** The line below a board's name. */
 export function boardStatusText(view: BoardView, note: string | null): string {
-  const { status, holdReason, name, localOnly, closing } = view;
+  const { status, holdReason, name, localOnly, closing, ended } = view;
   const saving = status === 'held' ? editingPausedText(holdReason, name) : STATUS[status];
-  return [localOnly && 'On this device only', saving, closing ? CLOSING : note].filter(Boolean).join(' · ');
+  return [localOnly && 'On this device only', saving, closing && !ended ? CLOSING : note].filter(Boolean).join(' · ');
 }

@@ -6,6 +6,7 @@ import '../../../web/styles/board-tools.css';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { cycleRegion } from '../appearance/regions.ts';
 import { ANN, showTestBoard } from './board-fixture.ts';
+import { copyCardLink } from './card-link-dialog.tsx';
 import { SEARCH_EVENT } from './search-event.ts';
 
 const { axe } = window as unknown as { readonly axe: typeof import('axe-core') };
@@ -35,6 +36,9 @@ test('the search opens with its key, so that no letter of it acts on a card', as
   await expect.poll(options).toEqual(['Set due date', 'Add “da” as a card in To do']);
   await expect.element(page.getByText('No cards match “da”.')).toBeVisible();
   expect(await problems(document.querySelector('dialog') as Element)).toEqual([]);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).not.toBeInTheDocument();
+  await userEvent.keyboard('{Control>}k{/Control}');
   await field.fill('so');
   await expect.poll(options).toEqual(['SoupBoard · To do']);
   await userEvent.keyboard('{ArrowUp}{Enter}');
@@ -74,6 +78,45 @@ test('single keys act on the card that has the focus, and letters in text are le
   expect(ann.snapshot().records).toHaveLength(1);
 });
 
+test('every other key that the list of shortcuts names does what it says', async () => {
+  const run = vi.fn();
+  const { adds, root, ann, inside } = showTestBoard({ actions: () => [{ label: 'Invite people', run }] });
+  const id = await adds('Soup');
+  const soup = () => tile(root, 'Soup');
+  const focused = () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.id;
+  soup()?.focus();
+  await userEvent.keyboard('in');
+  expect(run).toHaveBeenCalledOnce();
+  expect(focused()).toBe('Add a card to To do');
+
+  soup()?.focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focused).toBe('Card: Soup');
+  await userEvent.keyboard('c');
+  expect(focused()).toBe('New comment');
+  await userEvent.keyboard('Hot{Control>}{Enter}{/Control}');
+  await expect.poll(() => ann.snapshot().records[0]?.comments.map(({ text }) => text)).toEqual(['Hot']);
+  await inside.getByRole('button', { name: 'Close' }).element().focus();
+  await userEvent.keyboard('l');
+  expect(focused()).toBe('New label');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => document.activeElement).toBe(soup());
+
+  const isMine = () => ann.snapshot().records[0]?.assignees.includes(ANN);
+  await userEvent.keyboard('a');
+  await expect.poll(isMine).toBe(true);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.poll(isMine).toBe(false);
+  await userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}');
+  await expect.poll(isMine).toBe(true);
+
+  await userEvent.keyboard('{Backspace}');
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Press Y to confirm, or Escape to keep it.');
+  await userEvent.keyboard('y');
+  await expect.poll(() => ann.snapshot().records.map((card) => card.id)).not.toContain(id);
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument();
+});
+
 test('an archived card can be taken back for a while, and is found later', async () => {
   const clock = createFakeClock();
   const { adds, root, inside, columns } = showTestBoard({ clock });
@@ -105,7 +148,8 @@ test('an archived card can be taken back for a while, and is found later', async
 });
 
 test('a card link that cannot be copied is there to be copied by hand', async () => {
-  const { adds, root } = showTestBoard({ copyLink: async () => 'failed' });
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValueOnce(new Error('not allowed'));
+  const { adds, root } = showTestBoard({ copyLink: (cardId) => copyCardLink(document, 'room', cardId) });
   const id = await adds('Soup');
   tile(root, 'Soup')?.click();
   await page.getByRole('button', { name: 'More card actions' }).click();
@@ -115,6 +159,7 @@ test('a card link that cannot be copied is there to be copied by hand', async ()
   const { value, selectionStart, selectionEnd } = field.element() as HTMLInputElement;
   expect(value.endsWith(`/c/${id}`)).toBe(true);
   expect([selectionStart, selectionEnd]).toEqual([0, value.length]);
+  expect(write).toHaveBeenCalledWith(value);
 });
 
 test('labels keep what is typed for another one while one is saved', async () => {

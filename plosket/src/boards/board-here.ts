@@ -4,6 +4,7 @@ import { lockName, type OpenBoard, openWriter } from '../../../lib/board/session
 import { openFollower } from '../../../lib/board/session/follower.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import { openWindowLine } from './window-line.ts';
 
 /** A board that is open in this window, whether or not somebody looks at it. */
 export type BoardHere = Life & {
@@ -15,30 +16,42 @@ export type BoardHere = Life & {
   readonly served: ServedBoard | null;
   /** Another window has taken it, or has let it go. */
   onChange(listener: () => void): () => void;
+  /** Takes the board from the window that writes on it. Gives false when that one holds what would be lost. */
+  editHere(): Promise<boolean>;
 };
 
 export type BoardHereNeeds = OpenBoard & {
   readonly locks: LockManager;
+  /** The board was moved here from another window. */
+  readonly isMoved?: boolean;
+  /** Whether another window may write on it from now on: nothing half done is held here. */
+  mayLetGo(): boolean;
   /** Sends and receives for the board, until its session closes. */
   serve(session: BoardSession): Promise<ServedBoard | null>;
   /** The board cannot be read. */
   failed(error: unknown): void;
 };
 
-const CHANGED = 'changed';
-
 /** Writes on a board as soon as no other window does, and follows that one until then. */
 export function openBoardHere(needs: BoardHereNeeds): BoardHere {
-  const { boardId, device, database, clock, locks, serve, failed } = needs;
+  const { boardId, device, database, clock, locks, mayLetGo, serve, failed } = needs;
   const stored = { boardId, device, database, clock };
   const life = createLife();
   const listeners = createListeners('board here');
-  // windows tell each other that they have changed the board
-  const channel = new BroadcastChannel(`plosket-tabs:${boardId}`);
-  life.onClose(() => channel.close());
   let board: Board | null = null;
   let own: BoardSession | null = null;
   let served: ServedBoard | null = null;
+  /** Ends the wait for the other window. */
+  let waiting = new AbortController();
+
+  const line = openWindowLine(boardId, clock, {
+    changed: () => refresh(),
+    isWriting: () => own !== null,
+    mayLetGo,
+    letGo: () => own?.close(),
+  });
+  life.onClose(line.close);
+  let refresh = () => {};
 
   function take(next: Board, session: BoardSession | null): void {
     [board, own, served] = [next, session, null];
@@ -48,39 +61,40 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
   async function follow(): Promise<() => void> {
     const follower = await openFollower(stored);
     life.onClose(follower.close);
-    channel.onmessage = ({ data }) => {
-      if (data?.type === CHANGED) follower.refresh().catch((error) => follower.isClosed || failed(error));
-    };
+    refresh = () => follower.refresh().catch((error) => follower.isClosed || failed(error));
     take(follower, null);
     return () => {
-      channel.onmessage = null;
+      refresh = () => {};
       void follower.close();
     };
   }
 
-  async function write(): Promise<void> {
+  async function write(steal: boolean, wait: AbortController): Promise<void> {
     const { held = [] } = await locks.query();
     const isElsewhere = held.some(({ name }) => name === lockName(boardId));
-    const stopFollowing = isElsewhere ? await follow() : () => {};
-    const session = await openWriter({ ...stored, locks, signal: life.signal });
-    stopFollowing();
+    const stopFollowing = isElsewhere && !steal ? await follow() : () => {};
+    const signal = AbortSignal.any([life.signal, wait.signal]);
+    const session = await openWriter({ ...stored, locks, signal, steal }).finally(stopFollowing);
     life.onClose(session.close);
     if (!life.current()) return;
     take(session, session);
-    session.subscribe(() => life.current() && channel.postMessage({ type: CHANGED }));
+    session.subscribe(() => life.current() && line.tellChanged());
     // another window has taken it, or it has ended and is opened for reading
-    session.onClose(begin);
+    session.onClose(() => begin(false));
     const serving = await serve(session);
     if (own !== session || !serving) return;
     served = serving;
     listeners.tell();
   }
 
-  function begin(): void {
-    if (life.current()) write().catch((error) => life.current() && failed(error));
+  function begin(steal: boolean): void {
+    if (!life.current()) return;
+    const wait = new AbortController();
+    waiting = wait;
+    write(steal, wait).catch((error) => life.current() && !wait.signal.aborted && failed(error));
   }
 
-  begin();
+  begin(needs.isMoved === true);
   return {
     ...life,
     get board() {
@@ -93,5 +107,12 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
       return served;
     },
     onChange: listeners.add,
+    async editHere() {
+      if (own || !(await line.askToWrite())) return own !== null;
+      // of several windows that wait, the one in which somebody pressed has the board
+      waiting.abort();
+      begin(true);
+      return true;
+    },
   };
 }

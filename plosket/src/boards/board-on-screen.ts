@@ -17,6 +17,8 @@ export type BoardOnScreen = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly view: BoardView | null;
   /** As it is called now, or "Untitled board". */
   readonly name: string;
+  /** Shows on which relays and file servers the board lies, to add one. The part about people knows how. */
+  openPlaces(what?: 'relay' | 'server'): void;
   /** Draws anew what the parts add to the screen. */
   redraw(): void;
 };
@@ -24,7 +26,16 @@ export type BoardOnScreen = Pick<Life, 'current' | 'signal' | 'onClose'> & {
 /** What one subject adds to the screen of a board: its buttons, notices and files. */
 export type BoardPart = Pick<
   BoardPageOptions,
-  'actions' | 'notices' | 'statusNote' | 'files' | 'copyLink' | 'discuss' | 'agents'
+  | 'actions'
+  | 'notices'
+  | 'statusNote'
+  | 'statusChip'
+  | 'members'
+  | 'files'
+  | 'copyLink'
+  | 'discuss'
+  | 'agents'
+  | 'cardItems'
 > & {
   /** For the menu "More board actions". What ends something stands last there. */
   more?(view: BoardView): readonly MenuItem[];

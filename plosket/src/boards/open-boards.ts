@@ -1,60 +1,113 @@
+import { type AttachmentController, createAttachmentController } from '../../../lib/board/files/controller.ts';
+import { uploadsOf } from '../../../lib/board/files/entry.ts';
 import type { BoardPerson, BoardSession } from '../../../lib/board/ports.ts';
 import { type ServedBoard, serveBoard } from '../../../lib/board/serve-board.ts';
 import type { OpenBoard } from '../../../lib/board/session/board-session.ts';
 import { isShared } from '../../../lib/board/session/installation.ts';
+import { type DeviceBoard, rememberBoardName } from '../../../lib/board/store/boards-here.ts';
 import { removeBoardFromDevice } from '../../../lib/board/store/remove-board.ts';
+import { fetchWithProgress } from '../../../lib/files/fetch-with-progress.ts';
 import { createLife } from '../../../lib/flow/life.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import { type BoardHere, openBoardHere } from './board-here.ts';
 import type { OpenBoardRelays } from './network.ts';
-import { rememberBoardName } from './own-boards.ts';
+import type { PageHolds } from './page-holds.ts';
 import type { SavedBoards } from './saved-boards.ts';
-import { untilShared } from './share-board.ts';
+import { untilBoard, untilNamed } from './until-board.ts';
 
 export type OpenBoardsNeeds = Omit<OpenBoard, 'boardId'> & {
   readonly person: BoardPerson;
   readonly locks: LockManager;
+  readonly lock: Lock;
+  readonly fetch: typeof fetch;
   readonly openRelays: OpenBoardRelays;
   readonly saved: Pick<SavedBoards, 'keep'>;
+  /** Another window may write on a board that is open here. */
+  mayLetGo(): boolean;
   /** The board cannot be read, and is no longer open. */
   failed(boardId: string, error: unknown): void;
 };
 
 /** The boards that are open in this window. They stay so when the person looks at something else: what they wrote is on its way. */
 export type OpenBoards = {
-  open(boardId: string): BoardHere;
+  /** A board that was moved here from another window is written here from then on. */
+  open(boardId: string, how?: { readonly isMoved?: boolean }): BoardHere;
   /** Takes a board off this device, with all that was never sent. */
   remove(boardId: string): Promise<void>;
-  /** Opens those on which something waits that nobody else has yet, and those that the person's list lacks. */
-  sendWaiting(boardIds: readonly string[]): Promise<void>;
-  readonly areSaving: boolean;
+  /** Opens those on which something waits that nobody else has yet, those that the person's list lacks, and those without a name. */
+  goOn(boards: readonly Pick<DeviceBoard, 'boardId' | 'name'>[]): Promise<void>;
+  /** It has come out what one of them is called. */
+  onNamed(listener: () => void): () => void;
+  /** The files on the cards of a board on which this window writes. They are on their way whether or not somebody looks. */
+  filesOf(session: BoardSession): AttachmentController;
+  /** What is under way on any of them. */
+  holds(): PageHolds;
+  /** Resolves when all that was asked of the open boards is done. */
+  settled(): Promise<unknown>;
   close(): Promise<void>;
 };
 
 export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
-  const { person, database, device, clock, locks, openRelays, saved, failed } = needs;
+  const { person, database, device, clock, locks, lock, fetch, openRelays, saved, mayLetGo, failed } = needs;
   const life = createLife();
   const boards = new Map<string, BoardHere>();
+  const files = new Map<BoardSession, AttachmentController>();
+  const named = createListeners('names of boards');
+
+  function filesOf(session: BoardSession): AttachmentController {
+    const known = files.get(session);
+    if (known) return known;
+    const controller = createAttachmentController({
+      session,
+      person: person.pubkey,
+      clock,
+      fetch,
+      fetchWithProgress,
+      isOnline: () => boards.get(session.boardId)?.served?.isOnline() ?? navigator.onLine,
+    });
+    files.set(session, controller);
+    session.onClose(() => void files.delete(session));
+    return controller;
+  }
+
+  /** Nobody may have looked at the board yet. */
+  async function keepName(session: BoardSession): Promise<void> {
+    await untilNamed(session);
+    if (!session.current()) return;
+    try {
+      await rememberBoardName(database, session.boardId, session.snapshot().name);
+      named.tell();
+    } catch (error) {
+      if (session.current()) console.warn('boards: a name is not kept:', error);
+    }
+  }
 
   async function serve(session: BoardSession): Promise<ServedBoard | null> {
+    const attachments = filesOf(session);
     try {
-      await untilShared(session);
+      // nobody else has the board before that, so there is nothing to send or to hear
+      await untilBoard(session, ({ localOnly }) => !localOnly);
       if (!session.current()) return null;
       saved.keep(session);
-      // nobody may have looked at it yet
-      const { name } = session.snapshot();
-      if (name) await rememberBoardName(database, session.boardId, name);
+      void keepName(session);
       const served = await serveBoard(session, {
         person,
         database,
         clock,
         openRelays,
         random: Math.random,
-        fetch: (...request) => window.fetch(...request),
+        fetch,
         isOnline: () => navigator.onLine,
+        isVisible: () => document.visibilityState === 'visible',
+        lock,
       });
       for (const event of ['online', 'visibilitychange']) {
-        window.addEventListener(event, () => served?.wake(), { signal: session.signal });
+        const wake = () => {
+          served?.wake();
+          attachments.wake();
+        };
+        window.addEventListener(event, wake, { signal: session.signal });
       }
       return served;
     } catch (error) {
@@ -63,7 +116,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
     }
   }
 
-  function open(boardId: string): BoardHere {
+  function open(boardId: string, { isMoved = false } = {}): BoardHere {
     const known = boards.get(boardId);
     if (known) return known;
     const here = openBoardHere({
@@ -72,6 +125,8 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       database,
       clock,
       locks,
+      isMoved,
+      mayLetGo,
       serve,
       failed(error) {
         boards.delete(boardId);
@@ -90,23 +145,35 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       await boards.get(boardId)?.close();
       boards.delete(boardId);
       // another window may have it open, too
-      const lock = ((name, work) => locks.request(name, { steal: true }, work)) as Lock;
-      await removeBoardFromDevice({ database, clock, lock }, { boardId, person: person.pubkey });
+      const steal = ((name, work) => locks.request(name, { steal: true }, work)) as Lock;
+      await removeBoardFromDevice({ database, clock, lock: steal }, { boardId, person: person.pubkey });
     },
-    async sendWaiting(boardIds) {
-      for (const boardId of boardIds) {
-        const isWaiting = await database.read(['boards', 'outbox'], async (all) => {
-          const rows = all.ofBoard(boardId);
-          const board = await rows.get('boards');
-          const isUnsaved = board?.stash?.phase === 'pending' && isShared(board);
-          return isUnsaved || (await rows.outbox.all()).length > 0;
-        });
+    onNamed: named.add,
+    async goOn(here) {
+      for (const { boardId, name } of here) {
+        const isWaiting =
+          !name ||
+          (await database.read(['boards', 'outbox', 'device'], async (all) => {
+            const rows = all.ofBoard(boardId);
+            const board = await rows.get('boards');
+            const isUnsaved = board?.stash?.phase === 'pending' && isShared(board);
+            if (isUnsaved || (await rows.outbox.all()).length > 0) return true;
+            return (await rows.device.startingWith(uploadsOf({ person: person.pubkey, boardId }))).length > 0;
+          }));
         if (isWaiting) open(boardId);
       }
     },
-    get areSaving() {
-      return [...boards.values()].some(({ session }) => session?.snapshot().status === 'saving');
+    filesOf,
+    holds() {
+      const activities = [...files.values()].map(({ activity }) => activity());
+      return {
+        saving: [...boards.values()].some(({ session }) => session?.snapshot().status === 'saving'),
+        encrypting: activities.some(({ encrypting }) => encrypting > 0),
+        uploading: activities.some(({ uploading }) => uploading),
+        downloading: activities.some(({ downloading }) => downloading > 0),
+      };
     },
+    settled: () => Promise.all([...boards.values()].map(({ session }) => session?.turn([], async () => {}))),
     close: life.close,
   };
 }

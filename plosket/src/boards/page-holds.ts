@@ -21,3 +21,6 @@ export type PageHolds = {
 /** Whoever leaves has to be asked first. */
 export const isHeld = ({ drafts, saving, encrypting, joining, signingIn, keeperChange }: PageHolds): boolean =>
   Boolean(drafts || saving || encrypting || joining || signingIn || keeperChange);
+
+/** Whether another window may write on the board from now on: it would take over what this one is at. */
+export const mayLetGo = (holds: PageHolds): boolean => !isHeld(holds) && !holds.boardList;

@@ -9,10 +9,13 @@ import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ThemeSetting } from '../appearance/theme.ts';
 import type { Drafts } from '../board/drafts.ts';
+import type { OtherBoards } from '../board/options.ts';
+import type { Invitation } from './invitation.ts';
 import type { OpenBoardRelays } from './network.ts';
 import type { OpenBoards } from './open-boards.ts';
 import type { PageHolds } from './page-holds.ts';
 import type { SavedBoards } from './saved-boards.ts';
+import type { StorageEnvironment } from './storage-warning.ts';
 import type { WaysIn } from './ways-in.ts';
 
 /** What each screen of somebody's boards works with, for as long as they are the person at this window. */
@@ -39,8 +42,14 @@ export type PersonBoards = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly saved: SavedBoards;
   readonly ways: WaysIn;
   readonly open: OpenBoards;
+  /** For the search. */
+  readonly others: OtherBoards;
+  /** Of somebody who signed in on this page. Inside the chat page, that is the chat page's. */
+  readonly account: OwnAccount | null;
+  /** How long the browser keeps what is here. */
+  readonly storage: StorageEnvironment;
   /** What the chat page wants to hear of, and lends. */
-  readonly host: Omit<BoardsStart, 'person' | 'invitation'>;
+  readonly host: Omit<BoardsStart, 'person' | 'invitation' | 'isMoved'>;
   /** Says what would be lost if the page went away now. Gives the end of that. */
   hold(read: () => PageHolds): () => void;
   /** Fills the page, in place of what is there. */
@@ -49,22 +58,28 @@ export type PersonBoards = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   go(address: string): void;
   /** A short sentence below, whatever is on screen. */
   announce(text: string): void;
-  /** A link that somebody has opened, until it has led onto its board. */
-  invitation: Invitation | null;
+  /** Shows where a link to a board leads. Null for one that is cut short. */
+  openInvitation(link: string | null): void;
+  /** The link that was opened last, until it has led onto its board. */
+  invitation: Invitation | 'broken' | null;
+  /** What the list says once, of a board that has gone from this device. */
+  removed: string | null;
+};
+
+export type OwnAccount = {
+  /** Such as "a browser extension". */
+  readonly signedInWith: string;
+  /** Asks first. Throws the sentence for the person when they can't. */
+  signOut(): Promise<void>;
 };
 
 export type Screen = {
   /** In the title of the window. */
   readonly title: string;
+  /** What has the focus first, in place of the heading. */
+  readonly focus?: string;
   view(): VNode;
 };
 
 /** A screen until another one takes its place. What serves it registers here how it ends. */
 export type ShownScreen = Pick<Life, 'current' | 'signal' | 'onClose'> & { redraw(): void };
-
-export type Invitation = {
-  /** Null for one that cannot be read. */
-  readonly link: string | null;
-  /** What the link calls the board. */
-  readonly name: string | null;
-};

@@ -1,12 +1,15 @@
 import { saveBoardEntry } from '../../../lib/board/people/saved-entry.ts';
-import type { BoardPerson, BoardSession } from '../../../lib/board/ports.ts';
+import type { BoardPerson, BoardRelays, BoardSession } from '../../../lib/board/ports.ts';
 import { canonicalEndpoint } from '../../../lib/board/record/endpoints.ts';
+import { lookAfterSavedList } from '../../../lib/board/saved-list/daily-look.ts';
 import { createRecoveryAccess, type RecoveryAccess } from '../../../lib/board/saved-list/recovery-access.ts';
+import { readFileServers } from '../../../lib/board/store/boards-here.ts';
 import type { PlosketDatabase } from '../../../lib/board/store/open-database.ts';
-import { runAttempt } from '../../../lib/flow/attempt.ts';
-import { type Clock, every } from '../../../lib/flow/clock.ts';
+import { type Attempt, runAttempt } from '../../../lib/flow/attempt.ts';
+import { type Clock, every, pause } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import type { OpenBoardRelays } from './network.ts';
+import { untilNamed } from './until-board.ts';
 
 export type SavedBoardsNeeds = {
   readonly person: BoardPerson;
@@ -17,11 +20,14 @@ export type SavedBoardsNeeds = {
   readonly openRelays: OpenBoardRelays;
   /** Where the list lies. */
   readonly relays: readonly string[];
+  /** Those that keep it as long as the person has chosen none. */
   readonly fileServers: readonly string[];
 };
 
+type SavedList = Omit<RecoveryAccess, 'close'>;
+
 /** The person's own list of their boards. With it, they find these on another computer. */
-export type SavedBoards = Pick<RecoveryAccess, 'read' | 'sync'> & {
+export type SavedBoards = SavedList & {
   /** Writes the board there whenever it has a new key or lies elsewhere, until its session closes. */
   keep(session: BoardSession): void;
 };
@@ -34,25 +40,35 @@ const AFTER_FAILURE_MS = 600_000;
 /** Ends with the person. Connects once there is something to read or to write. */
 export function openSavedBoards(needs: SavedBoardsNeeds): SavedBoards {
   const { person, database, clock, lock, fetch, openRelays, relays: addresses, fileServers } = needs;
-  let opened: RecoveryAccess | null = null;
+  let relays: BoardRelays | null = null;
+  let opened: { readonly at: string; readonly recovery: RecoveryAccess } | null = null;
+  person.signal.addEventListener('abort', () => {
+    opened?.recovery.close();
+    relays?.close();
+  });
 
-  function access(): RecoveryAccess {
-    if (opened) return opened;
-    const relays = openRelays(addresses);
-    const servers = fileServers.flatMap((address) => canonicalEndpoint(address, 'server') ?? []);
+  /** The person may have chosen other servers since the last time. */
+  async function access(attempt: Attempt): Promise<RecoveryAccess> {
+    const chosen = await attempt.step(() => readFileServers(database, person.pubkey));
+    const servers = (chosen.length > 0 ? chosen : fileServers).flatMap(
+      (address) => canonicalEndpoint(address, 'server') ?? [],
+    );
+    const at = servers.join(' ');
+    if (opened?.at === at) return opened.recovery;
+    opened?.recovery.close();
+    relays ??= openRelays(addresses);
     const recovery = createRecoveryAccess({ person, database, clock, lock, relays, fetch, servers });
-    person.signal.addEventListener('abort', () => {
-      recovery.close();
-      relays.close();
-    });
-    opened = recovery;
+    opened = { at, recovery };
     return recovery;
   }
 
-  const recovery: Pick<RecoveryAccess, 'read' | 'sync'> = {
-    read: (attempt) => access().read(attempt),
-    sync: (attempt, list) => access().sync(attempt, list),
+  const recovery: SavedList = {
+    read: async (attempt) => (await access(attempt)).read(attempt),
+    sync: async (attempt, list) => (await access(attempt)).sync(attempt, list),
+    saveDeviceLabel: async (attempt, label) => (await access(attempt)).saveDeviceLabel(attempt, label),
+    lookAfter: async (attempt) => (await access(attempt)).lookAfter(attempt),
   };
+  lookAfterSavedList({ person, database, clock, recovery });
 
   return {
     ...recovery,
@@ -72,7 +88,7 @@ export function openSavedBoards(needs: SavedBoardsNeeds): SavedBoards {
         }
         isBusy = false;
       }
-      void untilNamed(session, clock).then(() => {
+      void Promise.race([untilNamed(session), pause(clock, LONGEST_WITHOUT_NAME_MS)]).then(() => {
         if (!session.current()) return;
         session.onClose(every(clock, LOOK_MS, () => void look()));
         void look();
@@ -80,14 +96,3 @@ export function openSavedBoards(needs: SavedBoardsNeeds): SavedBoards {
     },
   };
 }
-
-/** What a board is called comes with its content, a while after somebody has joined. */
-const untilNamed = ({ subscribe }: BoardSession, clock: Clock): Promise<void> =>
-  new Promise((resolve) => {
-    clock.later(resolve, LONGEST_WITHOUT_NAME_MS);
-    const stop = subscribe(({ name }) => {
-      if (!name) return;
-      resolve();
-      queueMicrotask(() => stop());
-    });
-  });

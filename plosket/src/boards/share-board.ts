@@ -24,14 +24,3 @@ export async function shareBoard(session: BoardSession, needs: SharingNeeds): Pr
     publishOwnedBoard(attempt, { session, person, database, clock, lock, fetch, recovery, openRelays }),
   );
 }
-
-/** Nobody else has the board before that, so there is nothing to send or to hear. */
-export const untilShared = ({ subscribe, onClose }: BoardSession): Promise<void> =>
-  new Promise((resolve) => {
-    onClose(resolve);
-    const stop = subscribe(({ localOnly }) => {
-      if (localOnly) return;
-      resolve();
-      queueMicrotask(() => stop());
-    });
-  });

@@ -1,130 +1,239 @@
 import type { PendingApproval } from '../../../lib/board/approval/pending.ts';
-import { joinFailureText } from '../../../lib/board/link/refusal.ts';
-import { type Attempt, runAttempt } from '../../../lib/flow/attempt.ts';
+import {
+  type DeviceBoard,
+  listDeviceBoards,
+  readKeyBackup,
+  saveKeyBackup,
+  UNTITLED,
+} from '../../../lib/board/store/boards-here.ts';
 import { messageOf } from '../../../lib/message-of.ts';
+import { formatDayOfYear } from '../../../lib/ui/dates.ts';
+import { Icon } from '../../../lib/ui/icons.tsx';
 import { boardAddress } from '../board/address.ts';
-import { type FoundBoard, findBoards } from '../boards/found-boards.ts';
-import { listOwnBoards, type OwnBoard, UNTITLED } from '../boards/own-boards.ts';
-import type { PersonBoards } from '../boards/person-boards.ts';
-import { keepingQuestion } from '../plain/board-texts.ts';
-import { BoardList } from '../plain/list-view.tsx';
+import { BoardMark } from '../boards/board-mark.tsx';
+import { nameInLink } from '../boards/invitation.ts';
+import type { OwnAccount, PersonBoards } from '../boards/person-boards.ts';
+import { dismissStorageWarning, readStorageAnswer, storageWarning } from '../boards/storage-warning.ts';
+import { Way } from '../boards/way.tsx';
+import { searchBoards, showAccount, showDevices } from './board-search.ts';
+import { boardListTag } from './list-words.ts';
+
+const NONE = 'No boards on this device yet.';
+const BACK_UP = 'Back up your key before you rely on these boards.';
+const HOW_TO_JOIN = 'To join someone else’s board, open the invite link they sent you.';
 
 /** The boards that somebody has on this device, and the ways to more. */
 export async function showBoardsList(boards: PersonBoards): Promise<void> {
-  const { database, person, document, ways, open, device } = boards;
-  const { asking } = ways;
-  let own: readonly OwnBoard[] = [];
+  const { database, device, document, clock, host, account, storage } = boards;
+  const person = boards.person.pubkey;
+  const { asking } = boards.ways;
+  let own: readonly DeviceBoard[] = [];
   let asked: readonly PendingApproval[] = [];
-  let found: readonly FoundBoard[] | null = null;
-  let doing: string | null = null;
-  let problem: string | null = null;
-  /** One that did not lead onto a board yet. */
-  let link = '';
+  let isBackedUp = true;
+  let warning: string | null = null;
+
+  /** The person may have left meanwhile. */
+  const failed = (what: string) => (error: unknown) => boards.current() && console.warn(`boards: ${what}:`, error);
 
   async function read(): Promise<void> {
-    [own, asked] = await Promise.all([listOwnBoards(database, person.pubkey), asking.list()]);
-    const here = new Set(own.map(({ boardId }) => boardId));
-    found = found?.filter(({ boardId }) => !here.has(boardId)) ?? null;
-    void open.sendWaiting([...here]);
+    const [here, requests, backup, answer] = await Promise.all([
+      listDeviceBoards(database, { person, device }),
+      asking.list(),
+      readKeyBackup(database, person),
+      readStorageAnswer(database),
+    ]);
+    own = here;
+    // a board may have come another way, before the request knows
+    asked = requests.filter(({ boardId }) => !here.some((board) => board.boardId === boardId && !board.ended));
+    isBackedUp = typeof backup === 'number';
+    warning = storageWarning(answer, storage);
+    host.onBoards?.(
+      own.map(({ boardId, name, ended }) => ({ boardId, name: name || UNTITLED, ended: Boolean(ended) })),
+    );
+    // what could not go out before the program closed goes now
+    boards.open.goOn(own).catch(failed('some may still wait to be sent'));
   }
 
   await read();
   if (!boards.current()) return;
-  const show = (boardId: string) => boards.go(boardAddress(boardId, null));
   const screen = boards.show({
     title: 'Boards',
     view: () => (
-      <BoardList
-        boards={own}
-        asked={asked}
-        found={found}
-        doing={doing}
-        problem={problem}
-        link={link}
-        open={show}
-        make={(name) => void work('Making the board…', (attempt) => ways.make(attempt, { name }))}
-        enter={(text) => void enter(text)}
-        find={() => void find()}
-        openFound={(board) => void openFound(board)}
-        importBoard={() => void importBoard().catch(tell)}
-        askAgain={({ link: text, descriptor }) =>
-          void work('Asking once more…', async () => {
-            await asking.ask(text, descriptor);
-            return undefined;
-          })
-        }
-        takeBack={(id) => void asking.takeBack(id).catch(tell)}
-        forget={(id) => void asking.forget(id).catch(tell)}
-      />
+      <div class="boards-screen">
+        <header class="settings-head">
+          <h1 id="boards-heading" tabIndex={-1}>
+            Boards
+          </h1>
+          <button
+            class="icon-button"
+            type="button"
+            aria-label="Search"
+            title="Search"
+            onClick={() => void searchBoards(boards)}
+          >
+            <Icon name="search" />
+          </button>
+          <a class="button primary" href="#/new">
+            {own.length > 0 ? 'Create a board' : 'Create board'}
+          </a>
+        </header>
+        <section class="settings-page" aria-labelledby="boards-heading">
+          {boards.removed && (
+            <p class="notice with-action" role="status">
+              <span dir="auto">{boards.removed}</span>
+              <button class="link-button" type="button" onClick={() => dismiss(() => (boards.removed = null))}>
+                Dismiss
+              </button>
+            </p>
+          )}
+          {!isBackedUp && own.length > 0 && (
+            <p class="notice with-action">
+              <span>{BACK_UP}</span>
+              <button class="link-button" type="button" onClick={() => void backedUp()}>
+                I’ve backed it up
+              </button>
+            </p>
+          )}
+          {warning && (
+            <p class="notice with-action">
+              <span>{warning}</span>
+              <button class="link-button" type="button" onClick={() => void seen()}>
+                Dismiss
+              </button>
+            </p>
+          )}
+          {own.length > 0 ? (
+            <ul class="rows board-list">
+              {own.map((board) => (
+                <BoardRow key={board.boardId} {...board} />
+              ))}
+            </ul>
+          ) : (
+            <p class="rows-text">{NONE}</p>
+          )}
+          <Requests asked={asked} check={check} />
+          <div class="rows">
+            <Way icon="folder" title="Import a board" go={() => void importBoard()} />
+            <Way
+              icon="search"
+              title="Find your boards"
+              line="From your saved list, on a file server"
+              go={() => void findSaved()}
+            />
+            <Way icon="devices" title="Your devices" go={() => void showDevices(boards)} />
+            {account && (
+              <>
+                <Way icon="person" title="Account" go={() => void lookAtAccount(account)} />
+                <Way icon="leave" title="Sign out" go={() => void signOut(account)} />
+              </>
+            )}
+          </div>
+          <p class="rows-text">{HOW_TO_JOIN}</p>
+        </section>
+      </div>
     ),
   });
-  screen.onClose(asking.onChange(() => void read().then(screen.redraw, tell)));
-  screen.onClose(boards.hold(() => ({ joining: doing !== null, drafts: hasDrafts(document) })));
+  const readAgain = () => void read().then(screen.redraw, failed('the list is old'));
+  screen.onClose(asking.onChange(readAgain));
+  screen.onClose(boards.ways.onChange(readAgain));
+  screen.onClose(boards.open.onNamed(readAgain));
 
-  function tell(error: unknown): void {
-    problem = messageOf(error);
+  function dismiss(forget: () => void): void {
+    forget();
     screen.redraw();
+    document.getElementById('boards-heading')?.focus();
   }
 
-  async function enter(text: string): Promise<void> {
-    link = text;
-    await work('Opening the board…', async (attempt) => {
-      const boardId = await ways.enter(attempt, text);
-      link = '';
-      return boardId;
+  async function backedUp(): Promise<void> {
+    await saveKeyBackup(database, person, clock.nowMs());
+    dismiss(() => {
+      isBackedUp = true;
     });
+  }
+
+  async function seen(): Promise<void> {
+    await dismissStorageWarning(database, clock.nowMs());
+    dismiss(() => {
+      warning = null;
+    });
+  }
+
+  async function lookAtAccount(own: OwnAccount): Promise<void> {
+    const sheet = await showAccount(boards, own);
+    sheet?.onClose(readAgain);
+  }
+
+  const signOut = (own: OwnAccount) => own.signOut().catch((error) => boards.announce(messageOf(error)));
+
+  function check({ id, link, status }: PendingApproval): void {
+    if (status === 'ended') void asking.forget(id);
+    else boards.openInvitation(link);
   }
 
   async function importBoard(): Promise<void> {
-    const [{ openImport }, { readPendingImports, discardPendingImport }] = await Promise.all([
-      import('../plain/import-sheet.tsx'),
-      import('../../../lib/board/portable/import-request.ts'),
-    ]);
-    await openImport(document, {
-      life: person,
-      readPending: () => readPendingImports(database, { person: person.pubkey, device }),
-      discard: (request) => runAttempt(person, (attempt) => discardPendingImport(attempt, request, boards)),
-      start: (choice) => void work('Importing the board…', (attempt) => ways.import(attempt, choice)),
-    });
+    const { openImport } = await import('./import-dialog.tsx');
+    await openImport(boards);
   }
 
-  async function find(): Promise<void> {
-    await work('Reading your list of boards. Your signer may ask you to approve.', async (attempt) => {
-      found = await findBoards(attempt, boards);
-      return undefined;
-    });
-    document.getElementById('found-boards')?.focus();
-  }
-
-  async function openFound(board: FoundBoard): Promise<void> {
-    const { name = UNTITLED, membership } = board;
-    const mayKeep = membership.authorityKey !== undefined;
-    const answer = mayKeep ? await boards.dialogs.chooseAction(keepingQuestion(name), person) : 'alternative';
-    if (answer === 'cancel') return;
-    await work('Opening the board…', async (attempt) => {
-      const boardId = await ways.openFound(attempt, board, answer === 'confirm');
-      found = null;
-      return boardId;
-    });
-  }
-
-  /** Shows the board that comes of it, if any does. */
-  async function work(what: string, run: (attempt: Attempt) => Promise<string | undefined>): Promise<void> {
-    doing = what;
-    problem = null;
-    screen.redraw();
-    try {
-      const boardId = await runAttempt(person, run);
-      if (boardId && screen.current()) show(boardId);
-    } catch (error) {
-      problem = joinFailureText(error, { name: '', isOnline: navigator.onLine });
-    }
-    doing = null;
-    screen.redraw();
+  async function findSaved(): Promise<void> {
+    const { findSavedBoards } = await import('./find-boards.tsx');
+    findSavedBoards(boards);
   }
 }
 
-const hasDrafts = (document: Document): boolean =>
-  [...document.querySelectorAll<HTMLInputElement>('#app input:read-write')].some(
-    ({ value, defaultValue }) => value !== defaultValue,
+const BoardRow = (board: DeviceBoard) => (
+  <li>
+    <a class="row" href={boardAddress(board.boardId, null)}>
+      <BoardMark boardId={board.boardId} name={board.name || UNTITLED} />
+      <span class="row-title" dir="auto">
+        {board.name || UNTITLED}
+      </span>
+      <span class="row-side">{boardListTag(board)}</span>
+    </a>
+  </li>
+);
+
+/** What is so, and what can be done. One that was taken back is over. */
+const REQUESTS: Readonly<
+  Record<Exclude<PendingApproval['status'], 'cancelled'>, readonly [text: string, button: string]>
+> = {
+  waiting: ['Waiting for approval', 'Check request'],
+  approved: ['You were let in', 'Open approved board'],
+  declined: ['Your request was declined. You can ask again.', 'Ask again'],
+  ended: ['This invite link no longer works. Ask for a new one.', 'Forget'],
+};
+
+type RequestsProps = { readonly asked: readonly PendingApproval[]; check(request: PendingApproval): void };
+
+/** Boards onto which the person has asked to come. */
+function Requests({ asked, check }: RequestsProps) {
+  const open = asked.flatMap((request) => {
+    const { status } = request;
+    return status === 'cancelled' ? [] : [{ request, words: REQUESTS[status] }];
+  });
+  if (open.length === 0) return null;
+  return (
+    <>
+      <h2 class="list-heading">Join requests</h2>
+      <ul class="rows" aria-live="polite">
+        {open.map(({ request, words: [text, button] }) => {
+          const { id, boardId, link, changedAt } = request;
+          const name = nameInLink(link);
+          const title = name ?? `Asked on ${formatDayOfYear(changedAt)}`;
+          return (
+            <li key={id} class="row">
+              <BoardMark boardId={boardId} name={name ?? ''} />
+              <span class="row-title" dir="auto">
+                {title}
+              </span>
+              <span class="row-line">{text}</span>
+              <button class="row-end" type="button" aria-label={`${button}: ${title}`} onClick={() => check(request)}>
+                {button}
+              </button>
+            </li>
+          );
+        })}
+      </ul>
+    </>
   );
+}

@@ -10,7 +10,8 @@ const columnsIn = (root: HTMLElement) =>
 
 test('a second window follows the first, and takes over when that one closes', async () => {
   const first = await startTestBoards('two windows');
-  await first.inside.getByLabelText('Name of the new board').fill('Summer party');
+  await first.inside.getByRole('link', { name: 'Create board' }).click();
+  await first.inside.getByLabelText('Board name').fill('Summer party');
   await userEvent.keyboard('{Enter}');
   const field = (window: typeof first) => window.inside.getByLabelText('Add a card to To do');
   await field(first).fill('Tea');

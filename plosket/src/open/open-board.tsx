@@ -1,19 +1,35 @@
+import { render } from 'preact';
 import type { Board } from '../../../lib/board/ports.ts';
+import { rememberBoardName, UNTITLED } from '../../../lib/board/store/boards-here.ts';
 import type { BoardView } from '../../../lib/board/view.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { MenuItem } from '../../../lib/ui/menu.tsx';
 import { mountBoardPage } from '../board/board-page.tsx';
 import type { BoardPageOptions } from '../board/options.ts';
+import type { KeptView } from '../board/view-choice.ts';
 import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
-import { rememberBoardName, UNTITLED } from '../boards/own-boards.ts';
 import type { PersonBoards } from '../boards/person-boards.ts';
 import { BOARD_PARTS } from './board-parts.ts';
+import { BoardProblem, stillOpening } from './board-problem.tsx';
+
+type Opening = {
+  readonly boardId: string;
+  /** As it was called last. */
+  readonly name: string | null;
+  /** From another window. */
+  readonly isMoved: boolean;
+  readonly keptView: KeptView;
+};
+
+/** Another window that hangs may have the board. */
+const SAID_AFTER_MS = 4_000;
 
 /** Shows a board. Gives the end of that, which leaves it open. */
-export function openBoardScreen(boards: PersonBoards, root: HTMLElement, boardId: string): () => void {
-  const { person, database, host } = boards;
-  const here = boards.open.open(boardId);
+export function openBoardScreen(boards: PersonBoards, root: HTMLElement, opening: Opening): () => void {
+  const { person, database, host, clock } = boards;
+  const { boardId, isMoved } = opening;
+  const here = boards.open.open(boardId, { isMoved });
   const life = createLife();
   const changed = createListeners('boards');
   let view: BoardView | null = null;
@@ -31,8 +47,9 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, boardId
       return view;
     },
     get name() {
-      return view?.name || UNTITLED;
+      return view?.name || opening.name || UNTITLED;
     },
+    openPlaces() {},
     redraw: changed.tell,
   };
   const parts = BOARD_PARTS.map((furnish) => furnish(onScreen));
@@ -57,29 +74,31 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, boardId
     board = here.board;
     if (!board) return;
     const stopHearing = board.subscribe(hear);
-    const device = here.session?.device;
-    const identity = { personPubkey: person.pubkey, ...(device && { devicePubkey: device }) };
-    const unmount = mountBoardPage(root, board, identity, {
-      ...joinParts(parts),
-      clock: boards.clock,
-      drafts: boards.drafts,
-      textSize: boards.textSize,
-      theme: boards.theme,
-      leave: () => boards.go('#/'),
-      onChange: changed.add,
-      members: () => [
-        { pubkey: person.pubkey, name: 'You' },
-        ...Object.entries(view?.memberNames ?? {}).flatMap(([pubkey, name]) =>
-          pubkey === person.pubkey ? [] : [{ pubkey, name }],
-        ),
-      ],
-    });
+    const unmount = mountBoardPage(
+      root,
+      board,
+      { personPubkey: person.pubkey },
+      {
+        ...joinParts(parts),
+        clock,
+        keptView: opening.keptView,
+        otherBoards: boards.others,
+        drafts: boards.drafts,
+        textSize: boards.textSize,
+        theme: boards.theme,
+        leave: () => boards.go('#/'),
+        onChange: changed.add,
+      },
+    );
     stopShowing = () => {
       unmount();
       stopHearing();
     };
   }
 
+  render(null, root);
+  const sayThatItTakesLong = () => board === null && render(<BoardProblem {...stillOpening(onScreen.name)} />, root);
+  life.onClose(clock.later(sayThatItTakesLong, SAID_AFTER_MS));
   life.onClose(() => stopShowing());
   life.onClose(() => host.onBoard?.(null));
   life.onClose(here.onChange(draw));
@@ -90,7 +109,8 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, boardId
 type Joined = Omit<BoardPageOptions, 'clock' | 'drafts'>;
 
 /** What the parts say together. Where only one can answer, the first that does. */
-export function joinParts(parts: readonly BoardPart[]): Joined {
+function joinParts(parts: readonly BoardPart[]): Joined {
+  const { members } = parts.find((part) => part.members) ?? {};
   const { files } = parts.find((part) => part.files) ?? {};
   const { copyLink } = parts.find((part) => part.copyLink) ?? {};
   const { discuss } = parts.find((part) => part.discuss) ?? {};
@@ -104,6 +124,9 @@ export function joinParts(parts: readonly BoardPart[]): Joined {
     },
     notices: (view) => parts.flatMap(({ notices }) => notices?.(view) ?? []),
     statusNote: (view) => parts.map(({ statusNote }) => statusNote?.(view)).find((note) => note) ?? null,
+    statusChip: (view) => parts.map(({ statusChip }) => statusChip?.(view)).find((chip) => chip) ?? null,
+    ...(members && { members }),
+    cardItems: (cardId) => parts.flatMap(({ cardItems }) => cardItems?.(cardId) ?? []),
     ...(files && { files }),
     ...(copyLink && { copyLink }),
     ...(discuss && { discuss }),

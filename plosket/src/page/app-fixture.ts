@@ -4,6 +4,9 @@ import '../../../testing/page-styles.ts';
 import '../../../web/plosket/embedded/boards.css';
 import '../../../web/styles/board.css';
 import '../../../web/styles/board-card.css';
+import '../../../web/styles/details.css';
+import '../../../web/styles/door.css';
+import '../../../web/styles/settings.css';
 import type { BoardsStart } from '../../../lib/board/frame.ts';
 import type { BoardPerson } from '../../../lib/board/ports.ts';
 import { createBoardRelays } from '../../../lib/board/relays/board-relays.ts';
@@ -25,7 +28,7 @@ import { startBoardsApp } from './boards-app.tsx';
 const RELAY = 'wss://relay.example/';
 
 /** Somebody with a signer that answers at once. Each name is another person: tests share one database. */
-export function createTestPerson(name: string) {
+function createTestPerson(name: string) {
   const life = createLife();
   const secretKey = new TextEncoder().encode(name.padEnd(32)).slice(0, 32);
   const pubkey = publicKeyOf(secretKey);
@@ -93,6 +96,7 @@ export async function startTestBoards(
       theme: createTheme(document.documentElement, store),
       linkBase: 'https://boards.example/j/plosket/',
       openRelays: network,
+      storage: { iosTab: false, installable: false, persist: async () => true },
     },
   );
   return { root, person, signOut, holds, inside: page.elementLocator(root) };

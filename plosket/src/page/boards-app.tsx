@@ -1,6 +1,8 @@
 import { render } from 'preact';
 import type { BoardsStart } from '../../../lib/board/frame.ts';
 import { loadLocalIdentity } from '../../../lib/board/keys/local-identity.ts';
+import type { BoardPerson } from '../../../lib/board/ports.ts';
+import { listDeviceBoards, UNTITLED } from '../../../lib/board/store/boards-here.ts';
 import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { wipe } from '../../../lib/crypto/bytes.ts';
 import { type Clock, every } from '../../../lib/flow/clock.ts';
@@ -10,15 +12,24 @@ import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ThemeSetting } from '../appearance/theme.ts';
 import { createDrafts } from '../board/drafts.ts';
+import { openKeptView } from '../board/kept-view.ts';
+import type { OtherBoards } from '../board/options.ts';
+import { readInvitation } from '../boards/invitation.ts';
 import type { OpenBoardRelays } from '../boards/network.ts';
 import { createOpenBoards } from '../boards/open-boards.ts';
-import type { PageHolds } from '../boards/page-holds.ts';
-import type { PersonBoards, ShownScreen } from '../boards/person-boards.ts';
+import { createOtherBoards } from '../boards/other-boards.ts';
+import { mayLetGo, type PageHolds } from '../boards/page-holds.ts';
+import type { OwnAccount, PersonBoards, ShownScreen } from '../boards/person-boards.ts';
 import { openSavedBoards } from '../boards/saved-boards.ts';
+import { askForLastingStorage, type StorageEnvironment } from '../boards/storage-warning.ts';
 import { createWaysIn } from '../boards/ways-in.ts';
+import { showJoin } from '../join/join-screen.tsx';
 import { showBoardsList } from '../list/boards-list.tsx';
+import { showNewBoard } from '../make/new-board.tsx';
+import { NOT_HERE, notOpened, showBoardProblem } from '../open/board-problem.tsx';
 import { openBoardScreen } from '../open/open-board.tsx';
-import { parseBoardRoute } from './route.ts';
+import { boardAddressIn, parseBoardRoute } from './route.ts';
+import { StopScreen } from './stop-screen.tsx';
 import { createToast } from './toast.ts';
 
 export type BoardsAppNeeds = {
@@ -33,30 +44,34 @@ export type BoardsAppNeeds = {
   /** What stands before the "#" of its link. */
   readonly linkBase: string;
   readonly openRelays: OpenBoardRelays;
+  readonly storage: StorageEnvironment;
 };
 
-const SIGN_IN = 'Sign in to Quendle to use boards.';
-const CLOSED = 'Board connection closed';
-const LIST = '#/';
+const SCREENS = { list: showBoardsList, new: showNewBoard, join: showJoin } as const;
 
 /** For boards whose keeper has something to bring first. */
 const GO_ON_MS = 30_000;
 
-/** Owns the page while somebody's boards are on it. Resolves when their first screen is shown, with what tells how the page stands. */
+export type RunningBoards = {
+  /** What would be lost if the page went away now. */
+  holds(): PageHolds;
+  /** Resolves when what was asked for is stored. */
+  settled(): Promise<unknown>;
+  openInvitation(link: string): void;
+};
+
+/** Owns the page while somebody's boards are on it. Resolves when their first screen is shown. */
 export async function startBoardsApp(
   root: HTMLElement,
-  { person, ...host }: BoardsStart,
+  { person, invitation, isMoved, ...host }: BoardsStart & { readonly person: BoardPerson },
   needs: BoardsAppNeeds,
-): Promise<() => PageHolds> {
+  account: OwnAccount | null = null,
+): Promise<RunningBoards> {
   const { ownerDocument: document } = root;
   const window = document.defaultView as Window & typeof globalThis;
+  render(null, root);
   root.replaceChildren();
-  const say = (text: string) => render(<p class="empty">{text}</p>, root);
-  if (!person) {
-    say(SIGN_IN);
-    return () => ({});
-  }
-  const { clock, locks, relays, fileServers, textSize, theme, linkBase, openRelays } = needs;
+  const { clock, locks, relays, fileServers, textSize, theme, linkBase, openRelays, storage } = needs;
   const life = createLife();
   const lock = ((name, work) => locks.request(name, work)) as Lock;
   const database = await openPlosketDatabase();
@@ -72,21 +87,25 @@ export async function startBoardsApp(
     device,
     clock,
     locks,
+    lock,
+    fetch,
     openRelays,
     saved,
+    mayLetGo: () => mayLetGo(readHolds()),
     failed(boardId, error) {
       console.warn('boards: one cannot be read:', error);
       if (shownBoard !== boardId) return;
-      boards.announce('This board couldn’t be opened on this device.');
-      boards.go(LIST);
+      showBoardProblem(boards, notOpened(UNTITLED));
     },
   });
   life.onClose(open.close);
   const holds = new Set<() => PageHolds>();
+  const readHolds = () => [...holds].map((read) => read()).reduce(eitherHolds, {});
 
   /** What fills the page, until something else does. */
   let shown: Life | null = null;
   let shownBoard: string | null = null;
+  let isMovedHere = isMoved === true;
 
   function fill(): Life {
     void shown?.close();
@@ -95,6 +114,7 @@ export async function startBoardsApp(
     return shown;
   }
 
+  let others: OtherBoards | null = null;
   const boards: PersonBoards = {
     current: life.current,
     signal: life.signal,
@@ -115,23 +135,41 @@ export async function startBoardsApp(
     drafts: createDrafts(),
     dialogs: createDialogQueue(document),
     saved,
-    ways: createWaysIn({ entering, relays, linkBase }),
+    ways: createWaysIn({
+      entering,
+      locks,
+      relays,
+      linkBase,
+      arrived: () => void askForLastingStorage(database, storage, clock.nowMs()),
+    }),
     open,
+    account,
+    storage,
     host,
+    get others() {
+      others ??= createOtherBoards(boards);
+      return others;
+    },
     invitation: null,
+    removed: null,
+    openInvitation(link) {
+      const address = link && boardAddressIn(link);
+      if (!address) boards.invitation = (link && readInvitation(link)) || 'broken';
+      boards.go(address || '#/join');
+    },
     hold(read) {
       holds.add(read);
       return () => void holds.delete(read);
     },
-    show({ title, view }): ShownScreen {
+    show({ title, focus = 'h1', view }): ShownScreen {
       const { current, signal, onClose } = fill();
       const redraw = () => {
         if (current()) render(view(), root);
       };
-      document.title = `${title} · Quendle`;
+      document.title = `${title} · Plosket`;
       render(null, root);
       redraw();
-      root.querySelector('h1')?.focus({ preventScroll: true });
+      root.querySelector<HTMLElement>(focus)?.focus({ preventScroll: true });
       return { current, signal, onClose, redraw };
     },
     go(address) {
@@ -140,31 +178,71 @@ export async function startBoardsApp(
     },
     announce: createToast(document, clock),
   };
-  boards.hold(() => ({ drafts: boards.drafts.all().length > 0, saving: open.areSaving }));
+  boards.hold(() => ({ ...open.holds(), drafts: boards.drafts.all().length > 0 }));
+
+  /** What was typed is shown for copying, and nothing else goes on. */
+  function stop(why: 'closed' | 'updated'): void {
+    if (!life.current()) return;
+    const { encrypting = false } = readHolds();
+    const words = boards.drafts.all();
+    for (const dialog of document.querySelectorAll('dialog')) dialog.close();
+    void shown?.close();
+    void life.close();
+    let said = '';
+    const draw = () =>
+      render(
+        <StopScreen
+          why={why === 'updated' && words.length > 0 ? 'updated, with words' : why}
+          words={words}
+          wasSealing={encrypting}
+          said={said}
+          copied={(text) => {
+            said = text;
+            draw();
+          }}
+          reload={() => {
+            // the person has said that the words may go: the engine need not ask again
+            holds.clear();
+            window.location.reload();
+          }}
+        />,
+        root,
+      );
+    render(null, root);
+    draw();
+    root.querySelector('h1')?.focus();
+  }
 
   async function route(): Promise<void> {
     const to = parseBoardRoute(window.location.hash);
-    if (to.is !== 'board') return showBoardsList(boards);
-    if (shownBoard === to.boardId) return;
+    if (to.is !== 'board') return SCREENS[to.is](boards);
+    const { boardId } = to;
+    if (shownBoard === boardId) return;
+    const { pubkey } = boards.person;
+    const [here, keptView] = await Promise.all([
+      listDeviceBoards(database, { person: pubkey, device }),
+      openKeptView(database, { person: pubkey, boardId }),
+    ]);
+    const known = here.find((board) => board.boardId === boardId);
+    if (!life.current() || shownBoard === boardId) return;
+    if (!known) return showBoardProblem(boards, NOT_HERE);
     const { onClose } = fill();
-    shownBoard = to.boardId;
-    onClose(openBoardScreen(boards, root, to.boardId));
+    shownBoard = boardId;
+    onClose(openBoardScreen(boards, root, { boardId, name: known.name, isMoved: isMovedHere, keptView }));
+    isMovedHere = false;
   }
 
-  async function goOn(): Promise<void> {
-    if (document.hidden || !(await boards.ways.goOn()) || shownBoard) return;
-    await route();
-  }
-
-  life.onClose(every(clock, GO_ON_MS, () => void goOn()));
+  life.onClose(every(clock, GO_ON_MS, () => void (document.hidden || boards.ways.goOn())));
   window.addEventListener('hashchange', () => void route(), { signal: life.signal });
-  person.signal.addEventListener('abort', () => {
-    void shown?.close();
-    void life.close();
-    say(CLOSED);
-  });
+  person.signal.addEventListener('abort', () => stop('closed'));
+  life.onClose(database.onClosed(() => stop('updated')));
+  if (invitation !== undefined) {
+    const address = boardAddressIn(invitation);
+    if (!address) boards.invitation = readInvitation(invitation) ?? 'broken';
+    window.history.replaceState(null, '', address ?? '#/join');
+  }
   await route();
-  return () => [...holds].map((read) => read()).reduce(eitherHolds, {});
+  return { holds: readHolds, settled: open.settled, openInvitation: boards.openInvitation };
 }
 
 function eitherHolds(one: PageHolds, other: PageHolds): PageHolds {

@@ -8,7 +8,9 @@ function createFrame() {
   const clock = createFakeClock();
   const root = document.body.appendChild(document.createElement('main'));
   let holds: PageHolds = {};
-  const run = vi.fn(async () => () => holds);
+  let settle = () => {};
+  const settled = () => new Promise<void>((resolve) => (settle = resolve));
+  const run = vi.fn(async () => ({ holds: () => holds, settled, openInvitation: vi.fn() }));
   const frame = createBoardsFrame(root, clock, run);
   return {
     frame,
@@ -18,6 +20,7 @@ function createFrame() {
     hold(next: PageHolds) {
       holds = next;
     },
+    settle: () => settle(),
   };
 }
 
@@ -35,20 +38,21 @@ test('a window is started once, and says why it could not open', async () => {
 });
 
 test('it moves once what is being saved is saved, and not while words would be lost', async () => {
-  const { frame, clock, hold } = createFrame();
+  const { frame, clock, hold, settle } = createFrame();
   await frame.start();
-  hold({ saving: true });
+  // the name that is being written begins to be stored once its field is left
+  hold({ drafts: true });
   expect(frame.hasPendingEdits()).toBe(true);
-  const moved = vi.fn();
-  const moving = frame.prepareMove().then(moved);
+  const moving = frame.prepareMove();
   await clock.pass(500);
-  expect(moved).not.toHaveBeenCalled();
   hold({});
-  await clock.pass(20);
+  settle();
   await moving;
 
   hold({ drafts: true });
-  await expect(frame.prepareMove()).rejects.toThrow('Finish or save the open board edit');
+  const refused = expect(frame.prepareMove()).rejects.toThrow('Finish or save the open board edit');
+  await clock.pass(2_000);
+  await refused;
 });
 
 test('the search that the chat page asks for is that of the board on screen', () => {

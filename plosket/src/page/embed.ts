@@ -3,26 +3,38 @@ import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { showShortcuts } from '../appearance/page-keys.ts';
 import { SEARCH_EVENT } from '../board/search-event.ts';
-import { isHeld, type PageHolds } from '../boards/page-holds.ts';
+import { isHeld } from '../boards/page-holds.ts';
+import type { RunningBoards } from './boards-app.tsx';
 
-/** Resolves when the first screen is shown, with what tells how the page stands from then on. */
-export type RunBoards = (options: BoardsStart) => Promise<() => PageHolds>;
+/** Resolves when the first screen is shown. */
+export type RunBoards = (options: BoardsStart) => Promise<RunningBoards>;
 
 const STARTED = 'This board window is already connected';
 const UNFINISHED = 'Finish or save the open board edit before moving this board to another window.';
 
-const LOOK_MS = 20;
-const MOST_LOOKS = 100;
+const SETTLES_WITHIN_MS = 2_000;
 
 export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoards): BoardsFrame {
   let hasStarted = false;
-  let holds = (): PageHolds => ({});
-  const hasPendingEdits = () => isHeld(holds());
+  let running: RunningBoards = { holds: () => ({}), settled: async () => {}, openInvitation() {} };
+  const hasPendingEdits = () => isHeld(running.holds());
 
   const { ownerDocument: document } = root;
 
+  async function prepareMove(): Promise<void> {
+    // a name that is being written is stored when its field loses the focus
+    (document.activeElement as HTMLElement | null)?.blur();
+    await Promise.race([running.settled(), pause(clock, SETTLES_WITHIN_MS)]);
+    if (hasPendingEdits()) throw new Error(UNFINISHED);
+  }
+
   return {
     hasPendingEdits,
+    prepareMove,
+    async openInvitation(link) {
+      await prepareMove();
+      running.openInvitation(link);
+    },
     search() {
       document.defaultView?.focus();
       return !document.dispatchEvent(new Event(SEARCH_EVENT, { cancelable: true }));
@@ -35,7 +47,7 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
       if (hasStarted) throw new Error(STARTED);
       hasStarted = true;
       try {
-        holds = await run(options);
+        running = await run(options);
       } catch (error) {
         const problem = root.ownerDocument.createElement('p');
         problem.role = 'alert';
@@ -43,12 +55,6 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
         root.replaceChildren(problem);
         throw error;
       }
-    },
-    async prepareMove() {
-      // a name that is being written is kept when its field loses the focus
-      (root.ownerDocument.activeElement as HTMLElement | null)?.blur();
-      for (let looks = 0; looks < MOST_LOOKS && holds().saving; looks++) await pause(clock, LOOK_MS);
-      if (hasPendingEdits()) throw new Error(UNFINISHED);
     },
   };
 }

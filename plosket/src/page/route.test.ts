@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { isInviteFragment, parseBoardRoute } from './route.ts';
+import { expect, test, vi } from 'vitest';
+import { captureInviteFragment, parseBoardRoute } from './route.ts';
 
 test('the address names a board, a screen or, when it is none of them, the list', () => {
   const board = (boardId: string) => ({ is: 'board', boardId });
@@ -17,9 +17,16 @@ test('the address names a board, a screen or, when it is none of them, the list'
   }
 });
 
-test('an invitation is told from addresses by its length and letters', () => {
-  expect(isInviteFragment(`#${'a'.repeat(40)}`)).toBe(true);
-  for (const other of [`#${'a'.repeat(39)}`, `#/${'a'.repeat(40)}`, `#${'a'.repeat(40)}?`]) {
-    expect(isInviteFragment(other)).toBe(false);
+test('a link to a board stands in the address no longer than it takes to read it', () => {
+  const open = (hash: string) => {
+    const replaceState = vi.fn();
+    const location = { origin: 'https://boards.example', pathname: '/j/plosket/', search: '?from=mail', hash };
+    const link = captureInviteFragment({ location, history: { replaceState } } as unknown as Window);
+    return { link, address: replaceState.mock.lastCall?.[2] };
+  };
+  for (const fragment of [`#${'a'.repeat(40)}`, '#cut-short']) {
+    const link = `https://boards.example/j/plosket/${fragment}`;
+    expect(open(fragment)).toEqual({ link, address: '/j/plosket/?from=mail#/join' });
   }
+  for (const other of ['', '#/', '#/b/abc', '#app']) expect(open(other)).toEqual({ link: null });
 });

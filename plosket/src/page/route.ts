@@ -5,8 +5,8 @@ export type BoardRoute =
   | { readonly is: 'board'; readonly boardId: string };
 
 const BOARD = /^#\/b\/([^/]+)(?:\/c\/[^/]+)?$/;
-/** An invitation names its board by keys: it is longer than any other fragment, and has none of their slashes. */
-const INVITATION = /^#[\w-]{40,}$/;
+/** The main part of the document, to which its first link leads. */
+const SKIPPED_TO = '#app';
 
 const OTHERS: Readonly<Record<string, 'new' | 'join'>> = { '#/new': 'new', '#/join': 'join' };
 
@@ -20,4 +20,19 @@ export function parseBoardRoute(fragment: string): BoardRoute {
   }
 }
 
-export const isInviteFragment = (fragment: string): boolean => INVITATION.test(fragment);
+/** Null for a link that invites onto a board: this one names a board that the person has, or one of its cards. */
+export function boardAddressIn(link: string): string | null {
+  const address = URL.parse(link)?.hash ?? '';
+  return parseBoardRoute(address).is === 'board' ? address : null;
+}
+
+/**
+ * The link to a board with which somebody has opened the page, also one that is cut short. From then on neither the address nor the history
+ * knows it.
+ */
+export function captureInviteFragment({ location, history }: Pick<Window, 'location' | 'history'>): string | null {
+  const { origin, pathname, search, hash } = location;
+  if (!hash || hash.startsWith('#/') || hash === SKIPPED_TO) return null;
+  history.replaceState(null, '', `${pathname}${search}#/join`);
+  return `${origin}${pathname}${hash}`;
+}

@@ -4,7 +4,7 @@ const SHORTEST_MS = 6_000;
 const WORDS_A_SECOND = 12;
 
 /** How long a sentence stays, so that it can be read. */
-export const readingTime = (text: string): number =>
+const readingTime = (text: string): number =>
   Math.max(SHORTEST_MS, Math.ceil(text.trim().split(/\s+/).length / WORDS_A_SECOND) * 1000);
 
 /** A short sentence below the page, whatever is on screen. It waits while somebody points at it. */

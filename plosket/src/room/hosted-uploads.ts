@@ -4,7 +4,7 @@ import type { RoomBoardFiles, UploadedFile } from '../../../lib/board/room-frame
 import type { AttachmentReference } from '../../../lib/board/view.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
-import { FILE_ACTIONS, type FileAction, fileRowActions } from '../board/files/row-words.ts';
+import { FILE_ACTIONS, type FileAction, fileRowActions, takeOffQuestion } from '../board/files/row-words.ts';
 import type { BoardFiles, CardFile } from '../board/options.ts';
 
 export type HostedUploadsNeeds = {
@@ -67,13 +67,7 @@ export function createHostedUploads(needs: HostedUploadsNeeds): BoardFiles & { c
 
   async function takeOff(cardId: string, { id, name }: AttachmentReference): Promise<void> {
     const where = board.snapshot().name.trim() || 'this board';
-    const isMeant = await dialogs.confirmAction({
-      title: `Take ${name} off this card?`,
-      message: `Everyone in ${where} stops seeing it here. Anyone who downloaded it keeps their copy, and the scrambled file stays on the file servers.`,
-      confirmLabel: 'Take it off',
-      cancelLabel: 'Keep file',
-      danger: true,
-    });
+    const isMeant = await dialogs.confirmAction(takeOffQuestion(name, where));
     if (!isMeant || board.isClosed) return;
     const note = { authorPubkey: self, recordId: cardId, text: `removed ${name}`.slice(0, LONGEST_ACTIVITY_TEXT) };
     try {

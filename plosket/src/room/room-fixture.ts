@@ -3,7 +3,10 @@ import type { RoomBoardFrame, RoomBoardHost } from '../../../lib/board/room-fram
 
 export const [ANN, BEN] = ['a', 'b'].map((digit) => digit.repeat(64)) as [string, string];
 
+const STYLES = ['tokens', 'base', 'components', 'board', 'board-card', 'board-tools'];
+
 const PAGE = `<!doctype html>
+${STYLES.map((name) => `<link rel="stylesheet" href="/web/styles/${name}.css">`).join('')}
 <body class="room-embed">
   <a class="skip-link" href="#app">Skip to board</a>
   <main id="app" tabindex="-1"></main>
@@ -32,13 +35,15 @@ export async function openRoomPage() {
   };
 }
 
-/** A room in which Ann and Ben are. What one of them writes reaches the other after a moment. */
-export function createRoom(delayMs = 0) {
+/** A room in which Ann and Ben are. Some of what one of them writes reaches the other late, and after what came later. */
+export function createRoom(lateMs = 0) {
+  let updates = 0;
   const listeners = new Map<string, (update: ArrayLike<number>) => void>();
   return (self: string, more: Partial<RoomBoardHost> = {}): RoomBoardHost => ({
     self,
     state: () => [],
     push(update) {
+      const delayMs = ++updates % 3 === 0 ? lateMs : 0;
       for (const [person, hear] of listeners) if (person !== self) setTimeout(() => hear(update), delayMs);
     },
     subscribe(listener) {

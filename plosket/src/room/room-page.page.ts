@@ -23,6 +23,8 @@ test('two people in a room write on its board', async () => {
   writes(ann, 'Tea');
   ann.find<HTMLFormElement>('.quick-add-form')?.requestSubmit();
   await expect.poll(ben.cards).toEqual(['Tea']);
+  expect(ann.board.search()).toBe(true);
+  await expect.poll(() => ann.window.document.querySelector('dialog[open]')).not.toBeNull();
   expect(ben.find<HTMLInputElement>('.quick-add-form input')?.value).toBe('Half a ti');
   expect([ann.board.hasPendingEdits, ben.board.hasPendingEdits]).toEqual([false, true]);
 });

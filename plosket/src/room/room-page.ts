@@ -6,11 +6,13 @@ import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
+import { showShortcuts } from '../appearance/page-keys.ts';
 import type { ThemeSetting } from '../appearance/theme.ts';
 import { boardAddress, isCardId } from '../board/address.ts';
 import { announceOnBoard } from '../board/announce.ts';
 import { mountBoardPage } from '../board/board-page.tsx';
 import { createDrafts, type Drafts } from '../board/drafts.ts';
+import { SEARCH_EVENT } from '../board/search-event.ts';
 import { createHostedUploads } from './hosted-uploads.ts';
 
 const CANNOT_OPEN = 'The board could not open. Close it and open it again.';
@@ -34,6 +36,15 @@ export function createRoomBoardFrame(root: HTMLElement, { clock, textSize, theme
       const { defaultView: window } = root.ownerDocument;
       if (boardId === null || !window) return;
       window.location.hash = boardAddress(boardId, isCardId(cardId) ? cardId : null);
+    },
+    search() {
+      const { ownerDocument: document } = root;
+      document.defaultView?.focus();
+      return !document.dispatchEvent(new Event(SEARCH_EVENT, { cancelable: true }));
+    },
+    showShortcuts() {
+      root.ownerDocument.defaultView?.focus();
+      void showShortcuts(root.ownerDocument);
     },
     start(host) {
       if (hasStarted) throw new Error('This board window is already connected');

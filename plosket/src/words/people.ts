@@ -1,11 +1,21 @@
+import { npubEncode } from 'nostr-tools/nip19';
 import type { BoardView } from '../../../lib/board/view.ts';
+import { isHexKey } from '../../../lib/check.ts';
 
 export type BoardMember = {
   readonly pubkey: string;
   readonly name: string;
 };
 
-const SHOWN_OF_KEY = 12;
+/** Enough of a public key to recognise it. What a card names may be none. */
+export function shortKey(pubkey: string): string {
+  const text = isHexKey(pubkey) ? npubEncode(pubkey) : pubkey;
+  return `${text.slice(0, 10)}…${text.slice(-4)}`;
+}
+
+/** Anybody on a board can write what others are called there: where it matters, the key stands beside it. */
+export const personName = (pubkey: string, names: BoardView['memberNames']): string =>
+  names[pubkey] ?? shortKey(pubkey);
 
 /** Those who may be on the board, then those whom its cards name. The board's own names come first. */
 export function boardMembers(
@@ -17,6 +27,6 @@ export function boardMembers(
     for (const pubkey of assignees) if (!names.has(pubkey)) names.set(pubkey, undefined);
   return Array.from(names, ([pubkey, name]) => ({
     pubkey,
-    name: memberNames[pubkey] ?? name ?? `${pubkey.slice(0, SHOWN_OF_KEY)}…`,
+    name: memberNames[pubkey] ?? name ?? shortKey(pubkey),
   }));
 }

@@ -4,6 +4,7 @@ import { createLife } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import type { Person } from '../../account/person.ts';
+import type { BoardChats } from '../board-chats.ts';
 import { connectBoards } from './connect-boards.tsx';
 import { shownBoards } from './shown-boards.ts';
 
@@ -19,6 +20,8 @@ function openPage() {
   const network = { nostr: true, listen: choice.add };
   let firstToDo = () => null as string | null;
   let search = vi.fn();
+  let opened = vi.fn();
+  let invitation: string | undefined;
   let pubkey: string | null = null;
   const person = {
     ...createLife(),
@@ -32,13 +35,25 @@ function openPage() {
       },
     },
   } as unknown as Person;
-  connectBoards(person, { place, clock: createFakeClock(), network });
+  const boards = connectBoards(person, {
+    place,
+    clock: createFakeClock(),
+    network,
+    chats: {} as BoardChats,
+    say: vi.fn(),
+    showOwnBoards: vi.fn(),
+  });
   return {
     place,
+    boards,
     firstToDo: () => firstToDo(),
+    firstInvitation: () => invitation,
+    opened: () => opened.mock.calls.flat(),
     searched: () => search.mock.calls.length,
-    look: () =>
-      document.dispatchEvent(new CustomEvent('shell:destination', { detail: { destination: 'boards' } as const })),
+    look() {
+      place.style.display = 'block';
+      document.dispatchEvent(new CustomEvent('shell:destination', { detail: { destination: 'boards' } as const }));
+    },
     signIn(as: string | null) {
       pubkey = as;
       account.tell();
@@ -48,19 +63,22 @@ function openPage() {
       choice.tell();
     },
     /** The page in the frame has loaded. Gives whom it was handed. */
-    loads() {
+    loads({ hasWords = false } = {}) {
       const frame = place.querySelector('iframe') as HTMLIFrameElement;
       const start = vi.fn(async (_options?: BoardsStart) => {});
       const embed = {
         start,
         prepareMove: vi.fn(),
-        hasPendingEdits: () => true,
+        hasPendingEdits: () => hasWords,
         search: vi.fn(),
         showShortcuts: vi.fn(),
+        openInvitation: vi.fn(async () => {}),
       };
       Object.assign(frame.contentWindow as Window, { plosketEmbed: embed });
       frame.dispatchEvent(new Event('load'));
       search = embed.search;
+      opened = embed.openInvitation;
+      invitation = start.mock.lastCall?.[0]?.invitation;
       return start.mock.lastCall?.[0]?.person;
     },
   };
@@ -72,12 +90,16 @@ test('whoever is signed in is handed to the boards page, for as long as they are
   look();
   expect(place.textContent).toContain('Boards belong to an account.');
   signIn(ANN);
-  const person = loads();
+  const person = loads({ hasWords: true });
   expect([person?.pubkey, person?.current()]).toEqual([ANN, true]);
   expect(firstToDo()).toBe('Finish what you are writing on your board');
 
   mayUse(false);
   expect(person?.signal.aborted).toBe(true);
+  look();
+  // the words stand there until the page is loaded anew
+  expect(place.querySelector('iframe')).not.toBeNull();
+  loads();
   expect(place.textContent).toContain('This feature uses public Nostr relays');
   expect(firstToDo()).toBeNull();
   mayUse(true);
@@ -93,8 +115,24 @@ test('keys that the menu has taken reach the boards page only while it is on scr
   look();
   signIn(ANN);
   loads();
+  place.style.display = 'none';
   expect(shownBoards(place)).toBeNull();
   place.style.display = 'block';
   shownBoards(place)?.search();
   expect(searched()).toBe(1);
+});
+
+test('a link waits until somebody is signed in and the page has come, and never stands in its address', () => {
+  const { boards, place, signIn, loads, firstInvitation, opened } = openPage();
+  boards.open('https://boards.example/#one');
+  expect(place.textContent).toContain('Sign in');
+  signIn(ANN);
+  loads();
+  expect(firstInvitation()).toBe('https://boards.example/#one');
+  expect(place.querySelector('iframe')?.src).not.toContain('#');
+  boards.open('https://boards.example/#two');
+  expect(opened()).toEqual(['https://boards.example/#two']);
+  // the page was loaded anew by itself
+  loads();
+  expect(firstInvitation()).toBeUndefined();
 });

@@ -1,53 +1,124 @@
-import { render, type VNode } from 'preact';
+import { type ComponentChildren, render } from 'preact';
 import { BOARDS_DATABASE } from '../../../../lib/board/frame.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import { createLife, type Life } from '../../../../lib/flow/life.ts';
 import { type AccountNetwork, NEEDS_NOSTR } from '../../account/network/account-network.ts';
 import type { Person } from '../../account/person.ts';
-import { type SignedInPerson, whileSignedIn } from '../../account/while-signed-in.ts';
-import { createBoardPerson } from './board-person.ts';
+import { whileSignedIn } from '../../account/while-signed-in.ts';
+import type { Status } from '../../shell/status-line.ts';
+import type { BoardChats } from '../board-chats.ts';
+import { type BoardContext, saveBoardContext } from '../board-contexts.ts';
+import { BoardBar } from '../panel/board-bar.tsx';
+import { createBoardWindows } from '../panel/board-windows.tsx';
+import { openLabelsSheet } from '../panel/labels-sheet.tsx';
+import { type BoardsView, createBoardsView } from './boards-view.tsx';
 
 export type BoardsNeeds = {
   /** The place of the program where boards are. */
   readonly place: HTMLElement;
   readonly clock: Clock;
   readonly network: Pick<AccountNetwork, 'nostr' | 'listen'>;
+  /** To which boards can belong. */
+  readonly chats: BoardChats;
+  say(status: Status): void;
+  /** The person looks at something else than a board. */
+  showOwnBoards(): void;
 };
-
-const PAGE = `${import.meta.env.BASE_URL}plosket/embedded/index.html`;
 
 const SIGN_IN = 'Boards belong to an account. Sign in to make one, or to open the link to one.';
 /** By then, the rooms are there. */
 const LATER_MS = 5_000;
+const LABELS_SAVED = 'Labels saved on this browser. Board membership is unchanged.';
+const MOVED = 'This board is open in its own window. You can open another board here.';
 const UNFINISHED = 'Finish what you are writing on your board';
+
+export type ConnectedBoards = {
+  /** Shows where a link to a board leads. Whoever is not signed in is asked to, and the link waits for it. */
+  open(link: string): void;
+  /** Words stand there that nobody has stored. */
+  hasPendingEdits(): boolean;
+};
 
 /**
  * Shows the boards page to whoever is signed in, from their first look at it on. Whoever has boards on this device has it in any case: what
  * they wrote last may still have to go out.
  */
-export function connectBoards(person: Person, { place, clock, network }: BoardsNeeds): void {
+export function connectBoards(
+  person: Person,
+  { place, clock, network, chats, say, showOwnBoards }: BoardsNeeds,
+): ConnectedBoards {
   const { ownerDocument: document } = place;
   let isWanted = place.checkVisibility();
+  let invitation: string | null = null;
+
+  const failed = ({ message }: Error) => say({ kind: 'problem', text: message });
 
   const here = whileSignedIn(person, (me) => {
-    let frame: BoardsView | null = null;
+    let view: BoardsView | null = null;
+    const windows = createBoardWindows({
+      me,
+      clock,
+      chats,
+      failed,
+      page: document.defaultView as Window,
+      async comeBack(address) {
+        await view?.prepareMove();
+        close();
+        view = createView(address);
+        showOwnBoards();
+        draw();
+      },
+    });
+    const createView = (moved?: string) =>
+      createBoardsView({ me, clock, chats, changed: draw, left: begin, failed, ...(moved && { moved }) });
+
     function close(): void {
-      frame?.close();
-      frame = null;
+      view?.close();
+      view = null;
+      render(null, place);
     }
     function draw(): void {
-      if (!isWanted) return;
-      if (network.nostr) frame ??= showBoards(place, me, clock);
-      else show(place, <p class="empty">{NEEDS_NOSTR}</p>);
+      if (!isWanted || view?.isStopped) return;
+      if (!network.nostr) {
+        show(place, <p class="empty">{NEEDS_NOSTR}</p>);
+        return;
+      }
+      view ??= createView();
+      const { context, frame } = view;
+      const bar = context && (
+        <BoardBar context={context} choose={() => choose(context)} popOut={() => void popOut(context).catch(failed)} />
+      );
+      show(place, [bar, frame]);
+      if (invitation) view.open(invitation).catch(failed);
+      invitation = null;
+    }
+    function choose(context: BoardContext): void {
+      openLabelsSheet(document, {
+        life: me,
+        chats,
+        context,
+        save(next) {
+          saveBoardContext(me.records, me.pubkey, next);
+          say({ kind: 'done', text: LABELS_SAVED });
+          draw();
+        },
+      });
+    }
+    async function popOut(context: BoardContext): Promise<void> {
+      if (!(await windows.open(context, async () => (await view?.prepareMove()) ?? ''))) return;
+      view?.showList();
+      say({ kind: 'done', text: MOVED });
     }
     function begin(): void {
+      if (!network.nostr) windows.stop();
+      if (view?.stop()) return;
       close();
       draw();
     }
     me.onClose(close);
+    me.onClose(windows.close);
     me.onClose(network.listen(begin));
     draw();
-    return { draw, hasPendingEdits: () => frame?.hasPendingEdits() === true };
+    return { draw, hasPendingEdits: () => view?.hasPendingEdits() === true || windows.hasPendingEdits() };
   });
 
   function draw(): void {
@@ -69,57 +140,27 @@ export function connectBoards(person: Person, { place, clock, network }: BoardsN
     if (person.current()) draw();
   }
   const look = ({ detail }: DocumentEventMap['shell:destination']) => {
-    if (detail.destination === 'boards') want();
+    // the person's tasks may stand in its place
+    if (detail.destination === 'boards' && place.checkVisibility()) want();
   };
   document.addEventListener('shell:destination', look);
   person.onClose(() => document.removeEventListener('shell:destination', look));
   person.onClose(person.account.onChange(() => isWanted && draw()));
   if (isWanted) draw();
   person.onClose(clock.later(() => void hasBoards().then((isSo) => isSo && want()), LATER_MS));
-  person.onClose(person.account.beforeEnd(() => (here.current?.hasPendingEdits() ? UNFINISHED : null)));
+  const hasPendingEdits = () => here.current?.hasPendingEdits() === true;
+  person.onClose(person.account.beforeEnd(() => (hasPendingEdits() ? UNFINISHED : null)));
+  return {
+    hasPendingEdits,
+    open(link) {
+      invitation = link;
+      want();
+    },
+  };
 }
 
-function show(place: HTMLElement, content: VNode): void {
+function show(place: HTMLElement, content: ComponentChildren): void {
   render([<h1 class="for-ears">Boards</h1>, content], place);
 }
 
 const hasBoards = async () => (await indexedDB.databases()).some(({ name }) => name === BOARDS_DATABASE);
-
-type BoardsView = {
-  hasPendingEdits(): boolean;
-  close(): void;
-};
-
-function showBoards(place: HTMLElement, me: SignedInPerson, clock: Clock): BoardsView {
-  let frame: HTMLIFrameElement | null = null;
-  let life: Life | null = null;
-
-  /** The page in the frame may have been loaded anew, and is another one then. */
-  function start(): void {
-    void life?.close();
-    life = createLife();
-    // what went wrong is on screen there
-    frame?.contentWindow?.plosketEmbed?.start({ person: createBoardPerson(me, clock, life) }).catch(() => {});
-  }
-
-  show(
-    place,
-    <iframe
-      ref={(element) => {
-        frame = element ?? frame;
-      }}
-      src={PAGE}
-      title="Boards"
-      allow="clipboard-write"
-      referrerpolicy="no-referrer"
-      onLoad={start}
-    />,
-  );
-  return {
-    hasPendingEdits: () => frame?.contentWindow?.plosketEmbed?.hasPendingEdits() === true,
-    close() {
-      void life?.close();
-      render(null, place);
-    },
-  };
-}

@@ -44,7 +44,7 @@ async function open() {
   element.className = 'settings-page';
   document.body.replaceChildren(element);
   const needs = { window, clock: systemClock, store: deviceInMemory(), dialogs: createDialogQueue(document) };
-  relay.onChange(() => render(<HostedRelayPanel relay={relay} {...needs} />, element));
+  relay.onChange(() => render(<HostedRelayPanel pairedNode={{ state: 'none' }} relay={relay} {...needs} />, element));
   await expect.poll(() => relay.state).not.toBeNull();
   return { desktop, relay, tell };
 }

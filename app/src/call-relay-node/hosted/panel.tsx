@@ -7,6 +7,7 @@ import { Icon } from '../../../../lib/ui/icons.tsx';
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import { hidesAddress } from '../../calls/connections/hidden-address.ts';
 import type { DeviceStore } from '../../records/stores.ts';
+import type { PairedNode } from '../paired/paired-node.ts';
 import { openCheckSheet } from './check-sheet.tsx';
 import type { HostedRelay } from './hosted-relay.ts';
 import { CONTROL_LABELS, type Fact, type HostControl, type HostStatusView, hostStatusView } from './status.ts';
@@ -14,6 +15,7 @@ import { RELAY_WORDS, REMOVE_KEYS_QUESTION, turnOnQuestion } from './words.ts';
 
 export type HostedRelayPanelNeeds = {
   readonly relay: HostedRelay;
+  readonly pairedNode: Pick<PairedNode, 'state'>;
   readonly window: Window;
   readonly clock: Clock;
   readonly store: DeviceStore;
@@ -23,8 +25,10 @@ export type HostedRelayPanelNeeds = {
 const REFRESH_MS = 3000;
 
 /** Drawn anew whenever something of it changes, and every few seconds for the times in it. Null where no relay can run. */
-export function useHostedRelay(needs: Pick<HostedRelayPanelNeeds, 'clock' | 'store'> & { relay: HostedRelay | null }) {
-  const { relay, clock, store } = needs;
+export function useHostedRelay(
+  needs: Pick<HostedRelayPanelNeeds, 'clock' | 'store' | 'pairedNode'> & { relay: HostedRelay | null },
+) {
+  const { relay, clock, store, pairedNode } = needs;
   const [, redraw] = useState({});
   useEffect(() => {
     const draw = () => redraw({});
@@ -36,7 +40,7 @@ export function useHostedRelay(needs: Pick<HostedRelayPanelNeeds, 'clock' | 'sto
   if (!relay?.state) return null;
   const { state, check, room } = relay;
   const needed = { state, check, canCheck: room !== null, serverSaved: hasServer(store), now: clock.nowMs() };
-  return hostStatusView({ ...needed, handPaired: false });
+  return hostStatusView({ ...needed, handPaired: pairedNode.state !== 'none' });
 }
 
 /** One that cannot be read counts as well. */

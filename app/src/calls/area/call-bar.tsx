@@ -8,7 +8,8 @@ export type CallBar = {
   readonly speaking: Pick<SpeakingLine, 'text'>;
   readonly micOn: boolean;
   readonly cameraOn: boolean;
-  readonly isSharing: boolean;
+  /** Null where no screen can be shared, as on a phone. */
+  readonly isSharing: boolean | null;
   /** Why this person can turn nothing on, or null. */
   readonly heldBack: string | null;
   readonly menu: CallMenuNeeds;
@@ -65,20 +66,22 @@ export function CallControls({
         heldBack={heldBack}
         press={actions.toggleCamera}
       />
-      <button
-        id="toggleScreen"
-        class="call-button"
-        type="button"
-        aria-label={isSharing ? 'Stop screen sharing' : 'Screen share'}
-        title={isSharing ? 'Stop sharing your screen' : (heldBack ?? 'Share your screen')}
-        aria-disabled={heldBack !== null}
-        data-sharing={isSharing}
-        aria-pressed={isSharing}
-        onClick={actions.toggleScreen}
-      >
-        <Icon name="screen" />
-        <span>{isSharing ? 'Stop' : 'Share'}</span>
-      </button>
+      {isSharing !== null && (
+        <button
+          id="toggleScreen"
+          class="call-button"
+          type="button"
+          aria-label={isSharing ? 'Stop screen sharing' : 'Screen share'}
+          title={isSharing ? 'Stop sharing your screen' : (heldBack ?? 'Share your screen')}
+          aria-disabled={heldBack !== null}
+          data-sharing={isSharing}
+          aria-pressed={isSharing}
+          onClick={actions.toggleScreen}
+        >
+          <Icon name="screen" />
+          <span>{isSharing ? 'Stop' : 'Share'}</span>
+        </button>
+      )}
       <button id="leaveCall" class="call-button danger" type="button" onClick={actions.leave}>
         <Icon name="hangup" />
         <span>Leave call</span>

@@ -3,12 +3,17 @@ import { fitCall } from './call-fit.ts';
 
 test('the larger the text, the less stands beside the pictures of a call', () => {
   const fits = (width: number, height: number, text = 16) => {
-    const { chat, views, onlyRounds } = fitCall({ width, height, text });
-    return [chat && 'chat', views && 'views', !onlyRounds && 'rooms'].filter(Boolean).join();
+    const { chat, oneAtATime, views, onlyRounds } = fitCall({ width, height, text });
+    return [chat && 'chat', oneAtATime && 'phone', views && 'views', !onlyRounds && 'rooms'].filter(Boolean).join();
   };
   const cases = [
-    [900, 540, 16, ''],
-    [900, 541, 16, 'chat,views'],
+    [900, 540, 16, 'phone'],
+    [390, 844, 16, 'phone,rooms'],
+    [844, 390, 16, 'phone,rooms'],
+    [1025, 540, 16, ''],
+    [701, 800, 16, 'rooms'],
+    [900, 541, 16, 'chat'],
+    [944, 541, 16, 'chat,views'],
     [899, 800, 16, 'rooms'],
     [1400, 800, 16, 'chat,views,rooms'],
     [900, 640, 20, ''],

@@ -4,25 +4,36 @@ export type WindowSize = { readonly width: number; readonly height: number; read
 /** What fits beside the pictures of a call. */
 export type CallFit = {
   readonly chat: boolean;
+  /** A phone, or a window as small: the call or the chat fills it. */
+  readonly oneAtATime: boolean;
   /** How the call is shown can be chosen in the room's bar. */
   readonly views: boolean;
   /** Of the list of rooms, only their rounds. */
   readonly onlyRounds: boolean;
 };
 
-/** Narrower windows show one thing at a time, and so do telephones that lie on their side. */
+/** Narrower windows have no columns, and telephones that lie on their side no height for them. */
 const LEAST_WIDTH = 900;
 const LEAST_HEIGHT = 541;
 
+const PHONE_WIDTH = 700;
+const PHONE_LENGTH = 1024;
+
 /** In the size of the text: the larger that is, the less fits. */
 const WITH_CHAT = 47.5;
-const WITH_VIEWS = 56;
+const WITH_VIEWS = 59;
 const WITH_ROOMS = 87.5;
 
 export function fitCall({ width, height, text }: WindowSize): CallFit {
   const hasColumns = width >= LEAST_WIDTH;
   const chat = hasColumns && height >= LEAST_HEIGHT && width >= WITH_CHAT * text;
-  return { chat, views: chat && width >= WITH_VIEWS * text, onlyRounds: hasColumns && width < WITH_ROOMS * text };
+  const isOnItsSide = width > height && height < LEAST_HEIGHT && width <= PHONE_LENGTH;
+  return {
+    chat,
+    oneAtATime: width <= PHONE_WIDTH || isOnItsSide,
+    views: chat && width >= WITH_VIEWS * text,
+    onlyRounds: hasColumns && width < WITH_ROOMS * text,
+  };
 }
 
 export const windowSize = ({ innerWidth, innerHeight, document }: Window): WindowSize => ({

@@ -1,26 +1,7 @@
-import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { keptChoice } from '../../../../lib/ui/kept-choice.ts';
-import type { CallBar } from './call-bar.tsx';
-import type { ChatDividerProps } from './chat-divider.tsx';
-import { createCallChatUnread } from './chat-unread.ts';
-import { type CallRoom, keptChatFraction } from './chat-width.ts';
-
-/** The chat beside a call: whether it is open, how wide it is, and what was said in it while it was closed. */
-export type ChatBeside = {
-  readonly bar: NonNullable<CallBar['chat']>;
-  divider(room: CallRoom): ChatDividerProps;
-  toggle(): void;
-  /** Nothing of it holds any longer: the chat has the room for itself. */
-  end(): void;
-};
-
-export type ChatBesideNeeds = {
-  readonly root: HTMLElement;
-  readonly store: KeyValueStore;
-  readonly session: Pick<RoomSession, 'participant' | 'participants' | 'chat'>;
-  onChange(): void;
-};
+import { type CallChat, type CallChatNeeds, followCallChat } from './call-chat.ts';
+import { keptChatFraction } from './chat-width.ts';
 
 /** Escape leads out of the chat, unless it has closed something there. */
 export const leavesChat = ({ key, isComposing, defaultPrevented, target }: KeyboardEvent): boolean =>
@@ -29,46 +10,48 @@ export const leavesChat = ({ key, isComposing, defaultPrevented, target }: Keybo
   !defaultPrevented &&
   (target as Element).matches(':is(.chat-viewport, .outbox, .composer) :not(dialog *, [popover] *), .chat-viewport');
 
-export function openChatBeside({ root, store, session, onChange }: ChatBesideNeeds): ChatBeside {
-  const { participant, participants, chat } = session;
+/** In a wide window the chat stands beside the call: whether it is open and how wide it is stays as the person chose. */
+export function openChatBeside({
+  root,
+  store,
+  session,
+  onChange,
+}: CallChatNeeds & { readonly store: KeyValueStore }): CallChat {
   const choice = keptChoice(store, 'quendle.call-chat-panel', ['open', 'closed']);
   const width = keptChatFraction(store);
-  const unread = createCallChatUnread(participant);
-  let isOpen = choice.read() === 'open';
   let fraction = width.read();
 
-  function show(): void {
-    root.dataset.callChat = isOpen ? 'open' : 'closed';
-    root.style.setProperty('--call-chat-part', `${fraction ?? 0}`);
-  }
+  const showWidth = () => root.style.setProperty('--call-chat-part', `${fraction ?? 0}`);
 
-  const isAgent = (person: string) => participants().some((each) => each.participant === person && each.agent);
-  const stopListening = chat.onChange(() => !isOpen && onChange());
-  unread.read(chat.messages());
-  show();
+  const chat = followCallChat({
+    session,
+    onChange,
+    isOpen: choice.read() === 'open',
+    show(isOpen) {
+      root.dataset.callChat = isOpen ? 'open' : 'closed';
+    },
+  });
+  showWidth();
   return {
     get bar() {
-      return { isOpen, unread: isOpen ? { people: 0, agents: 0 } : unread.count(chat.messages(), isAgent) };
+      return chat.bar;
     },
     divider: (room) => ({
       room,
       fraction,
       resize(next) {
         fraction = next;
-        show();
+        showWidth();
         onChange();
       },
       keep: () => width.keep(fraction),
     }),
     toggle() {
-      isOpen = !isOpen;
-      choice.keep(isOpen ? 'open' : 'closed');
-      unread.read(chat.messages());
-      show();
-      onChange();
+      chat.toggle();
+      choice.keep(chat.bar.isOpen ? 'open' : 'closed');
     },
     end() {
-      stopListening();
+      chat.end();
       delete root.dataset.callChat;
       root.style.removeProperty('--call-chat-part');
     },

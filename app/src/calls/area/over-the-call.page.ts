@@ -31,8 +31,10 @@ test.each([
   ['pictures beside the chat', { callPane: 'live', callChat: 'open' }],
   ['pictures over the chat', { callPane: 'live' }],
   ['no pictures', { callPane: 'controls' }],
+  ['a call that fills a phone', { callPane: 'live', mobileView: 'call' }],
+  ['the chat that fills it', { callPane: 'live', mobileView: 'chat' }],
 ])('whoever knocks, what agents ask and what has happened can be read over a call: %s', (_, state) => {
-  for (const name of ['callPane', 'callChat']) delete root.dataset[name];
+  for (const name of ['callPane', 'callChat', 'mobileView']) delete root.dataset[name];
   Object.assign(root.dataset, state);
   const say = createStatusLine(find('#status'), systemClock, () => {});
   say({ kind: 'done', text: 'Microphone off' });

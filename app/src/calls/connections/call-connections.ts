@@ -41,6 +41,8 @@ export type CallConnections = {
   readonly hasRelay: boolean;
   /** Others do not learn where this device is. */
   readonly hidesAddress: boolean;
+  /** Told before the relay ends what it carries now: a new way has to stand by then. */
+  onEnding?(findNewWays: () => void): void;
 };
 
 /** A login is asked for again long before the shortest one ends. */

@@ -1,6 +1,7 @@
 import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuItem, type MenuSections } from '../../../../lib/ui/menu.tsx';
+import type { AgentHearing } from '../agents/hearing.ts';
 import type { OwnCall } from '../own-call.ts';
 import type { DrawingsWindow } from '../share/drawings-window.tsx';
 import type { CallDevice } from './chosen-device.ts';
@@ -11,6 +12,7 @@ export type CallMenuNeeds = {
   readonly list: DeviceList;
   readonly ownView: OwnView;
   readonly own: Pick<OwnCall, 'isQuiet' | 'beQuiet'>;
+  readonly hearing: Pick<AgentHearing, 'isOn' | 'choose'>;
   /** What others are to see of the person's screen. */
   share(): readonly MenuItem[];
   /** Shows how the person is seen and heard. */
@@ -47,6 +49,7 @@ const sectionsFor = ({
   list,
   ownView,
   own,
+  hearing,
   recording,
   openMeeting,
   showEffects,
@@ -89,6 +92,14 @@ const sectionsFor = ({
       toggle: true,
       checked: ownView.isMirrored,
       run: () => ownView.mirror(!ownView.isMirrored),
+    },
+    {
+      id: 'toggleAgentsHear',
+      label: 'Let agents hear me',
+      icon: 'ear',
+      toggle: true,
+      checked: hearing.isOn,
+      run: () => hearing.choose(!hearing.isOn),
     },
   ],
   share(),

@@ -43,6 +43,33 @@ test('a chosen headset is used again when it comes back, and others in the meant
   expect(used()).toBe('Default');
 });
 
+test('a phone’s camera gives way to the one on its other side, and any other to the next', async () => {
+  async function switchThrough(cameras: readonly (readonly [id: string, side?: string])[]): Promise<unknown[]> {
+    const devices = cameras.map(([id, side]) => {
+      const getCapabilities = () => ({ facingMode: side ? [side] : [] });
+      return { ...device('videoinput', id), getCapabilities };
+    });
+    const mediaDevices = Object.assign(new EventTarget(), {
+      enumerateDevices: async () => devices as unknown as MediaDeviceInfo[],
+    });
+    const list = followDevices(createLife(), { mediaDevices, store: deviceInMemory(), use() {} });
+    await new Promise((resolve) => setTimeout(resolve));
+    return cameras.map(() => {
+      list.switchCamera?.();
+      return list.of('camera').find(({ isUsed }) => isUsed)?.label;
+    });
+  }
+  expect(
+    await switchThrough([
+      ['front', 'user'],
+      ['wide', 'environment'],
+      ['far', 'environment'],
+    ]),
+  ).toEqual(['wide', 'front', 'wide']);
+  expect(await switchThrough([['lid'], ['desk']])).toEqual(['desk', 'lid']);
+  expect(await switchThrough([['lid']])).toEqual(['lid']);
+});
+
 test('in place of a chosen microphone that is away, the system’s own opens', async () => {
   const track = {};
   const getUserMedia = vi.fn(async ({ audio }: MediaStreamConstraints) => {

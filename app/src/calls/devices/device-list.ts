@@ -8,6 +8,8 @@ export type ListedDevice = { readonly id: string; readonly label: string; readon
 export type DeviceList = {
   of(device: CallDevice): readonly ListedDevice[];
   choose(device: CallDevice, id: string): void;
+  /** Takes the camera on the phone's other side, or else the next one. Null where there is only one. */
+  readonly switchCamera: (() => void) | null;
   /** The name of the chosen speaker, and an empty one while the system decides. */
   speaker(): string;
 };
@@ -24,6 +26,10 @@ const KINDS: Readonly<Record<CallDevice, readonly [kind: MediaDeviceKind, name: 
   camera: ['videoinput', 'Camera'],
   speaker: ['audiooutput', 'Speaker'],
 };
+
+/** Where a phone's camera looks. Others don't say it. */
+const sideOf = (camera: MediaDeviceInfo): string | undefined =>
+  (camera as Partial<InputDeviceInfo>).getCapabilities?.().facingMode?.[0];
 
 /** Under this name the engine lists whatever the system prefers at the moment. */
 const SYSTEMS_CHOICE = 'default';
@@ -52,20 +58,35 @@ export function followDevices(life: Life, { mediaDevices, store, use }: DeviceLi
   mediaDevices.addEventListener('devicechange', update, { signal: life.signal });
   update();
 
+  function listedAs(device: CallDevice) {
+    const listed = found.filter(({ kind }) => kind === KINDS[device][0]);
+    const used = listed.find(({ deviceId }) => deviceId === chosenDevice(store, device)) ?? listed[0];
+    return { listed, used };
+  }
+
+  function choose(device: CallDevice, id: string): void {
+    chooseDevice(store, device, id === SYSTEMS_CHOICE ? null : id);
+    use(device);
+  }
+
   return {
     of(device) {
-      const [kind, name] = KINDS[device];
-      const listed = found.filter((each) => each.kind === kind);
-      const used = listed.find(({ deviceId }) => deviceId === chosenDevice(store, device)) ?? listed[0];
+      const [, name] = KINDS[device];
+      const { listed, used } = listedAs(device);
       return listed.map((each, place) => ({
         id: each.deviceId,
         label: each.label || `${name} ${place + 1}`,
         isUsed: each === used,
       }));
     },
-    choose(device, id) {
-      chooseDevice(store, device, id === SYSTEMS_CHOICE ? null : id);
-      use(device);
+    choose,
+    get switchCamera() {
+      const { listed, used } = listedAs('camera');
+      if (!used) return null;
+      const at = listed.indexOf(used);
+      const others = [...listed.slice(at + 1), ...listed.slice(0, at)];
+      const next = others.find((each) => sideOf(each) !== sideOf(used)) ?? others[0];
+      return next ? () => choose('camera', next.deviceId) : null;
     },
     speaker: () => (isMissing('speaker') ? null : chosenDevice(store, 'speaker')) ?? '',
   };

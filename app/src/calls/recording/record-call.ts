@@ -20,6 +20,8 @@ export type CallRecording = {
 export type CallRecordingNeeds = CallRules & {
   readonly call: RoomCall;
   readonly kept: KeptRecording;
+  /** Of the room, with its projects. */
+  title(): string;
 };
 
 const FINISHING = 'The previous recording is finishing. Try again when it is ready.';
@@ -27,7 +29,7 @@ const HIDDEN =
   'Video recording paused because this app was hidden. Return and press Resume to continue; the hidden interval is omitted.';
 
 export function createCallRecording(room: OpenRoom, needs: CallRecordingNeeds): CallRecording {
-  const { call, meeting, notices, kept } = needs;
+  const { call, meeting, notices, kept, title } = needs;
   const { session, page } = room;
   const { document } = page.window;
   const changes = createListeners('call recording');
@@ -39,7 +41,7 @@ export function createCallRecording(room: OpenRoom, needs: CallRecordingNeeds): 
     if (notices.refusal) throw new Error(notices.refusal);
     const { startRecording } = await import('./start-recording.ts');
     const replaces = kept.current !== null;
-    running = await startRecording(room, { call, meeting, notices, replaces, onOver: stop });
+    running = await startRecording(room, { call, meeting, notices, title, replaces, onOver: stop });
     // the person was told that it goes
     if (running) kept.discard();
     changes.tell();

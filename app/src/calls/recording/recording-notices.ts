@@ -55,6 +55,8 @@ export function followRecordingNotices(
   const { session, page } = room;
   const { clock } = page;
   const { recordings, calls } = session;
+  // there the room would hear of it only minutes later
+  const isQuiet = room.access?.policy?.quiet === true;
   const changes = createListeners('recording notices');
   let isOwnOn = false;
   const roomNotice = followRoomNotice(room, { authority, sayToRoom, note, onChange: changes.tell });
@@ -97,7 +99,7 @@ export function followRecordingNotices(
   const isShownByAll = () => recordings.areShownOn(calls.current?.id ?? '');
   function refusal(): string | null {
     if (!calls.current) return JOIN_FIRST;
-    return isShownByAll() || session.keepsRoom ? null : NOT_SHOWN;
+    return isShownByAll() || (session.keepsRoom && !isQuiet) ? null : NOT_SHOWN;
   }
 
   room.onClose(recordings.onChange(changes.tell));

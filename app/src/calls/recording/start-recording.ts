@@ -26,6 +26,8 @@ export type RunningRecording = {
 
 export type StartRecordingNeeds = CallRules & {
   readonly call: RoomCall;
+  /** Stands in the picture. */
+  title(): string;
   /** The recording before would go. */
   readonly replaces: boolean;
   /** It cannot go on. Without a reason where the person has left the call. */
@@ -51,7 +53,7 @@ export async function startRecording(room: OpenRoom, needs: StartRecordingNeeds)
   const isSame = () => call.own === own && session.calls.current?.id === callId && session.epoch === epoch;
   const now = (): CallNow => ({
     callId,
-    title: room.title,
+    title: needs.title(),
     roomId: session.roomId,
     participants: session.participants(),
     device: session.device,

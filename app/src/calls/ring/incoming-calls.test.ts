@@ -51,6 +51,7 @@ function sitDown() {
     const desktop = {
       notify: (notice: NoticeContent) => void shown.push(notice),
       clearNotice: (tag: string) => void shown.splice(0, shown.length, ...shown.filter((each) => each.tag !== tag)),
+      clearRoomNotices() {},
     };
     const chime = { play: async () => {} };
     const calls = createIncomingCalls({
@@ -59,7 +60,7 @@ function sitDown() {
       windowCall,
       isHeard: () => hear.isHeard,
       onHeard: heard.add,
-      deliver: createDeliver({ desktop, store: deviceInMemory(), chime, isOnCall: () => false }),
+      deliver: createDeliver({ system: desktop, store: deviceInMemory(), chime, isOnCall: () => false }),
       sound: { ring: async () => void rings.push(clock.steadyMs()) },
       lockIfFree,
       channel,

@@ -1,9 +1,9 @@
 import { render } from 'preact';
 import type { Life } from '../../../../lib/flow/life.ts';
+import { type OwnWindow, writeWindow } from '../../shell/own-window.ts';
 import type { SharedScreen } from '../call-tiles.ts';
 import type { CallMarks } from './marks/call-marks.ts';
 import { MarksCanvas } from './marks/marks-canvas.tsx';
-import { type OwnWindow, writeWindow } from './own-window.ts';
 import { Film } from './viewer/film.tsx';
 
 /** A small window over everything else, in which whoever shares sees what others draw. */

@@ -65,6 +65,7 @@ function open(people: readonly string[], screens: readonly SharedScreen[] = [], 
         scrolled={() => {}}
         expand={() => {}}
         marks={NO_MARKS}
+        switchCamera={null}
         turnTo={act(model.turnTo)}
         pin={act(model.pin)}
         moveSelf={act(model.moveSelf)}

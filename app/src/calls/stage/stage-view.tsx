@@ -1,3 +1,4 @@
+import { Icon } from '../../../../lib/ui/icons.tsx';
 import type { CallTile, SharedScreen } from '../call-tiles.ts';
 import type { CallMarks } from '../share/marks/call-marks.ts';
 import { MarksCanvas } from '../share/marks/marks-canvas.tsx';
@@ -19,6 +20,8 @@ export type StageActions = {
   turnTo(page: number): void;
   pin(person: string): void;
   moveSelf(corner: Corner): void;
+  /** Null where this device has only one. */
+  readonly switchCamera: (() => void) | null;
   /** What is drawn on shared screens. */
   readonly marks: Pick<CallMarks, 'on' | 'onChange'>;
   /** Shows a shared screen as large as the window. */
@@ -56,6 +59,9 @@ export function Stage({ tiles, screens, staged, ...actions }: StageView & StageA
                 {staged.mode !== 'solo' && !tile.isSelf && (
                   <PinButton name={tile.name} isPinned={staged.pinned === tile.id} press={() => actions.pin(tile.id)} />
                 )}
+                {tile.isSelf && tile.cameras.length > 0 && actions.switchCamera && (
+                  <SwitchCamera press={actions.switchCamera} />
+                )}
               </Tile>
             )
           );
@@ -85,6 +91,22 @@ function PinButton({ name, isPinned, press }: PinProps) {
     </button>
   );
 }
+
+/** On one's own picture, where one sees what it does. */
+const SwitchCamera = ({ press }: { press(): void }) => (
+  <button
+    id="switchCamera"
+    class="icon-button"
+    type="button"
+    aria-label="Switch camera"
+    title="Switch camera"
+    // the picture below can be dragged
+    onPointerDown={(event) => event.stopPropagation()}
+    onClick={press}
+  >
+    <Icon name="switchCamera" />
+  </button>
+);
 
 type PagerProps = Pick<Staged, 'page' | 'pages'> & Pick<StageActions, 'turnTo'>;
 

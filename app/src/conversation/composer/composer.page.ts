@@ -27,6 +27,7 @@ function openComposer() {
         { participant: ANN, name: 'Ann' },
         { participant: MAX, name: 'Max Lee' },
       ],
+      models: () => ({ shortcuts: [{ id: 'deep', label: 'Deep', agent: 'Max Lee', participant: MAX }], names: [] }),
     });
     return draft;
   };
@@ -83,6 +84,16 @@ test('says how much room is left, and how much is too much', async () => {
   draft.write('x'.repeat(2003));
   await expect.element(page.getByText('3 too many')).toBeVisible();
   expect(box.value).toHaveLength(2003);
+});
+
+test('a "^" at the beginning offers the models with which agents answer', async () => {
+  const { composer, show, box } = openComposer();
+  show('workshop');
+  composer.focus();
+  await userEvent.keyboard('^d');
+  await expect.element(page.getByRole('option', { name: 'Deep' })).toHaveTextContent('^deep · Max Lee');
+  await userEvent.keyboard('{Enter}sow');
+  expect(box.value).toBe('@Max Lee ^deep sow');
 });
 
 test('somebody is called by an "@" and the beginning of their name, without leaving the keyboard', async () => {

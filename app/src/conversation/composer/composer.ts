@@ -9,11 +9,13 @@ import type { AttachFlow } from '../../files/attach/attach-files.ts';
 import { EMPTY_TRAY } from '../../files/attach/file-tray.ts';
 import { listenForFiles } from '../../files/attach/listen-for-files.ts';
 import type { DraftSubject, MessageDraft } from '../send/message-draft.ts';
+import type { TextLimit } from '../send/message-text.ts';
 import { createComposerDrafts, type Draft } from './composer-drafts.ts';
 import { drawComposer } from './composer-view.tsx';
 import type { DraftStore } from './draft-store.ts';
 import { lengthNote } from './length-note.ts';
 import { createMentionPicker } from './mention-picker.ts';
+import type { AgentModels } from './model-shortcuts.ts';
 import { writeAtCaret } from './write-at-caret.ts';
 
 /** The page's message box, with what is being written in each conversation. */
@@ -48,6 +50,8 @@ export type ComposerWork = {
   editLatest?(): void;
   /** Whom a message can call by name. */
   others?(): readonly NamedMember[];
+  /** With which models agents there can answer. */
+  models?(): AgentModels | undefined;
   /** Without it, a message carries no files. */
   readonly files?: AttachFlow;
   /** Without it, what is written ends with the page. */
@@ -56,6 +60,8 @@ export type ComposerWork = {
   readonly place?: string | undefined;
   /** Why nothing can be written there now. What was begun stays to be copied. */
   readonly closedNote?: string | null;
+  /** Where less can be written at once than elsewhere. */
+  readonly limit?: TextLimit | undefined;
 };
 
 const NO_ROOM = 'There is no room for that emoji. Shorten your message first.';
@@ -94,6 +100,7 @@ export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker
   const mentions = createMentionPicker({
     box: () => box,
     others: () => work.others?.() ?? [],
+    models: () => work.models?.(),
     onPick({ name, participant }) {
       if (participant) keep(shown, { picked: new Map(drafts.of(shown).picked).set(plainName(name), participant) });
     },
@@ -124,7 +131,7 @@ export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker
   function draw(): void {
     const { text, subject, files, artwork } = drafts.of(shown);
     const { files: attach = null, place, closedNote = null } = work;
-    const note = lengthNote(text, attach !== null);
+    const note = lengthNote(text, attach !== null, work.limit);
     drawComposer(form, { note, subject, files, artwork, attach, mentions, place, closedNote }, actions);
   }
 

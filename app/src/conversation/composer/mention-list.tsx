@@ -9,9 +9,9 @@ type ListProps = { readonly list: Listed; pick(index: number): void };
 /** Over the message box, which keeps the focus. */
 export const MentionList = ({ list: { choices, at }, pick }: ListProps) => (
   <div id={MENTIONS_ID} class="menu mentions" role="listbox" aria-label="People and agents in this room">
-    {choices.map(({ name, participant, agent, isShared }, index) => (
+    {choices.map((choice, index) => (
       <button
-        key={participant ?? name}
+        key={keyOf(choice)}
         ref={(element) => {
           if (index === at) element?.scrollIntoView({ block: 'nearest' });
         }}
@@ -23,14 +23,21 @@ export const MentionList = ({ list: { choices, at }, pick }: ListProps) => (
         onPointerDown={(event) => event.preventDefault()}
         onClick={() => pick(index)}
       >
-        <strong dir="auto">{name}</strong>
-        <span>{noteOf(participant, agent, isShared)}</span>
+        <strong dir="auto">{'label' in choice ? choice.label : choice.name}</strong>
+        <span>{noteOf(choice)}</span>
       </button>
     ))}
   </div>
 );
 
-function noteOf(participant: string | null, agent: boolean, isShared: boolean): string {
+type Choice = Listed['choices'][number];
+
+const keyOf = (choice: Choice) =>
+  'label' in choice ? `${choice.participant} ${choice.id}` : (choice.participant ?? choice.name);
+
+function noteOf(choice: Choice): string {
+  if ('label' in choice) return `^${choice.id} · ${choice.agent}`;
+  const { participant, agent, isShared } = choice;
   if (participant === null) return 'Everyone in this room, including agents';
   return [agent ? 'Agent' : '', isShared ? shortNpub(participant) : ''].filter(Boolean).join(' · ');
 }

@@ -1,12 +1,13 @@
 import { begunMention, type MentionChoice, mentionChoices } from '../../../../lib/chat/mention-choices.ts';
 import type { NamedMember } from '../../../../lib/chat/mentions.ts';
+import { type AgentModels, type ModelShortcut, modelShortcutChoices } from './model-shortcuts.ts';
 import { writeAtCaret } from './write-at-caret.ts';
 
-/** Those who may be meant at the caret. */
+/** Those who may be meant at the caret, or the models with which they answer. */
 export type MentionList = {
-  /** Where in the text the "@" stands. */
+  /** Where in the text begins what a choice replaces. */
   readonly start: number;
-  readonly choices: readonly MentionChoice[];
+  readonly choices: readonly (MentionChoice | ModelShortcut)[];
   /** The one that Enter takes. */
   readonly at: number;
 };
@@ -24,13 +25,14 @@ export interface MentionPicker {
 export type MentionPickerNeeds = {
   box(): HTMLTextAreaElement;
   others(): readonly NamedMember[];
+  models(): AgentModels | undefined;
   onPick(choice: MentionChoice): void;
   /** The list is another one. */
   onChange(): void;
 };
 
-/** Finds people by the name that somebody begins to write after an "@". */
-export function createMentionPicker({ box, others, onPick, onChange }: MentionPickerNeeds): MentionPicker {
+/** Finds people by the name that somebody begins to write after an "@", and models after a "^". */
+export function createMentionPicker({ box, others, models, onPick, onChange }: MentionPickerNeeds): MentionPicker {
   let list: MentionList | null = null;
   /** The list stays away until the person writes on or goes elsewhere. */
   let dismissedAt: string | null = null;
@@ -44,9 +46,14 @@ export function createMentionPicker({ box, others, onPick, onChange }: MentionPi
 
   function find(): MentionList | null {
     const { value, selectionStart, selectionEnd } = box();
-    const begun = selectionStart === selectionEnd ? begunMention(value.slice(0, selectionStart)) : null;
-    const choices = begun ? mentionChoices(begun.query, others()) : [];
-    if (!begun || choices.length === 0) return null;
+    if (selectionStart !== selectionEnd) return null;
+    const written = value.slice(0, selectionStart);
+    const offered = written.includes('^') ? models() : undefined;
+    const shortcuts = offered ? modelShortcutChoices(written, offered) : [];
+    const begun = shortcuts.length > 0 ? { start: 0, query: '' } : begunMention(written);
+    if (!begun) return null;
+    const choices = shortcuts.length > 0 ? shortcuts : mentionChoices(begun.query, others());
+    if (choices.length === 0) return null;
     const at = list?.start === begun.start ? Math.min(list.at, choices.length - 1) : 0;
     return { start: begun.start, choices, at };
   }
@@ -63,8 +70,8 @@ export function createMentionPicker({ box, others, onPick, onChange }: MentionPi
     const caret = field.selectionStart;
     const space = /^\s/.test(field.value.slice(caret)) ? '' : ' ';
     field.setSelectionRange(list.start, caret);
-    writeAtCaret(field, `@${choice.name}${space}`);
-    onPick(choice);
+    writeAtCaret(field, ('label' in choice ? `@${choice.agent} ^${choice.id}` : `@${choice.name}`) + space);
+    if (!('label' in choice)) onPick(choice);
     dismiss();
   }
 

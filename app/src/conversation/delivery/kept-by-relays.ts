@@ -7,6 +7,7 @@ export async function isKeptByRelays(
   { id }: NostrEvent,
 ): Promise<boolean | null> {
   const readable = describe().filter(({ read }) => read);
+  if (readable.length === 0) return null;
   const answers = await Promise.allSettled(readable.map(({ url }) => query(url, [{ ids: [id] }])));
   const said = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
   if (said.some(({ events }) => events.length > 0)) return true;

@@ -65,7 +65,12 @@ export type ReactionMark = {
   readonly emoji: string;
   readonly mine: boolean;
   /** The first who reacted stands first. */
-  readonly people: readonly { readonly name: string; readonly sentAt: number; readonly received: boolean }[];
+  readonly people: readonly {
+    readonly participant: string;
+    readonly name: string;
+    readonly sentAt: number;
+    readonly received: boolean;
+  }[];
 };
 
 /** Whose screen it is. */
@@ -187,6 +192,7 @@ function marksOf({ about }: ConversationEntry, reader: LogReader): readonly Reac
     const active = said.filter(({ reaction }) => reaction.active);
     if (active.length === 0) continue;
     const people = active.toSorted(compareMessages).map((each) => ({
+      participant: each.participant,
       name: label(each.participant, each.name) + (isOneself(reader, each.participant) ? ' (you)' : ''),
       sentAt: each.sentAt,
       received: each.reaction.receipt === 'received',

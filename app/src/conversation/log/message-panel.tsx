@@ -78,6 +78,7 @@ export class MessagePanel extends Component<PanelProps> {
   override render({ row, request, actions, reactions: choices, copy, onClose }: PanelProps) {
     const { pointer, isForReaction } = request;
     const { key, name, canChange, reactions } = row;
+    const zap = actions.zapFor?.(row.participant);
     const pressed = new Set(reactions.filter((mark) => mark.mine).map(({ emoji }) => emoji));
     const item = (shown: string, spoken: string, run: () => void, danger = false) => (
       <button type="button" class={danger ? 'danger' : undefined} onClick={() => this.#run(run)}>
@@ -115,6 +116,9 @@ export class MessagePanel extends Component<PanelProps> {
           <>
             {item('Reply', `Reply to ${name}`, () => actions.reply(key))}
             {item('Copy text', 'Copy text', copy)}
+            {actions.giveTask && item('Send as task', 'Send as task', () => actions.giveTask?.(key, false))}
+            {actions.giveTask && item('Summarise this', 'Summarise this', () => actions.giveTask?.(key, true))}
+            {zap && item('Zap', `Zap whoever runs ${name}`, zap)}
             {canChange && item('Edit message', 'Edit this message', () => actions.edit(key))}
             {canChange && item('Retract message', 'Retract this message', () => actions.retract(key), true)}
           </>

@@ -15,7 +15,7 @@ import { MessageArtwork } from './message-artwork.tsx';
 import { MessageBody } from './message-body.tsx';
 import { Controls, MessagePanel, type PanelRequest, type ReactionChoices } from './message-panel.tsx';
 import { QuoteBlock } from './quote-block.tsx';
-import { Reactions } from './reactions-view.tsx';
+import { Reactions, type WhoIs } from './reactions-view.tsx';
 
 const RETRACTED =
   'Retracted by its author. Every device that already received it still holds it, and the relays hold it encrypted; it is marked, not erased.';
@@ -35,6 +35,7 @@ export type RowActions = {
   jumpTo(key: string): void;
   /** Says more of somebody. */
   showPerson(person: Writer): void;
+  readonly whoIs: WhoIs;
 };
 
 /** How the log stands at this message. */
@@ -148,7 +149,11 @@ export class Message extends Component<MessageProps, MessageState> {
           )}
         </div>
         {reactions.length > 0 && (
-          <Reactions reactions={reactions} react={message && ((emoji) => void message.react(key, emoji))} />
+          <Reactions
+            reactions={reactions}
+            whoIs={actions.whoIs}
+            react={message && ((emoji) => void message.react(key, emoji))}
+          />
         )}
         {look.delivery?.line && <p class="delivery-line">{look.delivery.line}</p>}
         {look.hint && <p class="delivery-line">{look.hint}</p>}

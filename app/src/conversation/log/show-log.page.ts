@@ -259,7 +259,14 @@ test('while nobody looks, the log goes along only until the first new message wo
 
 test('what can be done with a message fits into a narrow window', async () => {
   await page.viewport(400, 600);
-  const message = { reply: vi.fn(), edit: vi.fn(), editLatest: vi.fn(), retract: vi.fn(), react: vi.fn() };
+  const message = {
+    reply: vi.fn(),
+    edit: vi.fn(),
+    editLatest: vi.fn(),
+    retract: vi.fn(),
+    react: vi.fn(),
+    giveTask: null,
+  };
   const log = await openLog(0, { ...NOTHING, message });
   const texts = ['I do', 'x'.repeat(150), 'Who can come an hour earlier and help to carry the tables up?', '🎉'];
   log.arrive(...[ANN, MAX].flatMap((who) => texts.map((text, at) => said(who, text, log.start + at))));
@@ -340,7 +347,14 @@ test('a long message opens where it stands, and stays open', async () => {
 });
 
 test('by the keyboard, one goes from message to message and to what can be done with one', async () => {
-  const message = { reply: vi.fn(), edit: vi.fn(), editLatest: vi.fn(), retract: vi.fn(), react: vi.fn() };
+  const message = {
+    reply: vi.fn(),
+    edit: vi.fn(),
+    editLatest: vi.fn(),
+    retract: vi.fn(),
+    react: vi.fn(),
+    giveTask: null,
+  };
   const log = await openLog(3, { ...NOTHING, message });
   log.viewport.focus();
   await userEvent.keyboard('{Tab}{ArrowUp}');
@@ -374,7 +388,14 @@ test('whoever wrote is there with their photo, and more of them a press away', a
 });
 
 test('whoever retracts a message is still there afterwards', async () => {
-  const message = { reply: vi.fn(), edit: vi.fn(), editLatest: vi.fn(), retract: vi.fn(), react: vi.fn() };
+  const message = {
+    reply: vi.fn(),
+    edit: vi.fn(),
+    editLatest: vi.fn(),
+    retract: vi.fn(),
+    react: vi.fn(),
+    giveTask: null,
+  };
   const log = await openLog(0, { ...NOTHING, message });
   const slip = said(MAX, 'A slip', log.start);
   log.arrive(slip);
@@ -395,12 +416,14 @@ test('reactions stand under their message, with those who reacted', async () => 
     said(participant, 'Reacted', log.start + 1, {
       reaction: { messageId: question.id, participant: ANN, emoji: '🎉', active, revision: active ? 1 : 2 },
     });
+  const addressOf = (participant: string) => (participant === ANN ? '_@ann.example' : null);
+  log.show({ ...log, conversation: { ...log.conversation, addressOf } }, NOTHING);
   log.arrive(question, react(ANN), react(MAX));
   await log.clock.pass(100);
   const reaction = page.getByRole('button', { name: 'Remove 🎉 reaction, 2' });
   await expect.element(reaction).toHaveAttribute('aria-disabled', 'true');
   await reaction.hover({ force: true });
-  await expect.element(page.getByRole('tooltip')).toHaveTextContent(/Ann.*Max \(you\)/);
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent(/Ann *ann\.example.*Max \(you\)/);
   log.arrive(react(MAX, false));
   await log.clock.pass(100);
   await expect.element(page.getByRole('button', { name: 'Add 🎉 reaction, 1' })).toBeVisible();

@@ -32,7 +32,10 @@ export type LogNeeds = {
 
 /** What the log needs of a conversation, and of what is known beside it. */
 export type LogSubject = {
-  readonly conversation: Pick<Conversation, 'me' | 'people' | 'photoOf' | 'onPeople' | 'connection' | 'intro'> & {
+  readonly conversation: Pick<
+    Conversation,
+    'me' | 'people' | 'photoOf' | 'addressOf' | 'onPeople' | 'connection' | 'intro'
+  > & {
     readonly log: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
   };
   readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>;
@@ -44,7 +47,7 @@ export type LogSubject = {
 };
 
 /** What the person can do with a message there. */
-export type ConversationActions = Omit<RowActions, 'toggle' | 'jumpTo'>;
+export type ConversationActions = Omit<RowActions, 'toggle' | 'jumpTo' | 'whoIs'>;
 
 export type ShownLog = {
   /** Leads the person to a message, by its `messageKey`. */
@@ -100,6 +103,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
     const announcer = createArrivals(arrivals, clock);
     const actions = {
       ...messageActions,
+      whoIs: { photoOf, addressOf: (participant: string) => conversation.addressOf?.(participant) ?? null },
       invite,
       joinRule,
       readers,

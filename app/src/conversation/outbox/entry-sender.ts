@@ -34,6 +34,10 @@ export type SenderNeeds = {
   readonly clock: Clock;
   /** Whether one of its relays is connected. */
   readonly connected: () => boolean;
+  /** The person's own relay, while the room goes over that and no other. */
+  readonly route?: () => string | null;
+  /** Why nothing leaves for a while, as the person reads it. */
+  readonly waitsFor?: (() => string | null) | undefined;
   /** Once for each message that a relay has taken. It stays saved until what this gives resolves: a relay keeps it. */
   readonly onAcknowledged: (record: PendingRecord) => unknown;
   /** A message was not sent because its state could not be saved first. */
@@ -52,6 +56,7 @@ const SENDABLE: readonly PendingState[] = ['waiting', 'refused', 'unknown'];
 
 export function createEntrySender(entries: EntryList, { clock, ...needs }: SenderNeeds): EntrySender {
   const { holds, changes } = entries;
+  const currentRoute = () => needs.route?.() ?? null;
   let isClosed = false;
 
   function runAfter(entry: Entry, milliseconds: number, run: () => void): void {
@@ -135,6 +140,9 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
 
   async function deliver(entry: Entry): Promise<void> {
     try {
+      if (entry.route !== currentRoute()) throw new ConversationClosedError();
+      const awaited = needs.waitsFor?.();
+      if (awaited) throw new NotYetError(awaited);
       await entry.publish?.(entry.event);
     } catch (error) {
       if (!isClosed && holds(entry) && !entry.acknowledged) failed(entry, error);
@@ -197,7 +205,8 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
       const isKept = entry.mayBeOut && (await settleIfKept(entry));
       if (isKept === null) throw new Error(NOBODY_SAYS);
       const renewed = holds(entry) ? await entry.renew(entry) : undefined;
-      if (renewed && holds(entry)) await replace(entry, createEntry({ ...entry, ...renewed }, 'waiting'));
+      if (renewed && holds(entry))
+        await replace(entry, createEntry({ ...entry, ...renewed, route: currentRoute() }, 'waiting'));
     } finally {
       entry.renewing = false;
       changes.tell();

@@ -5,6 +5,8 @@ import type { SavedMessage } from './saved-messages.ts';
 
 /** A message inside the outbox. Everybody else sees it as a `PendingRecord`. */
 export type Entry = { -readonly [Key in keyof PendingRecord]: PendingRecord[Key] } & {
+  /** The person's own relay, where it was written for that alone. By no other way does it leave this device. */
+  readonly route: string | null;
   /** A restored message has none until it is resumed. */
   publish: PendingMessage['publish'] | null;
   isKept?: PendingMessage['isKept'];
@@ -29,11 +31,13 @@ export type Entry = { -readonly [Key in keyof PendingRecord]: PendingRecord[Key]
   stopUpload: () => void;
 };
 
-type EntryStart = Omit<PendingMessage, 'publish' | 'isKept'> & Pick<Entry, 'publish' | 'isKept'>;
+type EntryStart = Omit<PendingMessage, 'publish' | 'isKept'> &
+  Pick<Entry, 'publish' | 'isKept'> & { readonly route?: string | null | undefined };
 
 export function createEntry(message: EntryStart, state: PendingState, holdUntil = 0, isRestored = false): Entry {
   const entry: Entry = {
     ...message,
+    route: message.route ?? null,
     state,
     holdUntil,
     retryAt: null,
@@ -78,7 +82,18 @@ export const mayBeOwnCopy = ({ acknowledged, isRestored, isOver, publish }: Entr
 export const isListed = ({ savedAs, acknowledged, isShown, hasGivenUp }: Entry): boolean =>
   (savedAs !== null || acknowledged) && (!isShown || hasGivenUp);
 
-export function toSaved({ id, channel, text, files, event, state, editable, storage, holdUntil }: Entry): SavedMessage {
+export function toSaved({
+  id,
+  channel,
+  text,
+  files,
+  event,
+  route,
+  state,
+  editable,
+  storage,
+  holdUntil,
+}: Entry): SavedMessage {
   const saved = state === 'holding' ? 'waiting' : state === 'sending' ? 'unknown' : state;
   const isTimed = holdUntil > 0 && (state === 'holding' || saved === 'unknown');
   return {
@@ -88,6 +103,7 @@ export function toSaved({ id, channel, text, files, event, state, editable, stor
     files,
     event,
     state: saved,
+    ...(route && { route }),
     ...(editable && { editable }),
     ...(storage && { storage }),
     ...(isTimed && { holdUntil }),

@@ -23,15 +23,19 @@ export const ACTION_LABELS: Readonly<Record<OutboxAction, string>> = {
 
 type Standing = Pick<OutboxRow, 'status' | 'actions'> & { readonly tone?: OutboxRow['tone'] };
 
-/** `destructsAt` is when the room destroys itself, in whole seconds. */
+/**
+ * `destructsAt` is when the room destroys itself, in whole seconds. `secondsUntil` tells within how many an event leaves, where
+ * each waits for its time.
+ */
 export const outboxRows = (
   records: readonly PendingRecord[],
   nowMs: number,
   destructsAt = Number.POSITIVE_INFINITY,
+  secondsUntil: (eventId: string) => number | null = () => null,
 ): readonly OutboxRow[] =>
   records.map((record) => {
     const isTooLate = isWaiting(record) && nowMs / 1000 >= destructsAt - LAST_SECONDS;
-    const { status, actions, tone = 'calm' } = isTooLate ? TOO_LATE : standingOf(record, nowMs);
+    const { status, actions, tone = 'calm' } = isTooLate ? TOO_LATE : standingOf(record, nowMs, secondsUntil);
     const possible = actions.filter((action) => action !== 'edit' || record.editable);
     const { id, text } = record;
     const files = record.files.filter((name) => !text.includes(name)).join(', ');
@@ -50,9 +54,13 @@ const TOO_LATE: Standing = {
 const isWaiting = ({ state, acknowledged, renewing, uploading }: PendingRecord): boolean =>
   (state === 'waiting' || state === 'refused') && !acknowledged && !renewing && !uploading;
 
-function standingOf(record: PendingRecord, nowMs: number): Standing {
+function standingOf(record: PendingRecord, nowMs: number, secondsUntil: (eventId: string) => number | null): Standing {
   const { state, reason, retryAt } = record;
   if (record.acknowledged) return { status: 'Sent', actions: [] };
+  const seconds = state === 'sending' ? secondsUntil(record.event.id) : null;
+  if (seconds !== null) {
+    return { status: `Waiting for this quiet room's next slot, within ${inWords(seconds)}…`, actions: [] };
+  }
   if (state === 'sending' || record.renewing) return { status: 'Sending…', actions: [] };
   // most attempts only find out that the storage still sleeps
   if (record.uploading) return { status: reason ?? 'Uploading to the group’s storage…', actions: ['edit', 'delete'] };
@@ -82,3 +90,8 @@ function standingOf(record: PendingRecord, nowMs: number): Standing {
   const status = state === 'refused' ? 'Not sent: no relay accepted it.' : 'No answer. It may not have been sent.';
   return { status, tone: 'problem', actions: [...byHand, 'diagnose'] };
 }
+
+const inWords = (seconds: number): string => {
+  const minutes = Math.ceil(seconds / 60);
+  return `${minutes} ${minutes === 1 ? 'minute' : 'minutes'}`;
+};

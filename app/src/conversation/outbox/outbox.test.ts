@@ -20,13 +20,14 @@ const createDevice = () => ({ ...createStorage(), clock: createFakeClock() });
 
 /** A window that has the room open. */
 function openWindow(device = createDevice()) {
-  const world = { connected: true };
+  const world: { connected: boolean; route: string | null } = { connected: true, route: null };
   const acknowledged: string[] = [];
   const onStorageHold = vi.fn();
   const outbox = createOutbox({
     clock: device.clock,
     saved: createSavedMessages(device.store, device.lock, ROOM),
     connected: () => world.connected,
+    route: () => world.route,
     onAcknowledged: ({ id }) => acknowledged.push(id),
     onStorageHold,
   });
@@ -321,4 +322,26 @@ test('Saved messages that cannot be read are neither sent nor overwritten', asyn
   await expect(outbox.restore()).rejects.toThrow('pending-message storage is unreadable');
   await expect(outbox.add(compose(clock, 'one'))).rejects.toThrow('pending-message storage is unreadable');
   expect(kept.get(KEY)).toBe('{"broken');
+});
+
+test('What was written for the person’s own relay leaves by no other way, also after a restart', async () => {
+  const device = createDevice();
+  const { outbox, world, clock, states } = openWindow(device);
+  world.route = 'wss://home.example/events';
+  world.connected = false;
+  const publish = vi.fn(accept);
+  await outbox.add(compose(clock, 'one', publish));
+  world.route = null;
+  world.connected = true;
+  outbox.wake();
+  await clock.pass(MINUTE);
+  expect(states()).toEqual(['one moved']);
+
+  outbox.close();
+  const next = openWindow(device);
+  await next.outbox.restore();
+  next.outbox.resume('one', { publish });
+  await next.outbox.retry('one').catch(() => {});
+  await clock.pass(MINUTE);
+  expect(publish).not.toHaveBeenCalled();
 });

@@ -127,7 +127,7 @@ export function createOutbox({ saved, ...needs }: OutboxNeeds): Outbox {
       const tooMany = Math.max(0, byId.size + 1 - MOST_PENDING);
       for (const taken of all().filter(isTaken).slice(0, tooMany)) drop(taken);
       // Held at least until it is saved.
-      const entry = createEntry(message, 'holding', clock.nowMs() + holdMs);
+      const entry = createEntry({ ...message, route: needs.route?.() }, 'holding', clock.nowMs() + holdMs);
       put(entry);
       try {
         if (entry.durable) await entries.save();

@@ -12,6 +12,8 @@ export type SavedMessage = {
   readonly files: readonly string[];
   readonly event: NostrEvent;
   readonly state: SavedState;
+  /** The person's own relay, where it was written for that alone. */
+  readonly route?: string;
   readonly editable?: true;
   /** Its files wait for the room's own storage, in the window that sent it. */
   readonly storage?: true;
@@ -103,7 +105,7 @@ const hasId = (entry: unknown): entry is { readonly id: string } => isRecord(ent
 
 function readSavedMessage(value: unknown): SavedMessage | null {
   if (!isRecord(value)) return null;
-  const { id, channel, text, files, state, editable, storage, holdUntil } = value;
+  const { id, channel, text, files, state, route, editable, storage, holdUntil } = value;
   const event = readEvent(value.event);
   if (typeof id !== 'string' || typeof channel !== 'string' || typeof text !== 'string' || !event) return null;
   if (!Array.isArray(files) || !files.every((name) => typeof name === 'string') || !isSavedState(state)) return null;
@@ -114,6 +116,7 @@ function readSavedMessage(value: unknown): SavedMessage | null {
     files,
     event,
     state,
+    ...(typeof route === 'string' && { route }),
     ...(editable === true && { editable }),
     ...(storage === true && { storage }),
     ...(typeof holdUntil === 'number' && { holdUntil }),

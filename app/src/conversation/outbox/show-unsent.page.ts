@@ -33,6 +33,7 @@ test('Unsent messages say how they stand and offer what can be done', async () =
   const records = [
     record('held', { state: 'holding', holdUntil: clock.nowMs() + 10_000 }),
     record('new', { state: 'sending' }),
+    record('quiet', { state: 'sending' }),
     record('offline', {}),
     record('maybe out', { state: 'unknown', retryAt: clock.nowMs() + 5_000 }),
     record('given up', { state: 'unknown' }),
@@ -46,11 +47,12 @@ test('Unsent messages say how they stand and offer what can be done', async () =
     retry: vi.fn(async () => {}),
     discard: vi.fn(async () => false).mockRejectedValueOnce(new Error('The storage is full.')),
   };
+  const secondsUntil = (eventId: string) => (eventId === 'quiet' ? 301 : null);
   const editPending = vi.fn(async () => {});
   const say = vi.fn();
   const shown = createLife();
   const open = {
-    conversation: { name: 'Chat' } as Conversation,
+    conversation: { name: 'Chat', connection: { secondsUntil } } as Conversation,
     outbox: outbox as unknown as Outbox,
     editPending,
     say,
@@ -65,6 +67,7 @@ test('Unsent messages say how they stand and offer what can be done', async () =
   expect(rows()).toEqual([
     ['Sending in 10 s', 'Undo'],
     ['Sending…', ''],
+    ["Waiting for this quiet room's next slot, within 6 minutes…", ''],
     ['Waiting for a connection', 'Edit Delete'],
     ['No answer yet. Trying again soon.', 'Retry Delete'],
     ['No answer. It may not have been sent.', 'Retry Delete Run diagnostics'],
@@ -101,7 +104,8 @@ test('In the last minute of a room that destroys itself, what waits is said not 
     record('new', { state: 'sending' }),
   ];
   const outbox = { messages: () => records, onChange: () => () => {} } as unknown as Outbox;
-  const open = { conversation: { name: 'Chat' } as Conversation, outbox, editPending: async () => {}, say() {} };
+  const conversation = { name: 'Chat', connection: {} } as Conversation;
+  const open = { conversation, outbox, editPending: async () => {}, say() {} };
   const shown = createLife();
   const destructsAt = clock.nowMs() / 1000 + 62;
   showUnsent({ element, clock, open, destructsAt, diagnose() {} }, shown);

@@ -39,9 +39,10 @@ export function showUnsent({ element, clock, open, destructsAt, diagnose }: Show
 
   function draw(): void {
     const records = outbox.messages(conversation.name);
-    drawOutbox(element, outboxRows(records, clock.nowMs(), destructsAt), act);
+    const { secondsUntil } = conversation.connection;
+    drawOutbox(element, outboxRows(records, clock.nowMs(), destructsAt, secondsUntil), act);
     stopCountdown();
-    const isCounting = destructsAt !== undefined && records.length > 0;
+    const isCounting = (destructsAt !== undefined || secondsUntil !== undefined) && records.length > 0;
     if (isCounting || records.some(({ state }) => state === 'holding')) stopCountdown = clock.later(draw, 1000);
   }
 

@@ -137,7 +137,8 @@ function wordsOf({ shown }: ConversationEntry): string {
   return text.normalize('NFC').replace(/\s+/gu, ' ').trim();
 }
 
-function excerptOf(text: string, pattern: RegExp): readonly ExcerptRun[] {
+/** Begins a little before what the pattern finds first. */
+export function excerptOf(text: string, pattern: RegExp): readonly ExcerptRun[] {
   const first = text.search(pattern);
   const space = first <= BEFORE_HIT ? -1 : text.indexOf(' ', first - BEFORE_HIT);
   const from = first <= BEFORE_HIT ? 0 : space >= 0 && space < first ? space + 1 : first;

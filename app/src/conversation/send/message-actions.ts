@@ -21,6 +21,23 @@ export type MessageActions = {
   retract(key: string): Promise<void>;
   /** Adds the person's reaction, or takes it back. */
   react(key: string, emoji: string): Promise<void>;
+  /** Makes a task of it, or of summarising it. Null where there are none. */
+  readonly giveTask: ((key: string, summarise: boolean) => void) | null;
+  /** Where whoever runs the agent that wrote it takes sats. Null where nobody does. */
+  zapFor?(participant: string): (() => void) | null;
+};
+
+/** Takes a message of which somebody makes a task. */
+export type GiveTask = (source: MessageSource, summarise: boolean) => void;
+
+export type MessageSource = {
+  readonly id: string;
+  readonly participant: string;
+  /** "chat" for the room's own conversation. */
+  readonly channel: string;
+  /** As the person reads them. */
+  readonly author: string;
+  readonly text: string;
 };
 
 export type MessageActionsNeeds = {
@@ -30,6 +47,8 @@ export type MessageActionsNeeds = {
   /** False also when the conversation has closed meanwhile. */
   confirm(question: Question): Promise<boolean>;
   say(status: Status): void;
+  readonly giveTask?: GiveTask | undefined;
+  readonly zapFor?: MessageActions['zapFor'];
 };
 
 const RETRACT: Question = {
@@ -40,7 +59,7 @@ const RETRACT: Question = {
 };
 
 export function createMessageActions(needs: MessageActionsNeeds): MessageActions {
-  const { conversation, draft, queueMessage, confirm, say } = needs;
+  const { conversation, draft, queueMessage, confirm, say, giveTask, zapFor = () => null } = needs;
   const { log, me, life } = conversation;
   const find = (key: string) => buildConversation(log.messages()).get(key);
 
@@ -89,5 +108,17 @@ export function createMessageActions(needs: MessageActionsNeeds): MessageActions
       const reaction = toggleReaction(reactionIndex(log.messages()), refOf(asFirstSent(entry.original)), me, emoji);
       await send(reactionText(reaction), { reaction });
     },
+    zapFor,
+    giveTask:
+      giveTask === undefined
+        ? null
+        : (key, summarise) => {
+            const entry = find(key);
+            if (!entry) return;
+            const { id, participant, name } = asFirstSent(entry.original);
+            const author = labelsIn(conversation)(participant, name);
+            const channel = conversation.name.toLowerCase();
+            giveTask({ id, participant, channel, author, text: entry.shown.text }, summarise);
+          },
   };
 }

@@ -7,6 +7,14 @@ const SUMMARY_LENGTH = 600;
 /** What is sent of the message box. */
 export const messageText = (written: string): string => written.trim();
 
+/** For places that take less than usual, and where a longer text cannot go as a file. */
+export type TextLimit = {
+  readonly most: number;
+  lengthOf(text: string): number;
+  /** The sentence for whoever sends more. */
+  readonly refusal: string;
+};
+
 /** A longer text goes as a file. */
 export const isTooLong = (text: string): boolean => text.length > MAX_TEXT_LENGTH;
 

@@ -93,6 +93,7 @@ async function start(world: ReturnType<typeof createWorld>) {
   await restoreOutbox({ outbox, say, waiting, conversation: () => ({ conversation, renew }) });
 
   return {
+    conversation,
     session,
     outbox,
     network,
@@ -117,6 +118,21 @@ async function start(world: ReturnType<typeof createWorld>) {
 }
 
 const chatEvents = ({ relay }: ReturnType<typeof createWorld>) => relay.events.filter(({ kind }) => kind === 1460);
+
+test('a chosen model turns a message to its agent, and only where agents offer any is “^” more than a character', async () => {
+  const world = createWorld();
+  const { conversation, draft, write, texts, statuses } = await start(world);
+  await write('^ agreed');
+  await world.clock.pass(1000);
+  const deep = { id: 'deep', label: 'Deep', agent: 'Robin', participant: 'robin' };
+  Object.assign(conversation, { models: { shortcuts: [deep], names: ['Robin'] } });
+  await write('^deep sow beans');
+  await world.clock.pass(0);
+  expect(texts()).toEqual(['^ agreed', '@Robin ^deep sow beans']);
+  await write('^swift sow beans');
+  expect(statuses.at(-1)).toMatchObject({ text: expect.stringContaining('^swift is not available here.') });
+  expect([draft.text, texts().length]).toEqual(['^swift sow beans', 2]);
+});
 
 test('Two quick presses of Send give one message, and what was typed meanwhile stays', async () => {
   const world = createWorld();

@@ -1,10 +1,12 @@
 import type { MessageOptions } from '../../../../lib/chat/compose-message.ts';
 import type { PreparedMessage } from '../../../../lib/chat/conversation-writer.ts';
 import { calledIn } from '../../../../lib/chat/mentions.ts';
+import { messageOf } from '../../../../lib/message-of.ts';
 import { MESSAGE_QUEUE_FAILED } from '../../diagnostics/check-result.ts';
 import type { AttachFlow } from '../../files/attach/attach-files.ts';
 import { readyAttachments, withoutAttachments } from '../../files/attach/file-tray.ts';
 import type { Status } from '../../shell/status-line.ts';
+import { applyModelShortcut } from '../composer/model-shortcuts.ts';
 import { type Conversation, othersIn } from '../conversation.ts';
 import { writtenWords } from '../text/artwork.ts';
 import type { DraftSubject, MessageDraft } from './message-draft.ts';
@@ -55,15 +57,27 @@ const SIGNER_ANSWERED = 'Your signer answered. Press Send to send your message.'
 
 /** What the Send button does. The draft is emptied only when the outbox has the message. */
 export function createSendFlow({ conversation, draft, files, queueMessage, say, sendDelay, sent }: SendNeeds) {
-  const { log, life } = conversation;
+  const { log, life, limit } = conversation;
   /** Texts on their way to the outbox: a second press sends nothing twice. */
   const submitting = new Set<string>();
   /** A second message would take the same files and stickers along. */
   let isSendingMore = false;
 
+  /** To the agent whose model somebody chose. Null where they have to say more, and have been told. */
+  function addressed(text: string): string | null {
+    const { models } = conversation;
+    // where there is nothing to choose, a "^" is a character like any other
+    if (!models?.shortcuts.length) return text;
+    try {
+      return applyModelShortcut(text, models);
+    } catch (error) {
+      say({ kind: 'problem', text: messageOf(error) });
+      return null;
+    }
+  }
+
   /** Null when there is nothing to send after all; the person has been told. */
-  async function prepare(written: string, subject: DraftSubject | null): Promise<PreparedMessage | null> {
-    const text = messageText(written);
+  async function prepare(written: string, text: string, subject: DraftSubject | null): Promise<PreparedMessage | null> {
     const more = { attachments: readyAttachments(draft.files), artwork: draft.artwork };
     const mentions = calledIn(text, othersIn(conversation), draft.picked);
     const options = { ...aboutOther(subject), ...more, mentions };
@@ -97,11 +111,17 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
         return;
       }
     }
+    if (limit && limit.lengthOf(text) > limit.most) {
+      say({ kind: 'problem', text: limit.refusal });
+      return;
+    }
+    const said = addressed(text);
+    if (said === null) return;
     submitting.add(text);
     let hasMore = false;
     let isPrepared = false;
     try {
-      if (isTooLong(text) && !files.addText(text)) return;
+      if (isTooLong(said) && !files.addText(said)) return;
       hasMore = draft.files.files.length > 0 || artwork.length > 0;
       isSendingMore ||= hasMore;
       if (!(await files.finish())) return;
@@ -110,7 +130,7 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
         say({ kind: 'done', text: FILES_READY });
         return;
       }
-      const prepared = await prepare(written, subject);
+      const prepared = await prepare(written, said, subject);
       if (!prepared) return;
       isPrepared = true;
       // taken back into the box, it would have forgotten what it was about

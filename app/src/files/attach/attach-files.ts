@@ -23,7 +23,7 @@ import type { UploadOrder, UploadProgress } from './upload-file.ts';
 import type { UploadedFile } from './upload-to-group.ts';
 
 /** Where files can go. */
-export type FilePlace = Extract<FileDestination, { readonly kind: 'default' | 'server' | 'group' }>;
+export type FilePlace = Extract<FileDestination, { readonly kind: 'default' | 'server' | 'group' | 'yarnel' }>;
 
 export type UploadFile = (file: File, place: FilePlace, order: UploadOrder) => Promise<UploadedFile>;
 
@@ -85,7 +85,9 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
 
   function placeNow(): FilePlace | null {
     const destination = needs.destination();
-    return 'origin' in destination || destination.kind === 'group' ? destination : null;
+    return 'origin' in destination || destination.kind === 'group' || destination.kind === 'yarnel'
+      ? destination
+      : null;
   }
 
   /** What waited here may have gone with another persona, or with its room. False when the person has to choose a file anew. */

@@ -9,6 +9,7 @@ import type { DeviceStore } from '../../records/stores.ts';
 import type { RoomStorage } from '../group-storage/room-storage.ts';
 import type { UploadHolds } from '../group-storage/upload-holds.ts';
 import type { WaitingFiles } from '../group-storage/waiting-files.ts';
+import type { PrivateFiles } from '../private-files.ts';
 import { chooseFileServer, type FileDestination, fileStoragePlan } from '../storage-plan.ts';
 import { recordUpload } from '../upload-records.ts';
 import { type AttachFlow, type AttachNeeds, createAttachFlow, type UploadFile } from './attach-files.ts';
@@ -24,6 +25,8 @@ export type AttachToRoomNeeds = {
   /** The program's own file server. */
   readonly defaultServer: string | undefined;
   chooseServer(): Promise<void>;
+  /** For rooms that go over a home server. */
+  readonly privateFiles: PrivateFiles;
   /** The server that the person had chosen keeps no files any more. */
   readonly lostServer: boolean;
   readonly window: Window;
@@ -39,19 +42,21 @@ export type GroupFiles = {
 
 export type AttachToRoom = {
   /** Where files of the room go now. */
-  destination(storage: RoomStorage | null): FileDestination;
+  destination(room: Pick<OpenRoom, 'transport' | 'home'>, storage: RoomStorage | null): FileDestination;
   attach(room: OpenRoom, group: GroupFiles, draft: AttachNeeds['draft']): AttachFlow;
 };
 
 /** Joins up what the files of a room's messages need of the page. */
 export function createAttachToRoom({ store, clock, defaultServer, window, ...needs }: AttachToRoomNeeds): AttachToRoom {
-  const destination = (storage: RoomStorage | null): FileDestination =>
-    fileStoragePlan({
-      store,
-      roomUsesYarnel: false,
-      deployerDefault: defaultServer,
-      roomStorage: storage?.nodes ? { nodes: storage.nodes } : null,
-    });
+  const destination: AttachToRoom['destination'] = ({ transport, home }, storage) =>
+    home && !home.room.node.existing
+      ? { kind: 'off', reason: 'on-node' }
+      : fileStoragePlan({
+          store,
+          roomUsesYarnel: Boolean(transport.ownRelay),
+          deployerDefault: defaultServer,
+          roomStorage: storage?.nodes ? { nodes: storage.nodes } : null,
+        });
 
   function createUploads(room: OpenRoom, { storage, holds }: GroupFiles): UploadFile {
     const { session, transport } = room;
@@ -75,16 +80,19 @@ export function createAttachToRoom({ store, clock, defaultServer, window, ...nee
           wipe(deviceSk);
         }
       },
-      publish: (event) => transport.publish(event),
+      publish: room.access?.policy?.quiet ? null : (event) => transport.publish(event),
       endsAt: room.access?.endsAt ?? null,
       allows(origin) {
-        const now = destination(storage);
+        const now = destination(room, storage);
         return now.kind === 'server' && now.origin === origin;
       },
     });
     const toGroup = storage && createGroupUpload({ ...needsOfBoth, roomId, storage, holds });
     return async (file, place, order) => {
       if ('origin' in place) return { attachment: await toServer(file, { ...order, origin: place.origin }) };
+      if (place.kind === 'yarnel') {
+        return { attachment: await needs.privateFiles.upload(room, file, order, needsOfBoth) };
+      }
       if (!toGroup) throw new Error('This room does not name storage of its own.');
       return toGroup(file, order);
     };
@@ -102,7 +110,7 @@ export function createAttachToRoom({ store, clock, defaultServer, window, ...nee
         waiting,
         clock,
         signal: room.signal,
-        destination: () => destination(storage),
+        destination: () => destination(room, storage),
         upload: createUploads(room, group),
         lostServer: needs.lostServer,
         chooseServer: needs.chooseServer,

@@ -27,8 +27,8 @@ export type UploadNeeds = SealNeeds & {
   readonly clock: Clock;
   /** With this device's key for the room. */
   sign(event: UnsignedEvent): NostrEvent;
-  /** On the relays of the room. */
-  publish(event: NostrEvent): Promise<unknown>;
+  /** On the relays of the room. Null where these are not to hear of files. */
+  readonly publish: ((event: NostrEvent) => Promise<unknown>) | null;
   /** Whole seconds; for a room that ends. */
   readonly endsAt: number | null;
   /** Whether the person still sends files to this server. */
@@ -96,6 +96,7 @@ export function createUpload(needs: UploadNeeds): SendToServer {
 
     /** Gives the id of the file's event. Whoever has the message opens the file without it, too. */
     async function announce(upload: { url: string; sha256: string; size: number }): Promise<string | null> {
+      if (!needs.publish) return null;
       onProgress({ step: 'Announcing', done: null });
       const event = fileMetadataEvent(upload, nowSeconds(clock));
       const tags = endsAt === null ? event.tags : [...event.tags, ['expiration', String(endsAt)]];

@@ -11,8 +11,8 @@ import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import { isPairedDevice, keepPairedCredential, roomDeviceKey } from '../../records/device-records.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
-import { UselessLinkError } from '../link/load-link.ts';
 import type { Pairing } from '../link/pairing-link.ts';
+import { UselessLinkError } from '../link/useless-link.ts';
 
 export type PairDeviceNeeds = {
   readonly store: PersonStore;

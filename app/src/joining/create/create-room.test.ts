@@ -42,6 +42,7 @@ function setUp() {
       }),
       askToJoin: nobodyAsked,
       askOwner: nobodyAsked,
+      loadNodeLink: nobodyAsked,
     });
     return {
       store,

@@ -66,6 +66,7 @@ export function createRoomFlow({ store, clock, relays, base, stunServers = () =>
     const access: RoomAccess = {
       roomId,
       secret,
+      authority: invitation.inviter,
       invitation,
       inviterSk,
       policy: chat?.policy ?? null,

@@ -7,10 +7,12 @@ type LifetimeProps = {
   readonly choice: LifetimeChoice;
   readonly change: (change: Partial<LifetimeChoice>) => void;
   readonly seconds: SecondHand;
+  /** Its people delete it in any case. */
+  readonly alwaysDestructs: boolean;
 };
 
 /** Whether a new room ends, when, and what becomes of it then. */
-export const LifetimeControls = ({ choice, change, seconds }: LifetimeProps) => (
+export const LifetimeControls = ({ choice, change, seconds, alwaysDestructs }: LifetimeProps) => (
   <div class="rows">
     <div id="roomEndsRow" class="setting">
       <label for="roomEnds">Ends</label>
@@ -32,12 +34,14 @@ export const LifetimeControls = ({ choice, change, seconds }: LifetimeProps) => 
         </p>
       )}
     </div>
-    {choice.ends === 'duration' && <Duration choice={choice} change={change} seconds={seconds} />}
-    {choice.ends !== '0' && <WhenItEnds choice={choice} change={change} />}
+    {choice.ends === 'duration' && (
+      <Duration choice={alwaysDestructs ? { ...choice, destruct: true } : choice} change={change} seconds={seconds} />
+    )}
+    {choice.ends !== '0' && !alwaysDestructs && <WhenItEnds choice={choice} change={change} />}
   </div>
 );
 
-const WhenItEnds = ({ choice, change }: Omit<LifetimeProps, 'seconds'>) => (
+const WhenItEnds = ({ choice, change }: Pick<LifetimeProps, 'choice' | 'change'>) => (
   <div id="roomWhenEndsRow" class="setting">
     <label for="roomWhenEnds">When it ends</label>
     <select
@@ -66,7 +70,7 @@ const SLIDERS = [
   { part: 'minutes', id: 'roomDurationMinutes', label: 'Minutes', max: 59 },
 ] as const;
 
-const Duration = ({ choice, change, seconds }: LifetimeProps) => (
+const Duration = ({ choice, change, seconds }: Omit<LifetimeProps, 'alwaysDestructs'>) => (
   <fieldset id="roomDuration">
     <legend class="for-ears">Room lifetime</legend>
     {SLIDERS.map(({ part, id, label, max }) => (

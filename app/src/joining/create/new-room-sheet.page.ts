@@ -35,8 +35,9 @@ test('Whoever has no name is asked for one before the room starts', async () => 
   await userEvent.keyboard(' Ann {Enter}');
   await expect.poll(isOpen).toBe(false);
   expect(start).toHaveBeenCalledExactlyOnceWith(
-    { roomName: 'Choir', yourName: 'Ann', asks: true, lifetime: expect.objectContaining({ ends: '0' }) },
+    { roomName: 'Choir', yourName: 'Ann', asks: true, onNode: false, lifetime: expect.objectContaining({ ends: '0' }) },
     expect.any(AbortSignal),
+    expect.any(Function),
   );
 });
 

@@ -15,6 +15,8 @@ export type NewRoomValues = {
   readonly yourName: string | null;
   /** They want to let each person in. */
   readonly asks: boolean;
+  /** The room is to live on their own home node. */
+  readonly onNode: boolean;
   readonly lifetime: LifetimeChoice;
 };
 
@@ -24,7 +26,7 @@ export type NewRoomSheetNeeds = {
   needsName(): boolean;
   readonly seconds: SecondHand;
   /** Gives what speaks against a room now, or null once it is made. The signal aborts when the person closes the sheet. */
-  start(values: NewRoomValues, signal: AbortSignal): Promise<string | null>;
+  start(values: NewRoomValues, signal: AbortSignal, say: (progress: string) => void): Promise<string | null>;
 };
 
 /** Gives what opens the sheet. */
@@ -34,6 +36,7 @@ export function createNewRoomSheet({ document, needsName, seconds, start }: NewR
   /** As it was chosen last. */
   let lifetime = FIRST_CHOICE;
   let asks = false;
+  let onNode = false;
 
   return () => {
     openSheet(document, {
@@ -42,10 +45,10 @@ export function createNewRoomSheet({ document, needsName, seconds, start }: NewR
       focus: '#roomName',
       closedBy: 'closerequest',
       view(sheet) {
-        async function submit(values: NewRoomValues): Promise<string | null> {
-          ({ roomName, asks, lifetime } = values);
+        async function submit(values: NewRoomValues, say: (progress: string) => void): Promise<string | null> {
+          ({ roomName, asks, onNode, lifetime } = values);
           try {
-            const problem = await start(values, sheet.signal);
+            const problem = await start(values, sheet.signal, say);
             if (problem !== null || !sheet.current()) return problem;
             roomName = '';
             sheet.close({ returnFocus: false });
@@ -56,7 +59,7 @@ export function createNewRoomSheet({ document, needsName, seconds, start }: NewR
             return roomStartFailureText(error);
           }
         }
-        const first = { roomName, asks, lifetime, seconds, asksName: needsName() };
+        const first = { roomName, asks, onNode, lifetime, seconds, asksName: needsName() };
         return <NewRoomForm {...first} submit={submit} close={sheet.close} />;
       },
     });
@@ -69,10 +72,11 @@ const MAX_TYPED = 64;
 type NewRoomFormProps = {
   readonly roomName: string;
   readonly asks: boolean;
+  readonly onNode: boolean;
   readonly lifetime: LifetimeChoice;
   readonly seconds: SecondHand;
   readonly asksName: boolean;
-  readonly submit: (values: NewRoomValues) => Promise<string | null>;
+  readonly submit: (values: NewRoomValues, say: (progress: string) => void) => Promise<string | null>;
   readonly close: () => void;
 };
 
@@ -80,6 +84,7 @@ function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: 
   const [lifetime, setLifetime] = useState(before.lifetime);
   const changeLifetime = (change: Partial<LifetimeChoice>) => setLifetime((choice) => changedLifetime(choice, change));
   const [asks, setAsks] = useState(before.asks);
+  const [onNode, setOnNode] = useState(before.onNode);
   const [starting, setStarting] = useState(false);
   const [nameMissing, setNameMissing] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
@@ -98,11 +103,12 @@ function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: 
     const yourName = sanitiseDisplayName(nameField.current?.value);
     setNameMissing(asksName && !yourName);
     if (asksName && !yourName) return nameField.current?.focus();
-    const lifetimeProblem = asks ? null : roomLifetimeProblem(lifetime);
+    const lifetimeProblem = asks && !onNode ? null : roomLifetimeProblem(lifetime);
     setProblem(lifetimeProblem);
     if (lifetimeProblem !== null) return;
     setStarting(true);
-    setProblem(await submit({ roomName: roomField.current?.value ?? '', yourName, asks, lifetime }));
+    const values = { roomName: roomField.current?.value ?? '', yourName, asks, onNode, lifetime };
+    setProblem(await submit(values, (progress) => setProblem(progress || null)));
     setStarting(false);
   };
 
@@ -149,15 +155,21 @@ function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: 
           </div>
         )}
         <div class="rows">
-          <SwitchSetting
-            id="roomAsk"
-            label="Ask me before anyone joins"
-            hint={asks && 'You let each person in yourself, so someone has to be in the room when they arrive.'}
-            isOn={asks}
-            choose={setAsks}
-          />
+          {/* there its host lets everybody in */}
+          {!onNode && (
+            <SwitchSetting
+              id="roomAsk"
+              label="Ask me before anyone joins"
+              hint={asks && 'You let each person in yourself, so someone has to be in the room when they arrive.'}
+              isOn={asks}
+              choose={setAsks}
+            />
+          )}
+          <SwitchSetting id="roomOnNode" label="Host on my node" isOn={onNode} choose={setOnNode} />
         </div>
-        {!asks && <LifetimeControls choice={lifetime} change={changeLifetime} seconds={seconds} />}
+        {(onNode || !asks) && (
+          <LifetimeControls choice={lifetime} change={changeLifetime} seconds={seconds} alwaysDestructs={onNode} />
+        )}
         {problem !== null && (
           <p id="createError" class="error" role="alert">
             {problem}

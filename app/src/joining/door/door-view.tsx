@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { draft } from '../../../../lib/ui/draft.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
@@ -9,6 +10,7 @@ import type { AwaitedPress, DoorForm, DoorModel } from './door-model.ts';
 export type DoorRoom = {
   readonly roomId: string | null;
   readonly title: string;
+  readonly project: { readonly name: string; readonly projectName: string; readonly image: StillImage | null } | null;
   /** What leads to the person's other personas is called, or null. */
   readonly switchPersona: string | null;
   /** What is on when they are in. */
@@ -48,10 +50,15 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
         </button>
       </nav>
       <div class={form || retry || request || awaited || isFinal ? 'door-card' : 'door-card opening'}>
-        <RoomAvatar id="arrivalAvatar" roomId={room.roomId} title={room.title} />
+        <RoomAvatar id="arrivalAvatar" roomId={room.roomId} title={room.title} logo={room.project?.image ?? null} />
         <h1 id="arrivalTitle" dir="auto">
           {title}
         </h1>
+        {room.project && (
+          <p id="arrivalProject" class="hint" dir="auto">
+            {room.project.name} · {room.project.projectName}
+          </p>
+        )}
         {problem && !form && <p class="door-problem">{problem}</p>}
         <p id="arrivalLead">{lead}</p>
         {form && <JoinForm {...form} room={room} problem={problem} actions={actions} />}

@@ -33,6 +33,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     stop: vi.fn(),
     goBack: vi.fn(),
     hidesAddress: () => false,
+    projectOf: () => null,
   };
   const show = createDoor({ ...needs, element, clock, visitor: () => visitor });
   const room = createRoomContext('link', 'Saturday workshop');

@@ -7,7 +7,7 @@ import type { Person } from '../../account/person.ts';
 import type { JoinChoices } from '../../calls/join-choices.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { doorModel } from './door-model.ts';
-import { type DoorActions, drawDoor, focusDoor, focusNext, hideDoor } from './door-view.tsx';
+import { type DoorActions, type DoorRoom, drawDoor, focusDoor, focusNext, hideDoor } from './door-view.tsx';
 import { wayIn } from './way-in.ts';
 
 export type DoorNeeds = {
@@ -22,6 +22,8 @@ export type DoorNeeds = {
     room: RoomContext,
     how: { readonly name: string | null; readonly byNameAlone: boolean; readonly call: JoinChoices },
   ) => Promise<void>;
+  /** The shared project of the person’s that has the room, or null. */
+  readonly projectOf: (room: RoomContext) => DoorRoom['project'];
   /** Whether the person hides their address on all calls. */
   readonly hidesAddress: () => boolean;
   /** Gives null when the person gave up. */
@@ -109,7 +111,9 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
     const model = doorModel({ ...state, byNameAlone, asked, nameMissing, slow });
     const { switchPersona } = visitor;
     const hidesAddress = needs.hidesAddress();
-    drawDoor(element, { roomId: access?.roomId ?? null, title, switchPersona, call, hidesAddress }, model, actions);
+    const project = needs.projectOf(room);
+    const shown = { roomId: access?.roomId ?? null, title, project, switchPersona, call, hidesAddress };
+    drawDoor(element, shown, model, actions);
     if (chooses && mayFocus) focusDoor(element);
     mayFocus = waiting;
   }

@@ -1,6 +1,6 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { parseLink } from '../../../../lib/home-node/any-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { RoomContext, RoomPhase } from '../../open/room-context.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
@@ -22,10 +22,10 @@ export type EndedRoomNeeds = KeptChatNeeds & {
 export function createEndedRooms({ store, clock, archives, known }: EndedRoomNeeds) {
   function open(room: RoomContext, saved: SavedRoom): RoomPhase {
     const note = whyOver(saved);
-    const { invitation, policy, secret } = parseRoomLink(saved.link);
+    const { invitation, policy, secret } = parseLink(saved.link);
     const admission: Admission | null = invitation
       ? (known(invitation) ?? keptAdmission(store, invitation, nowSeconds(clock)))
-      : { roomSecret: secret };
+      : secret && { roomSecret: secret };
     // people were told that one which destroys itself can be read nowhere any more
     if (!admission || saved.destruct) return { at: 'failed', problem: note, isFinal: true };
     const { roomSecret } = admission;

@@ -76,6 +76,10 @@ export const createKeyFollower =
           const name = by && nameOf(room, by);
           orSay(keys.removed());
           end(name ? `You were removed from this room by ${name}.` : 'You were removed from this room.');
+          // whoever makes a room on a node is promised that nothing of it stays with others
+          if (room.access?.node && !room.access.node.existing) {
+            needs.ended({ roomId, how: 'byKeeper', at: nowSeconds(needs.clock), destruct: true });
+          }
         },
         closed({ by, destruct = false }) {
           const how = by !== undefined && by === room.joined?.session.participant ? 'byMe' : 'byKeeper';

@@ -1,14 +1,17 @@
 import { parseLogoRecord } from '../../../../lib/chat/logo-image.ts';
 import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { type Attempt, type Owner, runAttempt } from '../../../../lib/flow/attempt.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, pause } from '../../../../lib/flow/clock.ts';
+import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
+import { requireNodeRelay } from '../../../../lib/home-node/room-relay.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
-import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import { EpochUnreachableError } from '../../../../lib/room/errors.ts';
 import type { Desk } from '../../../../lib/session/keeper/desk.ts';
 import { createRoomSession } from '../../../../lib/session/room-session.ts';
 import { type GoesIn, type IdentityNeeds, whoGoesIn } from '../../account/who-goes-in.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
-import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
+import type { JoinedHome, RoomAccess, RoomContext } from '../../open/room-context.ts';
 import type { RoomBlocks } from '../../people/blocks.ts';
 import {
   forgetOwnCredentials,
@@ -33,9 +36,13 @@ export type JoinNeeds = IdentityNeeds & {
   /** The name that people in the room will see, or null. */
   ownName(): string | null;
   readonly blocked: RoomBlocks;
+  /** Resolves when the code is there that furnishes a room. */
+  loadParts(): Promise<unknown>;
   readonly followKeys: ReturnType<typeof createKeyFollower>;
   /** Where one window of several answers for a room that the person keeps. */
   desk(roomId: string): Desk;
+  /** For rooms that live on a home node. */
+  enterNodeRoom(attempt: Attempt, room: RoomContext, node: NodeRoomDescriptor, participant: string): JoinedHome;
 };
 
 /** `byNameAlone`: not as the person's Nostr account, though there is one. */
@@ -44,6 +51,8 @@ export type JoinHow = { readonly byNameAlone: boolean };
 const NOT_CONNECTED = 'Your Nostr account is not connected. Continue to reconnect it, or join with just a name.';
 
 const JOINING = 'Joining the room…';
+const AWAITING_KEEPER = 'Waiting for whoever keeps this room: Quendle has to run there to let this device in.';
+const ASK_AGAIN_MS = 5000;
 const NOT_APPROVED = 'This persona needs host approval to open the room with its new key.';
 
 /** Goes into a room whose link has been read. Every outcome is a phase of the room. */
@@ -68,11 +77,22 @@ export function createJoinFlow(needs: JoinNeeds) {
       if (!wanted.current() || room.phase.at !== 'joining') return;
       room.show({ at: 'joining', note: JOINING, ...(isWaiting && { stopSigner }) });
     };
+    /** In a room on a node nobody else can say that this device still belongs there. */
+    async function untilAnswered(work: (attempt: Attempt) => Promise<void>): Promise<void> {
+      try {
+        await runAttempt(wanted, work);
+      } catch (error) {
+        if (!access?.node || !(error instanceof EpochUnreachableError)) throw error;
+        room.show({ at: 'joining', note: AWAITING_KEEPER });
+        await pause(clock, ASK_AGAIN_MS);
+        await untilAnswered(work);
+      }
+    }
     try {
-      await runAttempt(wanted, async (attempt) => {
+      await untilAnswered(async (attempt) => {
         const identify = () => whoGoesIn(needs, access.roomId, byNameAlone);
         const goesIn = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
-        await attempt.step(needs.blocked.opened);
+        await attempt.step(Promise.all([needs.blocked.opened, needs.loadParts()]));
         const who = goesIn?.identity ? { identity: awaitedSigner(goesIn.identity, clock, awaitSigner) } : goesIn;
         if (who) await enter(attempt, room, access, who);
         else room.show({ at: 'door', problem: needs.account.remembered && NOT_CONNECTED });
@@ -86,27 +106,46 @@ export function createJoinFlow(needs: JoinNeeds) {
   };
 
   async function enter(attempt: Attempt, room: RoomContext, access: RoomAccess, who: GoesIn): Promise<void> {
-    const { roomId, secret, invitation, policy, endsAt, approved } = access;
+    const { roomId, secret, authority, policy, endsAt, approved } = access;
     const participant = (who.identity ?? who.credential).pubkey;
     if (approved && approved.participant !== participant) throw new Error(NOT_APPROVED);
-    const authority = invitation ? invitationAuthority(invitation) : undefined;
+    const quiet = policy?.quiet ? await attempt.step(import('../../quiet/quiet-pool.ts')) : null;
     const now = nowSeconds(clock);
-    const transport = needs.openPool(access);
-    attempt.opened(() => transport.close());
+    // first: there the node knows the device by its key
+    const home = access.node ? needs.enterNodeRoom(attempt, room, access.node, participant) : null;
     const deviceSk = roomDeviceKey(store, roomId, now);
     attempt.opened(() => wipe(deviceSk));
+    const pool = needs.openPool(access);
+    if (access.node) requireNodeRelay(pool, access.node, publicKeyOf(deviceSk));
+    const transport =
+      quiet && policy
+        ? quiet.openQuietPool(pool, {
+            policy,
+            participant,
+            isPaired: who.identity === undefined,
+            store,
+            clock,
+            roomId,
+            device: publicKeyOf(deviceSk),
+            isOwnDevice: (device) => session.isOwnDevice(device),
+          })
+        : pool;
+    attempt.opened(() => transport.close());
     const authoritySk = keeperKey(store, participant, access);
     attempt.opened(() => wipe(authoritySk));
+    const isOnNode = access.node !== undefined && !access.node.existing;
     const { epoch, keysByHand, on } = needs.followKeys(room, roomId);
     const name = needs.ownName() ?? undefined;
     const session = createRoomSession({
       room: {
         secret,
-        authority,
+        authority: authority ?? undefined,
         epoch,
         keysByHand,
         authoritySk: authoritySk ?? undefined,
-        desk: needs.desk(roomId),
+        desk: home?.desk ?? needs.desk(roomId),
+        isOnNode,
+        requireFreshEpoch: isOnNode && !authoritySk,
         policy: policy ?? undefined,
         endsAt: endsAt ?? undefined,
         expectedEpoch: access.reached,
@@ -136,7 +175,7 @@ export function createJoinFlow(needs: JoinNeeds) {
     room.onClose(() => wipe(authoritySk));
     room.onClose(() => transport.close());
     room.onClose(() => session.leave());
-    room.enter({ session, transport });
+    room.enter({ session, transport, home });
   }
 
   /** What a device needs that renews its own pass. */

@@ -10,8 +10,8 @@ import { AdmissionCancelledError } from '../asking/join-request-model.ts';
 import type { PairThisDevice } from '../asking/pair-this-device.ts';
 import { asSentence } from '../door/door-model.ts';
 import { keepAccessWhileOpen } from '../link/keep-access.ts';
-import { type OpenedLink, UselessLinkError } from '../link/load-link.ts';
 import { type Pairing, takePairing } from '../link/pairing-link.ts';
+import { type OpenedLink, UselessLinkError } from '../link/useless-link.ts';
 import type { JoinHow } from './join-room.ts';
 import type { createSavedCopies, SavedCopy } from './open-saved-copy.ts';
 

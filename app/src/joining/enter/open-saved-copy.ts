@@ -1,5 +1,6 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { readLink } from '../../../../lib/home-node/any-link.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { formatFullTime } from '../../../../lib/ui/dates.ts';
@@ -8,7 +9,6 @@ import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keptAdmission } from '../../records/kept-admissions.ts';
 import { guestBefore } from '../../records/participant-key.ts';
 import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
-import { readLink } from '../../records/saved-rooms.ts';
 import type { createKnownAdmissions } from '../link/known-admission.ts';
 import { type KeptChatNeeds, openKeptChat } from './kept-chat.ts';
 import { archiveHasNoLaterEpoch } from './later-epoch.ts';

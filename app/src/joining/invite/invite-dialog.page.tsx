@@ -27,7 +27,8 @@ function openDialog(make: (change: LinkChange) => Promise<string> = async () => 
     iceUrls: [],
   };
   room.load({ ...access, policy: null, name: 'Choir' } as unknown as RoomAccess);
-  const tools = { page: { window, clock: createFakeClock(), linkBase: 'https://quendle.example/j/' }, say: vi.fn() };
+  const page = { window, clock: createFakeClock(), linkBase: 'https://quendle.example/j/' };
+  const tools = { page, transport: {}, say: vi.fn() };
   const open = { ...tools, person: { records: personInMemory() }, session: { roomId: access.roomId, keepsRoom: true } };
   openInviteDialog(Object.assign(room, open) as unknown as OpenRoom, { make });
   return { room, access };

@@ -1,5 +1,6 @@
-import type { VNode } from 'preact';
+import type { ComponentChildren, VNode } from 'preact';
 import { useRef } from 'preact/hooks';
+import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
@@ -7,15 +8,21 @@ import { LinkCode } from '../../../../lib/ui/link-code.tsx';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
+import { CodePanel } from '../../meeting-codes/code-panel.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { setAsks } from '../letting-in/knock-setting.ts';
 import type { LinkChange, LinkChanges } from '../link/link-changes.ts';
 import { type InviteModel, inviteModel } from './invite-model.ts';
+import { meetingKey, WeeklyEditor } from './weekly/editor.tsx';
 
 /** Shows the link by which others come into the room, and what the person can do about it. */
 export function openInviteDialog(room: OpenRoom, changes: Pick<LinkChanges, 'make'>): void {
   const { access } = room;
   if (!access) return;
+  if (room.transport.ownRelay) {
+    room.say({ kind: 'problem', text: NO_INVITATIONS });
+    return;
+  }
   openSheet(room.page.window.document, {
     id: 'inviteDialog',
     label: 'inviteTitle',
@@ -25,6 +32,7 @@ export function openInviteDialog(room: OpenRoom, changes: Pick<LinkChanges, 'mak
   });
 }
 
+const NO_INVITATIONS = 'New invitations are unavailable on this Yarnel text route.';
 const COPIED = 'Link copied. Share it with the people you want to invite.';
 const NOT_COPIED = 'Automatic copy was unavailable. Select the link and copy it with your keyboard or touch menu.';
 
@@ -66,9 +74,21 @@ function inviteIn(sheet: Sheet, room: OpenRoom, model: () => InviteModel, { make
   }
 
   sheet.onClose(room.on('link', sheet.redraw));
+  const scheduled = () => {
+    const { link } = model();
+    const key = meetingKey(room);
+    wipe(key);
+    return key && link && <WeeklyEditor key={link} room={room} link={link} />;
+  };
+  const code = () => {
+    const { link, mayHaveCode, asks } = model();
+    return link !== null && mayHaveCode && <CodePanel room={room} link={link} asks={asks === true} />;
+  };
   return () => (
     <Invite
       {...model()}
+      weekly={scheduled()}
+      code={code()}
       status={status}
       changing={changing}
       copy={async (field) => say((await copyField(field)) ? COPIED : NOT_COPIED)}
@@ -84,6 +104,9 @@ function inviteIn(sheet: Sheet, room: OpenRoom, model: () => InviteModel, { make
 }
 
 type InviteProps = InviteModel & {
+  /** Makes links to meetings. Null for whoever can hold none. */
+  readonly weekly: ComponentChildren;
+  readonly code: ComponentChildren;
   readonly status: string;
   /** What is under way. */
   readonly changing: LinkChange | null;
@@ -111,6 +134,8 @@ function Invite(props: InviteProps) {
   return (
     <SheetPage id="inviteTitle" title="Invite people" close={close} closeId="inviteClose">
       {link === null ? status && said : <LinkField link={link} copy={copy} share={share} said={said} />}
+      {props.code}
+      {props.weekly}
       {asks !== null && (
         <div class="rows">
           <SwitchSetting
@@ -157,7 +182,7 @@ type LinkFieldProps = Pick<InviteProps, 'copy' | 'share'> & { readonly link: str
 function LinkField({ link, copy, share, said }: LinkFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   return (
-    <>
+    <div class="link-and-code">
       <LinkCode link={link} />
       <div class="field">
         <label for="shareUrl">Link to this room</label>
@@ -181,6 +206,6 @@ function LinkField({ link, copy, share, said }: LinkFieldProps) {
         </div>
         {said}
       </div>
-    </>
+    </div>
   );
 }

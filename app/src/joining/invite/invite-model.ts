@@ -7,7 +7,7 @@ import { linkEndText } from '../../room/endings/end-texts.ts';
 import { asksBeforeLettingIn } from '../letting-in/knock-setting.ts';
 import type { LinkChange } from '../link/link-changes.ts';
 import { linkKey, responderOf } from '../link/link-rights.ts';
-import { LINK_OVER, whoLetsIn } from './who-lets-in.ts';
+import { HOST_LETS_IN, LINK_OVER, whoLetsIn } from './who-lets-in.ts';
 
 export type InviteModel = {
   /** Null once it has ended: this device can make no other. */
@@ -17,6 +17,8 @@ export type InviteModel = {
   readonly ends: string | null;
   /** Whether guests wait until the person has let them in. Null where that is not theirs to choose. */
   readonly asks: boolean | null;
+  /** Whether the link was made here, and a short code can stand for it. */
+  readonly mayHaveCode: boolean;
   /** What this person can do about the link. */
   readonly changes: readonly LinkChange[];
 };
@@ -26,16 +28,18 @@ export function inviteModel(room: OpenRoom, access: RoomAccess): InviteModel {
   const { invitation, roomId } = access;
   const isPersonal = invitation !== null && !invitation.persistent && invitation.ownerApprovedRoom === undefined;
   const canAnswer = responderOf(access, nowSeconds(page.clock)) !== null;
+  const isOwn = hasLinkKey(room);
   const can: Readonly<Record<LinkChange, boolean>> = {
     own: isPersonal && !canAnswer,
     keepOpen: isPersonal && session.keepsRoom,
-    replace: invitation?.ownerApprovedRoom === undefined && hasLinkKey(room),
+    replace: !access.node && invitation?.ownerApprovedRoom === undefined && isOwn,
   };
   return {
-    link: access.isLinkOver ? null : `${page.linkBase}#${encodeShareFragment(access)}`,
-    whoLetsIn: access.isLinkOver ? LINK_OVER : whoLetsIn(invitation, canAnswer),
+    link: access.isLinkOver ? null : access.node ? room.link : `${page.linkBase}#${encodeShareFragment(access)}`,
+    whoLetsIn: access.isLinkOver ? LINK_OVER : access.node ? HOST_LETS_IN : whoLetsIn(invitation, canAnswer),
     ends: linkEndText(access.endsAt, access.destruct),
     asks: isPersonal && canAnswer ? asksBeforeLettingIn(person.records, roomId, invitation) : null,
+    mayHaveCode: page.codeService !== undefined && isOwn && !access.isLinkOver,
     changes: (Object.keys(can) as LinkChange[]).filter((change) => can[change]),
   };
 }

@@ -2,6 +2,9 @@ import type { RoomInvitation } from '../../../../lib/room/invitations/invitation
 
 export const LINK_OVER = 'Whoever made this room’s link has replaced it. They can give you the new one.';
 
+export const HOST_LETS_IN =
+  'People with the link ask to join, and whoever keeps the room on their node lets them in. The link itself opens nothing.';
+
 /**
  * Who has to be there when somebody comes with the link. Null stands for an old link that carries the room's secret. `canAnswer`:
  * this device may let people in.

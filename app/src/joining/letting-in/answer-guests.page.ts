@@ -103,7 +103,13 @@ function openRoomThatAsks() {
   const relay = createMemoryRelay();
   const { invitation, inviterSk } = createRoomInvitation();
   const room = createRoomContext('link', 'Choir');
-  room.load({ invitation, inviterSk, secret: generateRoomSecret(), policy: null } as unknown as RoomAccess);
+  room.load({
+    authority: invitation.inviter,
+    invitation,
+    inviterSk,
+    secret: generateRoomSecret(),
+    policy: null,
+  } as unknown as RoomAccess);
   const stage = createRoomStage();
   stage.show(room);
   const people = createListeners<[readonly { participant: string }[]]>();

@@ -31,7 +31,14 @@ test.each([
   }
   const transport = createMemoryRelay().connect();
   const subscribe = vi.spyOn(transport, 'subscribe');
-  const access = { invitation, secret, delegate, inviterSk: null, policy: null } as unknown as RoomAccess;
+  const access = {
+    authority: invitation.inviter,
+    invitation,
+    secret,
+    delegate,
+    inviterSk: null,
+    policy: null,
+  } as unknown as RoomAccess;
   const room = createRoomContext('link', 'Choir');
   room.load(access);
   const joined = { transport, session: { roomId, participant: 'a', epoch: 0, onChange: () => () => {} } };

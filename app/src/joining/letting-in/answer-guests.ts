@@ -9,6 +9,7 @@ import type { ApprovedRooms } from '../../records/approved-rooms.ts';
 import { ownInvitationsTo } from '../link/keeper-key.ts';
 import type { LinkChanges } from '../link/link-changes.ts';
 import { type Responder, responderOf } from '../link/link-rights.ts';
+import { answerAtNode } from './answer-at-node.ts';
 import { answerLink } from './answer-link.ts';
 import { createKnocks, type Guest } from './knocks.ts';
 import { drawKnocks } from './knocks-view.tsx';
@@ -108,6 +109,7 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
   }
 
   answerLinks();
+  answerAtNode(room, { blocked, knocks, ask });
   room.onClose(room.on('link', answerLinks));
   room.onClose(room.unknownGuests.add(askAboutUnknown));
 

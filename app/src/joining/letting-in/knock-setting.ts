@@ -13,10 +13,14 @@ export const asksBeforeLettingIn = (
 ): boolean => readRecord(store, KNOCK + roomId, (value) => (typeof value === 'boolean' ? value : null)) ?? !persistent;
 
 /** Whether somebody in the room lets each person in who comes with its link. */
-export const letsInByHand = (store: PersonStore, { roomId, invitation }: Pick<RoomAccess, 'roomId' | 'invitation'>) =>
-  invitation !== null &&
-  !invitation.persistent &&
-  (invitation.ownerApprovedRoom !== undefined || asksBeforeLettingIn(store, roomId, invitation));
+export const letsInByHand = (
+  store: PersonStore,
+  { roomId, invitation, node }: Pick<RoomAccess, 'roomId' | 'invitation' | 'node'>,
+): boolean =>
+  node !== undefined ||
+  (invitation !== null &&
+    !invitation.persistent &&
+    (invitation.ownerApprovedRoom !== undefined || asksBeforeLettingIn(store, roomId, invitation)));
 
 export const setAsks = (store: PersonStore, roomId: string, asks: boolean): void =>
   writeRecord(store, KNOCK + roomId, asks);

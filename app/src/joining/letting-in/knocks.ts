@@ -76,8 +76,8 @@ const STATES: Readonly<Record<State, Pick<Knock, 'status' | 'answers' | 'busy'>>
 
 type Card = { readonly guest: Guest; state: State; decide(isLetIn: boolean): void; stopWaiting: () => void };
 
-/** Then the guest's request has run out. */
-const LIFE_MS = 90_000;
+/** A card goes after this time, unless its guest goes on asking. */
+export const CARD_MS = 90_000;
 const DEVICE_DIGITS = 12;
 /** Cards lie over the conversation, and whoever has the link can knock a hundred times. The others show as these go. */
 const MOST_SHOWN = 3;
@@ -102,7 +102,7 @@ export function createKnocks({ clock, onChange }: { readonly clock: Clock; onCha
     onChange();
   }
 
-  const waitFor = (card: Card) => clock.later(() => drop(card), LIFE_MS);
+  const waitFor = (card: Card) => clock.later(() => drop(card), CARD_MS);
 
   function letIn(card: Card): void {
     card.decide(true);

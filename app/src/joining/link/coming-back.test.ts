@@ -157,21 +157,3 @@ test('a fresh link to the room asks nobody, and naming its keeper makes no other
   expect(await ann.opens(createRoom(choir.inviter).link)).toEqual({ roomId: choir.roomId, asks: false });
   expect(ann.stage.shown?.link, 'it is the room of the list').toBe(choir.link);
 });
-
-test('a quiet room is refused before anybody hears of it', async () => {
-  const { relay, device, start } = setUp();
-  const connect = vi.spyOn(relay, 'connect');
-  const ann = start();
-  const policy = { tier: 'open', members: [ANN], quiet: true } as const;
-  const invitations = [true, false].map((isGroup) => createRoomInvitation(isGroup).invitation);
-  for (const way of [...invitations.map((invitation) => ({ invitation })), { secret: generateRoomSecret() }]) {
-    const parts = { ...way, policy, relays: ['wss://a.example'], iceUrls: [] };
-    expect((await ann.opens(encodeRoomLink('https://rooms.example/j/', parts))).asks).toBe(false);
-    expect(ann.stage.shown?.phase).toEqual({
-      at: 'failed',
-      problem: 'This is a quiet room. This version of Quendle cannot open it yet.',
-      isFinal: true,
-    });
-  }
-  expect([connect.mock.calls, device.keys()]).toEqual([[], []]);
-});

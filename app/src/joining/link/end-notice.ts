@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { invitationOf } from '../../../../lib/home-node/any-link.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
@@ -10,7 +11,6 @@ import {
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
-import { invitationOf } from '../../records/saved-rooms.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
 
 /** Whoever ends a room says so at its link, where devices find it that lack the room's newer keys. */

@@ -1,10 +1,10 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { invitationOf } from '../../../../lib/home-node/any-link.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { idOfOwnInvitation, invitationOwner, keptAdmission } from '../../records/kept-admissions.ts';
 import { loadSavedRoom, recordOfRoom } from '../../records/saved-room.ts';
-import { invitationOf } from '../../records/saved-rooms.ts';
 import { partsOf } from '../../records/stores.ts';
 
 const REPLACED_ELSEWHERE =

@@ -40,7 +40,16 @@ function setUp(participant = ANN) {
   list(invitation);
   saveRoomOwnerRecord(records, ANN, roomId, { key: toHex(inviterSk), members: [], removed: [] });
   const room = createRoomContext('link', 'Choir');
-  const access = { roomId, invitation, inviterSk: null, secret, relays: ['wss://relay.example/'], policy: null };
+  const { inviter: authority } = invitation;
+  const access = {
+    roomId,
+    authority,
+    invitation,
+    inviterSk: null,
+    secret,
+    relays: ['wss://relay.example/'],
+    policy: null,
+  };
   room.load({ ...access, endsAt: null } as unknown as RoomAccess);
   const retired = vi.fn();
   const transport = relay.connect();

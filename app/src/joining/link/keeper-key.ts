@@ -1,11 +1,11 @@
 import { toHex } from '../../../../lib/crypto/bytes.ts';
-import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { readLink } from '../../../../lib/home-node/any-link.ts';
+import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import type { RoomLink } from '../../../../lib/room/links/room-link.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { isKeyOf, type OwnInvitation, ownInvitations } from '../../records/kept-admissions.ts';
 import { roomOwnerKey } from '../../records/room-owner.ts';
 import { loadKnownRoom } from '../../records/saved-room.ts';
-import { invitationOf, readLink } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
 /** Of the room that this device made, with an invitation to it. Whoever else names the same authority does not have its key. */
@@ -25,9 +25,9 @@ export const ownInvitationsTo = (
  * Whether the room is here with another keeper than the invitation says. Whoever has ever been in a room can write such a link,
  * and whoever opened it would follow them from key to key.
  */
-export function namesFalseKeeper(store: PersonStore, roomId: string, invitation: RoomInvitation | null): boolean {
-  const listed = invitationOf(loadKnownRoom(store, roomId)?.link ?? '');
-  return listed !== null && (!invitation || invitationAuthority(invitation) !== invitationAuthority(listed));
+export function namesFalseKeeper(store: PersonStore, roomId: string, authority: string | null): boolean {
+  const listed = readLink(loadKnownRoom(store, roomId)?.link ?? '')?.authority ?? null;
+  return listed !== null && listed !== authority;
 }
 
 /**
@@ -43,10 +43,9 @@ export function namesOtherPeople(store: PersonStore, roomId: string, { policy }:
 export function keeperKey(
   store: PersonStore,
   account: string,
-  { roomId, invitation, inviterSk }: Pick<RoomAccess, 'roomId' | 'invitation' | 'inviterSk'>,
+  { roomId, authority, inviterSk }: Pick<RoomAccess, 'roomId' | 'authority' | 'inviterSk'>,
 ): Uint8Array | null {
-  if (!invitation) return null;
-  const authority = invitationAuthority(invitation);
+  if (authority === null) return null;
   if (inviterSk && isKeyOf(inviterSk, authority)) return inviterSk.slice();
   return madeHere(store, authority)?.inviterSk ?? roomOwnerKey(store, account, { roomId, authority });
 }

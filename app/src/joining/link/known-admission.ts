@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { invitationOf } from '../../../../lib/home-node/any-link.ts';
 import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.ts';
 import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
@@ -8,7 +9,6 @@ import type { ApprovedRooms } from '../../records/approved-rooms.ts';
 import { invitationOwner, type KeptAdmission, keptAdmission } from '../../records/kept-admissions.ts';
 import type { RotatedRoomAccess } from '../../records/rotated-rooms.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import { invitationOf } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { madeHere } from './keeper-key.ts';
 

@@ -1,8 +1,8 @@
+import { invitationOf } from '../../../../lib/home-node/any-link.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { unlessSealed } from '../../records/records.ts';
 import { listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
-import { invitationOf } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { madeHere } from './keeper-key.ts';
 import type { createKnownAdmissions } from './known-admission.ts';

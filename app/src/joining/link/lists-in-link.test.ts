@@ -24,7 +24,15 @@ test('a link that is renewed tells newcomers where files go, and nobody who has 
   const signed = { nodes: ['https://new.example'], version: 5, sig: 'ef'.repeat(64) };
   saveRoomStorageNodes(records, roomId, signed);
   const room = createRoomContext(link, 'Choir');
-  room.load({ invitation, inviterSk, secret, relays, policy: null, endsAt: null } as unknown as RoomAccess);
+  room.load({
+    authority: invitation.inviter,
+    invitation,
+    inviterSk,
+    secret,
+    relays,
+    policy: null,
+    endsAt: null,
+  } as unknown as RoomAccess);
   const tools = {
     transport: relay.connect(),
     session: { roomId, participant: '' },

@@ -1,11 +1,12 @@
 import type { Attempt } from '../../../../lib/flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { invitationOf, parseLink } from '../../../../lib/home-node/any-link.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { isClosedTo } from '../../../../lib/room/access/room-policy.ts';
 import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
-import { parseRoomLink, type RoomLink } from '../../../../lib/room/links/room-link.ts';
+import type { RoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import {
   mergeStorageNodeList,
@@ -14,11 +15,11 @@ import {
   saveRoomStorageNodes,
   storageNodeListFromInvitation,
 } from '../../files/group-storage/storage-node-list.ts';
-import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
+import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import { listRoomRecords, loadKnownRoom } from '../../records/saved-room.ts';
-import { invitationOf, rememberRoom } from '../../records/saved-rooms.ts';
+import { rememberRoom } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { roomEndedText } from '../../room/endings/end-texts.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
@@ -28,8 +29,10 @@ import { fetchGroupInvitation } from './group-invitation.ts';
 import { keepAccess } from './keep-access.ts';
 import { namesFalseKeeper, namesOtherPeople } from './keeper-key.ts';
 import { type Admission, admittedByDelegate, type createKnownAdmissions } from './known-admission.ts';
+import type { LoadNodeLink } from './load-node-link.ts';
 import type { LookupRelays } from './lookup-relays.ts';
 import type { Pairing } from './pairing-link.ts';
+import { FALSE_KEEPER, type OpenedLink, OTHER_PEOPLE, UselessLinkError } from './useless-link.ts';
 
 export type LoadLinkNeeds = {
   readonly store: PersonStore;
@@ -44,25 +47,16 @@ export type LoadLinkNeeds = {
   readonly askToJoin: AskToJoin;
   /** For those that only the room's owner can open. */
   readonly askOwner: AskOwner;
+  /** For rooms that live on a home node. */
+  readonly loadNodeLink: LoadNodeLink;
   /** Tells the person what they are waiting for. */
   say(progress: string): void;
   /** A room is over. */
   ended(end: RoomEnd): void;
 };
 
-/** It makes no difference whether anybody answers. */
-export class UselessLinkError extends Error {
-  override readonly name = 'UselessLinkError';
-}
-
-const FALSE_KEEPER = 'This link names another keeper for a room that you know. Open the room from Chats.';
-const OTHER_PEOPLE = 'This link says otherwise who may be in a room that you know. Open the room from Chats.';
 const OTHER_ROOM = 'This invitation opened a different room. Ask the sender to correct it before continuing.';
 const FOR_OTHERS = 'Only the people of this chat can open it. If you are one of them, sign in first.';
-const QUIET = 'This is a quiet room. This version of Quendle cannot open it yet.';
-
-/** What was asked for, and where the person waits. */
-export type OpenedLink = Pick<RoomContext, 'link' | 'show'>;
 
 type Loaded = Admission & {
   readonly asked?: boolean;
@@ -142,15 +136,14 @@ export function createLoadLink(needs: LoadLinkNeeds) {
 
   async function load(attempt: Attempt, room: OpenedLink, pairing: Pairing | null = null): Promise<RoomAccess> {
     const address = room.link;
-    const written = parseRoomLink(address);
-    // opened as any other, it would show the relays what its people hide from them
-    if (written.policy?.quiet) throw new UselessLinkError(QUIET);
+    const written = parseLink(address);
+    if (written.node) return needs.loadNodeLink(attempt, room, written.node);
     const link = { ...written, relays: cleanRelayUrls(written.relays) };
     const admission = await admissionOf(attempt, link, room);
     const { roomSecret, ends, inviterSk, asked = false, approved: approval, relays } = admission;
     const { roomId } = deriveRoom(roomSecret);
     if (!approval && hasRotatedRoom(store, roomId)) throw new UselessLinkError(KEY_REPLACED);
-    if (!approval && namesFalseKeeper(store, roomId, link.invitation)) throw new UselessLinkError(FALSE_KEEPER);
+    if (!approval && namesFalseKeeper(store, roomId, link.authority)) throw new UselessLinkError(FALSE_KEEPER);
     if (link.policy?.members && isListedAsAnother(store, roomId, address)) throw new UselessLinkError(OTHER_ROOM);
     requireSamePeople(roomId, link);
     if (isForOthers(roomId, link, pairing)) throw new UselessLinkError(FOR_OTHERS);
@@ -171,6 +164,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const access: RoomAccess = {
       roomId,
       secret: roomSecret,
+      authority: link.authority,
       invitation: link.invitation,
       inviterSk: inviterSk ?? null,
       delegate: admission.delegate,

@@ -50,6 +50,7 @@ async function setUp() {
     openPool: (named) => relays.pool('lookup', named),
     askToJoin: () => Promise.reject(new Error('This test has no such links.')),
     askOwner: () => Promise.reject(new Error('This test has no such links.')),
+    loadNodeLink: () => Promise.reject(new Error('This test has no such links.')),
   });
   const secret = generateRoomSecret();
   const { invitation, inviterSk } = createRoomInvitation(true);

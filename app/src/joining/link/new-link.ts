@@ -1,10 +1,6 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import {
-  createRoomInvitation,
-  invitationAuthority,
-  type RoomInvitation,
-} from '../../../../lib/room/invitations/invitation.ts';
+import { createRoomInvitation, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
@@ -37,10 +33,9 @@ export type NewLinkParts = {
 export function createLink(room: OpenRoom, before: RoomAccess, parts: NewLinkParts): NewLink {
   const { records } = room.person;
   const { clock, linkBase } = room.page;
-  const { roomId, secret: roomSecret, endsAt, destruct } = before;
-  const authority = before.invitation ? invitationAuthority(before.invitation) : undefined;
+  const { roomId, secret: roomSecret, authority, endsAt, destruct } = before;
   const { invitation: made, inviterSk } = createRoomInvitation(parts.persistent, parts.inviterSk ?? undefined);
-  const invitation = authority === undefined || authority === made.inviter ? made : { ...made, authority };
+  const invitation = authority === null || authority === made.inviter ? made : { ...made, authority };
 
   // a key that came with the account is good only while the account is here, so no record of this device may hold it
   const isAccounts = parts.inviterSk !== null && !before.inviterSk && !madeHere(records, made.inviter);

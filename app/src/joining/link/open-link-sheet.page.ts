@@ -2,9 +2,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { encodeRoomFragment } from '../../../../lib/room/links/room-link.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { weeklyLink } from '../invite/weekly/weekly-link.ts';
 import { openLinkSheet } from './open-link-sheet.tsx';
 
-const FRAGMENT = encodeRoomFragment({ relays: [], iceUrls: [], invitation: createRoomInvitation(true).invitation });
+const { invitation, inviterSk } = createRoomInvitation(true);
+const FRAGMENT = encodeRoomFragment({ relays: [], iceUrls: [], invitation });
 
 beforeEach(() => {
   document.body.innerHTML = `
@@ -13,16 +16,18 @@ beforeEach(() => {
 });
 
 function wire() {
-  const open = vi.fn();
-  document.getElementById('newMenuLink')?.addEventListener('click', () => openLinkSheet(document, open, vi.fn()));
-  return open;
+  const [openRoom, openBoard] = [vi.fn(), vi.fn()];
+  const isBoardLink = (text: string) => text.endsWith('#board');
+  const needs = { clock: createFakeClock(), openRoom, openBoard, isBoardLink, diagnose: vi.fn() };
+  document.getElementById('newMenuLink')?.addEventListener('click', () => openLinkSheet(document, needs));
+  return { openRoom, openBoard };
 }
 
 const openFromMenu = () => userEvent.keyboard('{Tab}{Enter}{Tab}{Enter}');
 const focusedId = () => document.activeElement?.id;
 
 test('Only a whole link is opened, whatever its host', async () => {
-  const open = wire();
+  const { openRoom, openBoard } = wire();
   await openFromMenu();
   const refused = {
     '': 'Paste the invite link you were sent.',
@@ -38,8 +43,25 @@ test('Only a whole link is opened, whatever its host', async () => {
   }
   await userEvent.fill(page.getByRole('textbox', { name: 'Invite link' }), ` https://rooms.example/j/#${FRAGMENT}\n`);
   await userEvent.keyboard('{Enter}');
-  expect(open).toHaveBeenCalledExactlyOnceWith(FRAGMENT);
+  expect(openRoom).toHaveBeenCalledExactlyOnceWith(FRAGMENT);
   expect(document.querySelector('dialog')).toBeNull();
+
+  await openFromMenu();
+  await userEvent.fill(page.getByRole('textbox', { name: 'Invite link' }), 'https://boards.example/#board');
+  await userEvent.keyboard('{Enter}');
+  expect(openBoard).toHaveBeenCalledExactlyOnceWith('https://boards.example/#board');
+});
+
+test('the link of a weekly meeting says when it is, and leads into its room', async () => {
+  const { openRoom } = wire();
+  await openFromMenu();
+  const meeting = { title: 'Garden evening', first: '2026-01-05T20:00', zone: 'Europe/Berlin', minutes: 60 };
+  const link = weeklyLink(`https://rooms.example/j/#${FRAGMENT}`, meeting, inviterSk);
+  await userEvent.fill(page.getByRole('textbox', { name: 'Invite link' }), link);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('heading', { name: 'Garden evening' })).toBeVisible();
+  await userEvent.click(page.getByRole('button', { name: 'Join the room' }));
+  expect(openRoom).toHaveBeenCalledExactlyOnceWith(FRAGMENT);
 });
 
 test('After Escape the focus is back where the menu was', async () => {

@@ -1,22 +1,41 @@
 import { useRef, useState } from 'preact/hooks';
 import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
-import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import { readLink } from '../../../../lib/home-node/any-link.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { openMeetingSheet } from '../invite/weekly/meeting-sheet.tsx';
+import { readWeeklyLink } from '../invite/weekly/weekly-link.ts';
 
-/** Asks for a link. `open` takes what stands after its "#"; `diagnose` helps where links do not work. */
-export function openLinkSheet(document: Document, open: (fragment: string) => void, diagnose: () => void): void {
+export type OpenLinkNeeds = {
+  readonly clock: Pick<Clock, 'nowMs'>;
+  /** Takes what stands after the "#" of a link to a room. */
+  openRoom(fragment: string): void;
+  openBoard(link: string): void;
+  isBoardLink(text: string): boolean;
+  /** Helps where links do not work. */
+  diagnose(): void;
+};
+
+/** Asks for a link to a room, a board or a weekly meeting. */
+export function openLinkSheet(document: Document, needs: OpenLinkNeeds): void {
   openSheet(document, {
     id: 'openLink',
     label: 'openLinkTitle',
     focus: '#url',
     closedBy: 'closerequest',
     view({ close }) {
-      const submit = (fragment: string) => {
+      const open = (text: string): boolean => {
+        const fragment = fragmentOf(text);
+        const meeting = readWeeklyLink(text);
+        if (!fragment && !meeting && !needs.isBoardLink(text)) return false;
         close({ returnFocus: false });
-        open(fragment);
+        if (fragment) needs.openRoom(fragment);
+        else if (meeting) openMeetingSheet(document, meeting, needs.clock.nowMs(), needs.openRoom);
+        else needs.openBoard(text);
+        return true;
       };
-      return <OpenLinkForm submit={submit} diagnose={diagnose} close={close} />;
+      return <OpenLinkForm open={open} diagnose={needs.diagnose} close={close} />;
     },
   });
 }
@@ -26,30 +45,26 @@ const NOT_WHOLE = 'That is not a whole invite link. Copy all of it, including th
 
 /** Any web address will do: the room stands in the part after the "#" alone. */
 function fragmentOf(text: string): string | null {
-  try {
-    parseRoomLink(text);
-  } catch {
-    return null;
-  }
+  if (!readLink(text)) return null;
   const { protocol, hash } = new URL(text);
   return /^https?:$/.test(protocol) ? hash.slice(1) : null;
 }
 
 type OpenLinkFormProps = {
-  readonly submit: (fragment: string) => void;
+  /** False for a text that is no whole link. */
+  readonly open: (text: string) => boolean;
   readonly diagnose: () => void;
   readonly close: () => void;
 };
 
-function OpenLinkForm({ submit, diagnose, close }: OpenLinkFormProps) {
+function OpenLinkForm({ open, diagnose, close }: OpenLinkFormProps) {
   const field = useRef<HTMLInputElement>(null);
   const [problem, setProblem] = useState<string | null>(null);
 
   const onSubmit = (event: SubmitEvent) => {
     event.preventDefault();
     const text = field.current?.value.trim() ?? '';
-    const fragment = fragmentOf(text);
-    if (fragment) return submit(fragment);
+    if (open(text)) return;
     setProblem(text ? NOT_WHOLE : EMPTY);
     field.current?.focus();
   };

@@ -1,10 +1,10 @@
-import { createPrivateKey, createPublicKey, sign } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { concatBytes, toBase64url, toHex, utf8 } from '../../../../lib/crypto/bytes.ts';
+import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
-import { type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { boxClaim, boxStatus, createNodeKey } from '../../../../testing/box.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import type { KeptMap } from '../../records/kept-map.ts';
@@ -18,52 +18,11 @@ const [benSk, boxSk, stashSk, eveSk] = [1, 2, 3, 4].map((byte) => new Uint8Array
   Uint8Array,
 ];
 const [BEN, BOX, STASH] = [benSk, boxSk, stashSk].map(publicKeyOf) as [string, string, string];
-/** An Ed25519 key as Node reads it. */
-const seed = Buffer.concat([Buffer.from('302e020100300506032b657004220420', 'hex'), Buffer.alloc(32, 9)]);
-const nodeSk = createPrivateKey({ key: seed, format: 'der', type: 'pkcs8' });
-const nodeKey = new Uint8Array(createPublicKey(nodeSk).export({ format: 'der', type: 'spki' }).subarray(-32));
+const nodeKey = createNodeKey(new Uint8Array(32).fill(9));
 const ENDPOINT = 'wss://box.example/drops';
 
-function nodeCard(now: number, serial: number): string {
-  const head = new Uint8Array(62);
-  head.set(utf8('TVT1'));
-  head[4] = 1;
-  head.set(nodeKey, 5);
-  const view = new DataView(head.buffer);
-  for (const [at, value] of [
-    [37, now],
-    [45, now + 86_400],
-    [53, serial],
-  ] as const)
-    view.setBigUint64(at, BigInt(value));
-  const signature = sign(null, concatBytes(utf8('tavrick-tovrel/card/v1\0'), head), nodeSk);
-  return toBase64url(concatBytes(head, signature));
-}
-
-function base32(bytes: Uint8Array): string {
-  const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, '0')).join('');
-  const groups = bits.match(/.{1,5}/g) ?? [];
-  return groups.map((group) => 'abcdefghijklmnopqrstuvwxyz234567'[Number.parseInt(group.padEnd(5, '0'), 2)]).join('');
-}
-
-const claim = (now: number, status = 'active', name = 'attic') =>
-  signEvent(
-    {
-      kind: 30_640,
-      created_at: now,
-      content: '',
-      tags: [
-        ['d', BOX],
-        ['role', 'box'],
-        ['status', status],
-        ['name', name],
-        ['p', BOX, '', 'node'],
-        ['p', BEN, '', 'master'],
-        ...(status === 'active' ? [['p', STASH, '', 'stash']] : []),
-      ],
-    },
-    benSk,
-  );
+const claim = (now: number, status?: 'active' | 'retired', name?: string) =>
+  boxClaim({ keeperSk: benSk, node: BOX, stash: STASH, now, ...(status && { status }), ...(name && { name }) });
 
 const keptIn = <Value>(records: Map<string, Value>): KeptMap<Value> => ({
   opened: Promise.resolve(),
@@ -84,8 +43,8 @@ async function setUp() {
   const box: ContactBox = {
     p: BOX,
     claim: endorsed.id,
-    card: nodeCard(now(), 1),
-    nodeId: toHex(nodeKey),
+    card: nodeKey.signCard(now(), 1).card,
+    nodeId: toHex(nodeKey.bytes),
     highestSerial: 1,
     cardExpiresAt: now() + 86_400,
   };
@@ -118,28 +77,7 @@ async function setUp() {
   };
   let serials = 1;
   const status = (more: readonly string[][] = [], secretKey = boxSk, serial = ++serials) =>
-    signEvent(
-      {
-        kind: 10_640,
-        created_at: now(),
-        content: '',
-        tags: [
-          ['claim', endorsed.id],
-          ['node', base32(nodeKey)],
-          ['card', nodeCard(now(), serial)],
-          ['card-exp', String(now() + 86_400)],
-          ['free', '0'],
-          ['pool', String(1024 ** 3)],
-          ['max-blob', '1'],
-          ['classes', 'circle'],
-          ['charge-control', 'mains'],
-          ['policy', 'open'],
-          ['sheltered', '0', '0'],
-          ...more,
-        ],
-      },
-      secretKey,
-    );
+    boxStatus({ boxSk: secretKey, claim: endorsed, nodeKey, now: now(), serial, more });
   await say(endorsed);
   return { clock, box, checker, startAgain, endorsed, say, status, now };
 }

@@ -9,6 +9,7 @@ import type { KeptMap } from '../../records/kept-map.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import type { ContactBook, ContactBox } from '../contact-book.ts';
 import { type BoxClaim, CLAIM_KIND, readBoxClaim } from './claim.ts';
+import type { ProvedBox } from './migration-boxes.ts';
 import { type BoxStatus, readBoxStatus, STATUS_KIND } from './status.ts';
 
 /** A box whose public statements the person has chosen to follow: relays see that somebody asks for it. */
@@ -20,6 +21,8 @@ export interface BoxChecker {
   messageOf(box: ContactBox): string;
   /** Whether messages for somebody in the person's circle can be left at this relay, as a box of theirs has just proved. */
   isVerifiedBox(url: string): boolean;
+  /** Those of which everything holds at this moment. */
+  proved(): readonly ProvedBox[];
   /** What may be asked has changed: connections of before have ended. */
   restart(): void;
   onChange(listener: () => void): () => void;
@@ -248,6 +251,12 @@ export function createBoxChecker(life: Life, needs: BoxCheckerNeeds): BoxChecker
       [...checks.values()].some(({ proof }) => {
         const endpoint = proof && proof.validUntil > now() ? proof.endpoint : null;
         return endpoint !== null && cleanRelayUrl(endpoint) === url;
+      }),
+    proved: () =>
+      Array.from(checks.values()).flatMap(({ box, endorsed, proof }) => {
+        const { contact } = kept.all.get(box.p) ?? {};
+        const holds = proof && endorsed && contact !== undefined && proof.validUntil > now();
+        return holds ? { node: box.p, contact, claim: endorsed, validUntil: proof.validUntil } : [];
       }),
     restart() {
       stopAll();

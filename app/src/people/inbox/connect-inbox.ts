@@ -6,7 +6,7 @@ import { unlessSealed } from '../../records/records.ts';
 import type { KnownPeople } from '../known-people.ts';
 import type { NostrDirectory } from './directory.ts';
 import { type InboxSigner, inboxSigner } from './inbox-signer.ts';
-import { createMessageRelays } from './message-relays.ts';
+import { createMessageRelays, type MessageRelays } from './message-relays.ts';
 import { type AccountInbox, createPeopleInbox, type PeopleInbox, type PeopleInboxNeeds } from './people-inbox.ts';
 
 /** The inbox of whoever acts here. */
@@ -16,6 +16,8 @@ export interface PageInbox {
   readonly directory: NostrDirectory;
   /** False for what the person's own circle runs: strangers are not to hear of it. */
   isPublicRelay(url: string): boolean;
+  /** To read there as the account. */
+  readonly openPool: MessageRelays['openPool'];
   /** The person's choice for this device. */
   readonly isOn: boolean;
   choose(isOn: boolean): void;
@@ -112,6 +114,7 @@ export function connectInbox(
     },
     directory: relays.directory,
     isPublicRelay: relays.isPublicRelay,
+    openPool: relays.openPool,
     get isOn() {
       return isOn();
     },

@@ -283,7 +283,7 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
 type Placed = { readonly id: string; readonly at: number; readonly of: string; readonly goesFirst: boolean };
 
 /** What has no place any more. Whoever has most there loses their oldest, so that nobody can take the places of others. */
-function beyond<T extends Placed>(places: number, all: readonly T[]): readonly T[] {
+export function beyond<T extends Placed>(places: number, all: readonly T[]): readonly T[] {
   const left = new Set(all.toSorted((a, b) => a.at - b.at || (a.id < b.id ? -1 : 1)));
   while (left.size > places) {
     const first = [...left].filter(({ goesFirst }) => goesFirst);

@@ -8,14 +8,17 @@ import type { NostrEvent } from '../../../../lib/nostr/event.ts';
  */
 export type OpeningFailure = 'copy' | 'trouble' | 'unclear' | 'refused';
 
-export type CopyOpenerNeeds = {
+/** Nothing comes of what no signer will ever open. */
+type Nothing = { readonly kind: 'nothing' };
+
+export type CopyOpenerNeeds<Opened = OpenedCopy> = {
   readonly clock: Clock;
   /** Asks the signer. */
-  open(copy: NostrEvent): Promise<OpenedCopy>;
+  open(copy: NostrEvent): Promise<Opened>;
   judge(failure: unknown): OpeningFailure;
   /** Asks the signer for something that it can open. Rejects as `open` does. */
   prove(): Promise<void>;
-  take(copy: NostrEvent, opened: OpenedCopy): void;
+  take(copy: NostrEvent, opened: Opened | Nothing): void;
   /** Some copies were opened, or the signer does something else now. */
   onChange(): void;
 };
@@ -61,10 +64,17 @@ type Waiting = {
 
 const isLong = ({ copy }: Waiting) => copy.content.length > LONG;
 
-const NOTHING: OpenedCopy = { kind: 'nothing' };
+const NOTHING: Nothing = { kind: 'nothing' };
 
 /** Has the signer open what came. One that sleeps is asked for one copy at a time, and ever more rarely. */
-export function createCopyOpener({ clock, open, judge, prove, take, onChange }: CopyOpenerNeeds): CopyOpener {
+export function createCopyOpener<Opened = OpenedCopy>({
+  clock,
+  open,
+  judge,
+  prove,
+  take,
+  onChange,
+}: CopyOpenerNeeds<Opened>): CopyOpener {
   const queue = new Map<string, Waiting>();
   let signer: CopyOpener['signer'] = 'answers';
   let hasAnswered = false;
@@ -137,7 +147,7 @@ export function createCopyOpener({ clock, open, judge, prove, take, onChange }: 
     return failure;
   }
 
-  function finish(copy: NostrEvent, opened: OpenedCopy): void {
+  function finish(copy: NostrEvent, opened: Opened | Nothing): void {
     queue.delete(copy.id);
     take(copy, opened);
   }

@@ -1,14 +1,14 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { type Rumor, readGiftWrap } from '../../../../lib/gift-wrap/layers.ts';
-import { type OpenedCopy, openInboxCopy } from '../../../../lib/gift-wrap/open-copy.ts';
+import { type CopyReader, type OpenedCopy, openInboxCopy } from '../../../../lib/gift-wrap/open-copy.ts';
 import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
 import type { InboxSigner } from './inbox-signer.ts';
 import { type InboxState, type InboxStatus, peopleInboxStatus } from './inbox-status.ts';
 import { createKeptCopies, isDue, type SendStatus } from './kept-copies.ts';
-import { createCopyOpener } from './open-copies.ts';
+import { type CopyOpener, type CopyOpenerNeeds, createCopyOpener } from './open-copies.ts';
 import { proveSigner } from './prove-signer.ts';
 import { createInboxReading, type InboxReadingNeeds } from './read-inbox.ts';
 import { type InboxThread, inboxThreads } from './threads.ts';
@@ -34,6 +34,12 @@ export interface PeopleInbox {
   recordOutgoing(outgoing: OutgoingMessage): void;
   /** Keeps what was found and opened outside the inbox. */
   take(copy: NostrEvent, opened: OpenedCopy): void;
+  /** Has the same signer open copies that were found outside the inbox, also by people who are blocked now. */
+  createOpener(needs: Pick<CopyOpenerNeeds, 'take' | 'onChange'>): CopyOpener;
+  /** For a copy that came in elsewhere at this moment: it is opened once for both. */
+  hear(copy: NostrEvent): void;
+  /** Told what boxes at home answer the account, and in which copy. As long as somebody listens, copies are opened whether or not the inbox is on. */
+  onAnswer(listener: (answer: Rumor, copyId: string) => void): () => void;
   /** The signer need not open this copy: it was made here, and holds no message. */
   skip(copy: NostrEvent): void;
   /** By their ids. Gives whether it could be kept. */
@@ -78,6 +84,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   let isHandingOn = false;
   let isClosed = false;
   let stopTimer = () => {};
+  const answers = createListeners<[Rumor, string]>('answers of boxes');
 
   const kept = createKeptCopies({
     account,
@@ -97,11 +104,15 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   }
   const isKeyHere = () => typeof signer !== 'string' && signer.isHere;
 
-  const opener = createCopyOpener({
-    clock,
-    open: async (copy) => openInboxCopy(copy, { account, decrypt: presentSigner().decrypt, isBlocked, now }),
-    prove: async () => proveSigner(presentSigner(), account),
-    judge: (failure) => (typeof signer === 'string' ? 'trouble' : signer.judge(failure)),
+  const createOpener = (blocked: CopyReader['isBlocked'], use: Pick<CopyOpenerNeeds, 'take' | 'onChange'>) =>
+    createCopyOpener({
+      clock,
+      open: async (copy) => openInboxCopy(copy, { account, decrypt: presentSigner().decrypt, isBlocked: blocked, now }),
+      prove: async () => proveSigner(presentSigner(), account),
+      judge: (failure) => (typeof signer === 'string' ? 'trouble' : signer.judge(failure)),
+      ...use,
+    });
+  const opener = createOpener(isBlocked, {
     take,
     onChange() {
       // whoever acts here next may have gone on with what is kept
@@ -112,13 +123,16 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     },
   });
 
+  const isNew = (copy: NostrEvent) =>
+    !kept.has(copy) && !opener.has(copy.id) && readGiftWrap(copy, account, now()) !== null;
+
   const reading = createInboxReading({
     account,
     clock,
     lock,
     relays,
     spanOf: kept.spanOf,
-    isNew: (copy) => !kept.has(copy) && !opener.has(copy.id) && readGiftWrap(copy, account, now()) !== null,
+    isNew,
     take: opener.add,
     isKeyHere,
     // another signer may take hours
@@ -127,7 +141,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
       await load();
       if (signal.aborted) return;
       startOpening();
-      signal.addEventListener('abort', opener.stop);
+      signal.addEventListener('abort', stopOpening);
     },
     onChange: settle,
   });
@@ -136,7 +150,10 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     const copy = { id, created_at };
     if (opened.kind === 'text' && opened.message.peer) kept.add({ message: opened.message, copy });
     else if (opened.kind === 'invitation') kept.addInvitation({ rumor: opened.rumor, copy });
-    else kept.mark(copy, opened.kind === 'blocked' ? { author: opened.pubkey, because: 'blocked' } : null);
+    else if (opened.kind === 'answer') {
+      kept.mark(copy);
+      answers.tell(opened.rumor, id);
+    } else kept.mark(copy, opened.kind === 'blocked' ? { author: opened.pubkey, because: 'blocked' } : null);
   }
 
   async function handOnInvitations(): Promise<void> {
@@ -180,6 +197,10 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   function startOpening(): void {
     if (typeof signer === 'string') opener.stop();
     else opener.start();
+  }
+
+  function stopOpening(): void {
+    if (answers.size === 0) opener.stop();
   }
 
   async function load(): Promise<void> {
@@ -229,6 +250,16 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     onChange: changed.add,
     // written before, it would take the place of what is kept
     recordOutgoing: (outgoing) => void loaded.then(() => record(outgoing)),
+    createOpener: (use) => createOpener(() => false, use),
+    hear: (copy) => void loaded.then(() => isNew(copy) && opener.add(copy)),
+    onAnswer(listener) {
+      if (answers.size === 0 && !reading.isWanted) startOpening();
+      const end = answers.add(listener);
+      return () => {
+        end();
+        if (!reading.isWanted) stopOpening();
+      };
+    },
     skip(copy) {
       void loaded.then(() => {
         kept.mark(copy);
@@ -266,7 +297,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
         startOpening();
         // the relays may know who reads by the one before
         reading.again();
-      }
+      } else if (answers.size > 0 && signer !== before) startOpening();
       takeBack();
       look();
     },

@@ -4,7 +4,10 @@ import type { Lock } from '../../../../lib/flow/lock.ts';
 import type { MessageRelays } from './message-relays.ts';
 import { createRelayReader, type RelayReader, type RelayReaderNeeds } from './read-relay.ts';
 
-export type InboxReadingNeeds = Pick<RelayReaderNeeds, 'account' | 'clock' | 'isNew' | 'take' | 'opened'> & {
+export type InboxReadingNeeds = Pick<
+  RelayReaderNeeds,
+  'account' | 'clock' | 'labels' | 'reachSeconds' | 'isNew' | 'take' | 'opened'
+> & {
   readonly lock: Lock;
   /** The key that opens the copies lies on this device. */
   isKeyHere(): boolean;
@@ -43,7 +46,21 @@ const MOST_A_RUN_HERE = 8_192;
 
 /** Reads the account's inbox on all its relays, in one window at a time, so that the signer is asked once. */
 export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
-  const { account, clock, lock, relays, spanOf, isNew, take, opened, isKeyHere, prepare, onChange } = needs;
+  const {
+    account,
+    clock,
+    lock,
+    relays,
+    labels,
+    reachSeconds,
+    spanOf,
+    isNew,
+    take,
+    opened,
+    isKeyHere,
+    prepare,
+    onChange,
+  } = needs;
   let wanted: Life | null = null;
   /** The same while it is this window's turn. */
   let turn: Life | null = null;
@@ -82,6 +99,8 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
       clock,
       url,
       pool: relays.openPool(url),
+      labels,
+      reachSeconds,
       isNew,
       take,
       opened,

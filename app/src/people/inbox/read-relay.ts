@@ -17,6 +17,10 @@ export type RelayReaderNeeds = {
   readonly clock: Clock;
   readonly url: string;
   readonly pool: InboxPool;
+  /** Of wraps that are no messages. */
+  readonly labels?: readonly string[] | undefined;
+  /** How old the oldest may be that is asked for. */
+  readonly reachSeconds?: number | undefined;
   /** How far it was read before. */
   spanBefore(): ReadSpan | null;
   /** False for a copy that need not be opened, or waits already. */
@@ -51,8 +55,20 @@ const WHOLE_AFTER_SECONDS = 86_400;
 
 /** Reads the account's inbox on one relay: what comes in and, page by page, what it holds. */
 export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
-  const { account, clock, url, pool, spanBefore, isNew, take, opened, onChange } = needs;
-  const filter = { kinds: [GIFT_WRAP_KIND], '#p': [account] };
+  const {
+    account,
+    clock,
+    url,
+    pool,
+    labels,
+    reachSeconds = INBOX_SECONDS,
+    spanBefore,
+    isNew,
+    take,
+    opened,
+    onChange,
+  } = needs;
+  const filter = { kinds: [GIFT_WRAP_KIND], '#p': [account], ...(labels && { '#l': labels }) };
   let state: RelayReader['state'] = 'reading';
   let span: ReadSpan | null = null;
   let places = 0;
@@ -67,6 +83,8 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
   let wasAway = false;
   let isAsking = false;
   let isClosed = false;
+
+  const oldest = () => Math.max(0, nowSeconds(clock) - reachSeconds);
 
   function begin(): void {
     until = Number.POSITIVE_INFINITY;
@@ -130,7 +148,7 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
     const now = nowSeconds(clock);
     const before = spanBefore();
     const isWholeDue = !before || before.wholeAt < now - WHOLE_AFTER_SECONDS;
-    const since = isWholeDue ? now - INBOX_SECONDS : before.at - OVERLAP_SECONDS;
+    const since = isWholeDue ? oldest() : before.at - OVERLAP_SECONDS;
     wholeAt = isWholeDue ? startedAt : before.wholeAt;
     pages--;
     await opened();
@@ -161,7 +179,7 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
   const endings = [
     pool.onConnection(connectionChanged),
     pool.subscribe(
-      [{ ...filter, since: nowSeconds(clock) - INBOX_SECONDS, limit: PAGE }],
+      [{ ...filter, since: oldest(), limit: PAGE }],
       (copy) => {
         if (!receive(copy)) isOverrun = true;
       },

@@ -26,6 +26,18 @@ it('brings a message to the other one and to the own devices, and asks the signe
   expect([world.draftRecords.kept.size, world.unconfirmedRecords.kept.size]).toEqual([0, 0]);
 });
 
+it('says which message is answered, to those who want to know', async () => {
+  const { clock, world, composer } = begin();
+  world.relay = never;
+  composer.send(ben, 'Yes', '7'.repeat(64));
+  await clock.pass(0);
+  const [kept = ''] = world.unconfirmedRecords.kept.values();
+  expect(JSON.parse(kept).rumor.tags).toEqual([
+    ['p', ben],
+    ['e', '7'.repeat(64)],
+  ]);
+});
+
 it('dates messages of one second one after the other, unless the clock was set back', async () => {
   const { clock, world, composer } = begin();
   const ahead = () => composer.writtenTo(ben).map(({ sentAt }) => sentAt - clock.nowMs() / 1000);

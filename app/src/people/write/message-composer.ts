@@ -21,7 +21,8 @@ export interface MessageComposer {
   writeDraft(peer: string, text: string): void;
   /** For a thread that opens: what has to be looked up is there when the first message is sent. */
   prepare(peer: string): void;
-  send(peer: string, text: string): void;
+  /** `replyTo` is the id of the message that this one answers. */
+  send(peer: string, text: string, replyTo?: string): void;
   sendDraft(peer: string): void;
   retry(id: string): void;
   /** Puts what was not sent back into the draft. */
@@ -154,7 +155,7 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
   );
   life.onClose(drafts.close);
 
-  function send(peer: string, text: string): void {
+  function send(peer: string, text: string, replyTo?: string): void {
     // the thread has them, as long as it lasts
     for (const [id, { isDone }] of messages) if (isDone) messages.delete(id);
     const now = nowSeconds(clock);
@@ -163,7 +164,7 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
     // two of one second would stand in any order
     const sentAt = next > now && next <= now + MOST_AHEAD_SECONDS ? next : now;
     newest.set(peer, sentAt);
-    const message = add(peer, ordinaryRumor(signer.pubkey, peer, text, sentAt));
+    const message = add(peer, ordinaryRumor(signer.pubkey, peer, text, sentAt, replyTo));
     keepDraft(peer);
     void bring(message);
   }

@@ -23,6 +23,8 @@ test.each([
     root.style.fontSize = text;
     const nothing = () => {};
     const inRoom = {
+      newTask: nothing,
+      board: { isOpen: false, toggle: nothing },
       call: { action: 'start', isStarting: false, press: nothing, toggleScreenShare: nothing } as const,
       callViews: createRef<HTMLDivElement>(),
       notifications: {} as RoomNotifications,
@@ -30,6 +32,7 @@ test.each([
       details: nothing,
       invite: nothing,
       pin: nothing,
+      addToProject: nothing,
       keyOf: () => undefined,
       leaveRoom: nothing,
       leaveLabel: 'Leave room…' as const,

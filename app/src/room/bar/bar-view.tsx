@@ -62,6 +62,17 @@ function RoomButtons({ call, callViews, ...others }: InRoom) {
   return (
     <>
       <div id="callView" class="callView" ref={callViews} />
+      <button
+        id="roomBoardButton"
+        class="icon-button in-wide-bar"
+        type="button"
+        aria-label="Board"
+        aria-expanded={others.board.isOpen}
+        title="Board"
+        onClick={others.board.toggle}
+      >
+        <Icon name="board" />
+      </button>
       <CallButton call={call} />
       <button
         ref={search}

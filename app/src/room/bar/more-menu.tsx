@@ -1,6 +1,7 @@
 import type { RoomMenuState } from '../../../../lib/menu-commands.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuItem } from '../../../../lib/ui/menu.tsx';
+import type { RoomBoard } from '../../boards/room-board/room-board.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
 import { notificationsItem } from '../../notifications/notifications-menu.ts';
 import type { RoomNotifications } from '../../notifications/room-notifications.ts';
@@ -17,6 +18,8 @@ export type MoreMenuActions = {
   readonly notifications: RoomNotifications;
   /** Leads to those that people here offer. Null where nobody does. */
   addAgent(): (() => void) | null;
+  newTask(): void;
+  addToProject(): void;
   /** Puts the room above the others, or back among them. */
   pin(): void;
   isPinned(): boolean;
@@ -24,6 +27,7 @@ export type MoreMenuActions = {
   leaveRoom(): void;
   readonly leaveLabel: RoomMenuState['leaveLabel'];
   readonly call: Pick<RoomCall, 'action' | 'toggleScreenShare'>;
+  readonly board: Pick<RoomBoard, 'isOpen' | 'toggle'>;
   /** Null where the person may not end it for everybody. */
   readonly endRoom: (() => void) | null;
 };
@@ -46,6 +50,7 @@ export const MoreMenu = ({
   leaveLabel,
   endRoom,
   call,
+  board,
   ...more
 }: MoreMenuProps) => (
   <MenuButton
@@ -55,6 +60,7 @@ export const MoreMenu = ({
     sections={() => {
       const agents = addAgent();
       const searchItem: MenuItem = { label: 'Search in room', icon: 'search', shortcut: keyOf('search'), run: search };
+      const boardItem: MenuItem = { label: 'Board', icon: 'board', run: board.toggle };
       // whoever is on a call has a button there
       const mayShare = call.action !== 'leave' && 'getDisplayMedia' in navigator.mediaDevices;
       const share: readonly MenuItem[] = [
@@ -63,13 +69,15 @@ export const MoreMenu = ({
       return [
         [
           { label: 'Room info', icon: 'info', shortcut: keyOf('room-info'), run: details },
-          ...(isSearchInBar() ? [] : [searchItem]),
+          ...(isSearchInBar() ? [] : [searchItem, boardItem]),
           ...(mayShare ? share : []),
           ...(invite ? [{ label: 'Invite people…', icon: 'link', run: invite } as const] : []),
           ...(agents ? [{ label: 'Add an agent…', icon: 'agent', run: agents } as const] : []),
+          { label: 'New task…', icon: 'task', run: more.newTask },
         ],
         [
           notificationsItem('roomNotifications', notifications),
+          { label: 'Add to project…', icon: 'folder', run: more.addToProject },
           { label: more.isPinned() ? 'Unpin' : 'Pin', icon: 'pin', run: more.pin },
         ],
         [

@@ -1,4 +1,5 @@
 import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
+import type { RoomBoard } from '../../boards/room-board/room-board.ts';
 import { onCallWithText } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
@@ -8,12 +9,15 @@ import type { FollowedConversations } from '../conversations/follow-conversation
 import type { RoomEnding } from '../endings/countdown.ts';
 import { FusePill } from '../endings/fuse-pill.tsx';
 import { drawRoomBar, type RoomBarActions } from './bar-view.tsx';
-import { PRIVATE_CHAT, whoLine } from './who-line.ts';
+import { kindOfChat, whoLine } from './who-line.ts';
 
 type RoomBarNeeds = Pick<RoomBarActions, 'leave'> & {
   readonly conversations: Pick<FollowedConversations, 'current' | 'onChange'>;
   readonly ending: RoomEnding | null;
-  readonly inRoom: Omit<NonNullable<RoomBarActions['inRoom']>, 'call'> & { readonly call: RoomCall };
+  readonly inRoom: Omit<NonNullable<RoomBarActions['inRoom']>, 'call' | 'board'> & {
+    readonly call: RoomCall;
+    readonly board: RoomBoard;
+  };
 };
 
 /** Says over the conversation which room it is, who is there and how long it lasts, while the room is on screen. */
@@ -40,11 +44,12 @@ export function roomBar(
       const isPrivate = isPrivateChat(room.access?.policy, session.participant);
       if (call.own && !(isPrivate && others.length === 0)) return onCallWithText(others);
       return isPrivate && conversations.current === MAIN_CONVERSATION
-        ? PRIVATE_CHAT
+        ? kindOfChat(room.access?.policy)
         : whoLine(wordsOf(conversations.current).label, session.participants());
     }
     for (const end of [
       inRoom.call.onChange(draw),
+      inRoom.board.onChange(draw),
       room.on('title', draw),
       room.on('logo', draw),
       transport.onConnection(draw),

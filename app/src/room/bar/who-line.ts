@@ -1,6 +1,14 @@
+import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import type { Participant } from '../../../../lib/session/people-view.ts';
 
 export const PRIVATE_CHAT = 'Private chat';
+
+/** What a room for two is. */
+export const kindOfChat = (policy: RoomPolicy | null | undefined): string =>
+  policy?.quiet ? 'Quiet chat' : PRIVATE_CHAT;
+
+/** Beside the private chat with the same person. */
+export const quietTitle = (name: string): string => `Quiet: ${name}`;
 
 /** The line under a room's title: which conversation is open, and who is here now. */
 export function whoLine(conversation: string, here: readonly Pick<Participant, 'agent'>[]): string {

@@ -1,9 +1,9 @@
 import type { OperationOf } from '../../../../lib/chat/control-message.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { KeeperLists } from '../../../../lib/session/agent/keeper-lists.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { beginningOf } from '../../conversation/text/message-words.ts';
-import type { KeeperLists } from './keeper-lists.ts';
 import type { ControlReaders } from './read-control.ts';
 
 /** Something that an agent may not do before somebody has agreed. */

@@ -9,33 +9,54 @@ type AgentsListProps = {
   readonly here: ReadonlySet<string>;
   /** How many of them are agents. */
   readonly count: number;
+  /** Where people read how to run one. */
+  readonly guide: string | undefined;
   readonly actions: Pick<HostActions, 'invite' | 'dismiss'>;
+  /** Gives an agent something to do that it offers. */
+  assign(participant: string, action: string): void;
   /** Does it, and says how it went. */
   run(work: () => Promise<string>): Promise<unknown>;
 };
 
 /** The agents that people here offer, and those that they run. */
-export const AgentsList = ({ catalogues, here, count, actions, run }: AgentsListProps) => (
+export const AgentsList = ({ catalogues, here, count, guide, actions, assign, run }: AgentsListProps) => (
   <section id="inviteAgents" class="agents" aria-labelledby="agentsTitle">
     <h3 id="agentsTitle">Agents</h3>
     {count > 0 && <p class="hint">{agentsIntro(count)}</p>}
-    {catalogues.every(({ agents }) => agents.length === 0) && <p class="hint">{NONE_OFFERED}</p>}
+    {catalogues.every(({ agents }) => agents.length === 0) && (
+      <p class="hint">
+        {NONE_OFFERED}{' '}
+        {guide && (
+          <a href={guide} target="_blank" rel="noopener noreferrer">
+            Agent setup guide ↗
+          </a>
+        )}
+      </p>
+    )}
     <ul aria-labelledby="agentsTitle">
       {catalogues.flatMap((host) =>
         host.agents.map((agent) => (
-          <Agent key={`${host.host} ${agent.id}`} host={host} agent={agent} here={here} run={run} actions={actions} />
+          <Agent
+            key={`${host.host} ${agent.id}`}
+            host={host}
+            agent={agent}
+            here={here}
+            run={run}
+            actions={actions}
+            assign={assign}
+          />
         )),
       )}
     </ul>
   </section>
 );
 
-type AgentProps = Pick<AgentsListProps, 'here' | 'run' | 'actions'> & {
+type AgentProps = Pick<AgentsListProps, 'here' | 'run' | 'actions' | 'assign'> & {
   readonly host: Catalogue;
   readonly agent: Catalogue['agents'][number];
 };
 
-function Agent({ host, agent, here, actions, run }: AgentProps) {
+function Agent({ host, agent, here, actions, assign, run }: AgentProps) {
   const [isBusy, setBusy] = useState(false);
   const running = host.running.find(({ id }) => id === agent.id);
   const isHere = running?.participant !== undefined && here.has(running.participant);
@@ -63,6 +84,12 @@ function Agent({ host, agent, here, actions, run }: AgentProps) {
       <p class="hint" dir="auto">
         {[about, `via ${host.name}`].filter(Boolean).join(' · ')}
       </p>
+      {isHere &&
+        agent.actions?.map(({ id, label }) => (
+          <button key={id} type="button" onClick={() => assign(running.participant ?? '', id)}>
+            Assign work: {label}
+          </button>
+        ))}
     </li>
   );
 }

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { encodeControlMessage } from '../../../../lib/chat/control-message.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
-import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { createPerson, type Person } from '../../../../lib/session/person-fixture.ts';
 import { authority, authoritySk, createWorld } from '../../../../lib/session/session-fixture.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
@@ -35,7 +34,7 @@ async function meet() {
     const room = {
       ...createLife(),
       session: who.here(),
-      access: { invitation: { ...createRoomInvitation(true).invitation, authority } },
+      access: { authority },
       page: { clock: world.clock, dialogs: { confirmInRoom: async () => true } },
       say: ({ text }: Status) => void said.push(text),
     } as unknown as OpenRoom;
@@ -63,6 +62,15 @@ test('an admin can ask somebody to mute, and nobody else can', async () => {
   // whoever opens the room later was not meant
   await world.clock.pass(60_000);
   expect((await look(max)).silence).not.toHaveBeenCalled();
+});
+
+test('whoever is away can have the room’s keeper write to them, and chooses so for all their devices', async () => {
+  const { world, max, look } = await meet();
+  const [here, there] = [await look(max), await look(max)];
+  expect(here.control.nudge.isOn).toBe(false);
+  await here.control.nudge.choose(true);
+  await world.clock.pass(1000);
+  expect([here, there].map(({ control }) => control.nudge.isOn)).toEqual([true, true]);
 });
 
 test('an admin asks the keeper for what only that can do, and hears when it is away', async () => {

@@ -1,5 +1,5 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
+import { followKeeperLists, type KeeperLists } from '../../../../lib/session/agent/keeper-lists.ts';
 import { turnedOffText } from '../../calls/meeting/meeting-words.ts';
 import { labelsInRoom, type PersonLabel } from '../../conversation/log/person-label.ts';
 import type { RoomNotes } from '../../conversation/notes/room-notes.ts';
@@ -8,7 +8,7 @@ import { createSayToRoom, type SayToRoom } from '../facts/say-to-room.ts';
 import { type AgentHosts, followAgentHosts } from './agent-hosts.ts';
 import { type AgentQuestions, answerLine, createAgentQuestions } from './agent-questions.ts';
 import { isRecent } from './is-recent.ts';
-import { followKeeperLists, type KeeperLists } from './keeper-lists.ts';
+import { followNudge, type Nudge } from './nudge.ts';
 import { type ControlReaders, readControlMessages } from './read-control.ts';
 
 /** What programs in the room tell each other, as far as people have to do with it. */
@@ -16,6 +16,7 @@ export type RoomControl = {
   readonly keeper: KeeperLists;
   readonly hosts: AgentHosts;
   readonly sayToRoom: SayToRoom;
+  readonly nudge: Nudge;
   /** How people of the room are called now. */
   labels(): PersonLabel;
   /** Begins to read what is said. Gives the questions of agents. */
@@ -34,16 +35,18 @@ export type ControlNeeds = {
 export function followRoomControl(room: OpenRoom): RoomControl {
   const { session, access, page, say } = room;
   const { clock } = page;
-  const authority = access?.invitation ? invitationAuthority(access.invitation) : null;
+  const authority = access?.authority ?? null;
   const sayToRoom = createSayToRoom(room);
   const keeper = followKeeperLists({ session, authority });
   const hosts = followAgentHosts(room, sayToRoom);
+  const nudge = followNudge(room, keeper, sayToRoom);
   const labels = () => labelsInRoom(session);
 
   return {
     keeper,
     hosts,
     sayToRoom,
+    nudge,
     labels,
     read({ readers, note, silence }) {
       const questions = createAgentQuestions({
@@ -61,6 +64,7 @@ export function followRoomControl(room: OpenRoom): RoomControl {
         ...keeper.readers,
         ...hosts.readers,
         ...questions.readers,
+        ...nudge.readers,
         mute({ participant }, said) {
           const isMeant = participant === session.participant && keeper.admins.includes(said.participant);
           if (!isMeant || !isRecent(said, nowSeconds(clock))) return;

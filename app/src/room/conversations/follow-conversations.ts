@@ -2,8 +2,10 @@ import { CONTROL_CHANNEL } from '../../../../lib/chat/logo-image.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { KeeperLists } from '../../../../lib/session/agent/keeper-lists.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import type { Composer } from '../../conversation/composer/composer.ts';
+import { agentModels } from '../../conversation/composer/model-shortcuts.ts';
 import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import type { Conversation } from '../../conversation/conversation.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
@@ -16,7 +18,6 @@ import type { OpenRoom } from '../../open/open-room.ts';
 import { lastChannel } from '../../records/channel-reads.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { AgentHosts } from '../control/agent-hosts.ts';
-import type { KeeperLists } from '../control/keeper-lists.ts';
 import { createChannelNews } from './channel-news.ts';
 import {
   asksForMinutes,
@@ -46,7 +47,10 @@ export type FollowedConversations = Pick<ConversationChoice, 'current' | 'select
     onChange(listener: () => void): () => void;
   };
 
-export type FollowConversationsNeeds = Pick<RoomConversationsNeeds, 'files' | 'photos' | 'showPerson'> & {
+export type FollowConversationsNeeds = Pick<
+  RoomConversationsNeeds,
+  'files' | 'photos' | 'showPerson' | 'addressOf' | 'giveTask' | 'waitsFor'
+> & {
   readonly composer: Pick<Composer, 'draft' | 'bringBack' | 'hasDraft' | 'onDrafts' | 'discard'>;
   readonly keeper: Pick<KeeperLists, 'channels' | 'keeper' | 'onChange'>;
   readonly hosts: Pick<AgentHosts, 'catalogues' | 'onChange'>;
@@ -122,15 +126,17 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
     files: needs.files,
     photos: needs.photos,
     showPerson: needs.showPerson,
+    addressOf: needs.addressOf,
+    giveTask: needs.giveTask,
+    waitsFor: needs.waitsFor,
     composer,
     news: (name) => (name === MAIN_CONVERSATION ? needs.news() : news.in(name)),
-    standing: (name) =>
-      name === MAIN_CONVERSATION
-        ? {}
-        : {
-            intro: conversationIntro(name, name === 'minutes' && hasWriter()),
-            closedNote: closedNote(name, isClosed(name)),
-          },
+    standing: (name) => {
+      const models = agentModels(hosts.catalogues(), session.participants());
+      if (name === MAIN_CONVERSATION) return { models };
+      const intro = conversationIntro(name, name === 'minutes' && hasWriter());
+      return { models, intro, closedNote: closedNote(name, isClosed(name)) };
+    },
     sent(name, text) {
       if (name === MAIN_CONVERSATION && asksForMinutes(text)) {
         conversations.note(minutesAnswer(hasWriter()), nowSeconds(clock));

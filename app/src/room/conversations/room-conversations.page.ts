@@ -115,6 +115,7 @@ function openWindow() {
       photos: createRoomPhotos(session, createParticipantPhotos(person.records)),
       news: roomNews(open),
       showPerson: () => {},
+      addressOf: () => null,
       standing: () => ({}),
       sent() {},
     });

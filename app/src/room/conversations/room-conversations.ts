@@ -1,5 +1,6 @@
 import { type ChatInvite, messageKey } from '../../../../lib/chat/message.ts';
 import { indexMessages } from '../../../../lib/chat/message-index.ts';
+import { zapFor } from '../../agents/zap-sheet.tsx';
 import type { Composer } from '../../conversation/composer/composer.ts';
 import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import type { Conversation } from '../../conversation/conversation.ts';
@@ -15,11 +16,13 @@ import { keysOf } from '../../conversation/oneself.ts';
 import { type OpenConversation, openConversation } from '../../conversation/open-conversation.ts';
 import { createOutbox } from '../../conversation/outbox/outbox.ts';
 import { createSavedMessages } from '../../conversation/outbox/saved-messages.ts';
+import type { GiveTask } from '../../conversation/send/message-actions.ts';
 import { restoreOutbox } from '../../conversation/send/restore-outbox.ts';
 import { withAccess } from '../../conversation/send/send-access.ts';
 import { readSendDelay } from '../../conversation/send/send-delay.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { QUIET_TEXT } from '../../quiet/quiet-words.ts';
 import { loadSavedRoom, type ReadingPlace } from '../../records/saved-room.ts';
 import { setReadingPlace } from '../../records/saved-rooms.ts';
 import type { RoomPhotos } from '../people/room-photos.ts';
@@ -45,10 +48,14 @@ export type RoomConversationsNeeds = {
   readonly composer: Pick<Composer, 'draft'>;
   readonly photos: RoomPhotos;
   showPerson(person: Writer): void;
+  addressOf(participant: string): string | null;
+  readonly giveTask?: GiveTask | undefined;
   /** What is new in the conversation of this name. */
   news(name: string): News;
   /** Where somebody stands who wants to write there. Those beside the room's own come and go. */
-  standing(name: string): Pick<Conversation, 'intro' | 'closedNote'>;
+  standing(name: string): Pick<Conversation, 'intro' | 'closedNote' | 'models'>;
+  /** Why messages do not leave for a while. */
+  readonly waitsFor?: (() => string | null) | undefined;
   /** The person has written this in the conversation of this name. */
   sent(name: string, text: string): void;
 };
@@ -59,7 +66,7 @@ const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save it
 
 export function roomConversations(
   room: OpenRoom,
-  { files, composer, photos, news, standing, sent, showPerson }: RoomConversationsNeeds,
+  { files, composer, photos, news, standing, waitsFor, sent, showPerson, addressOf, giveTask }: RoomConversationsNeeds,
 ): RoomConversations {
   const { session, transport, access, person, page, say } = room;
   const { roomId, participant } = session;
@@ -85,6 +92,8 @@ export function roomConversations(
     clock,
     saved: createSavedMessages(records, page.lock, roomId),
     connected: () => transport.connected,
+    route: () => transport.ownRelay ?? null,
+    waitsFor,
     onAcknowledged: ({ id, event }) =>
       new Promise<void>((resolve) => {
         checks.note(id, event, async (isKept) => {
@@ -114,7 +123,7 @@ export function roomConversations(
     const known = opened.get(name);
     if (known) return known;
     const isMain = name === MAIN_CONVERSATION;
-    const conversation = conversationOf(room, name, { photos, standing });
+    const conversation = conversationOf(room, name, { photos, standing, addressOf });
     const draft = composer.draft(conversation.key);
     const made = openConversation({
       conversation,
@@ -141,6 +150,8 @@ export function roomConversations(
       waiting,
       receive: files.receive,
       showPerson,
+      giveTask,
+      zapFor: (writer) => zapFor(room, writer),
       confirm: (question) => page.dialogs.confirmInRoom(room, question),
       sendDelay: () => readSendDelay(store),
       sent: (text) => sent(name, text),
@@ -184,6 +195,8 @@ export function roomConversations(
       const { conversation, queueMessage } = main;
       const prepare = () => conversation.log.prepare(text, { invite });
       const prepared = await withAccess(conversation, prepare, () => {});
+      // there it waits for minutes, and nobody has to wait with it
+      if (access?.policy?.quiet) return queueMessage(prepared);
       // whoever invites somebody leaves the room at once, and the outbox would send it on the next visit
       await prepared.publish().catch(() => queueMessage(prepared));
     },
@@ -207,7 +220,7 @@ function placeInMemory(): KeptPlace {
 function conversationOf(
   room: OpenRoom,
   name: string,
-  { photos, standing }: Pick<RoomConversationsNeeds, 'photos' | 'standing'>,
+  { photos, standing, addressOf }: Pick<RoomConversationsNeeds, 'photos' | 'standing' | 'addressOf'>,
 ): Conversation {
   const { session, transport } = room;
   const isMain = name === MAIN_CONVERSATION;
@@ -224,12 +237,16 @@ function conversationOf(
     get closedNote() {
       return standing(name).closedNote ?? null;
     },
+    get models() {
+      return standing(name).models;
+    },
     log,
     me: session.participant,
     guest: room.guest,
     people: session.participants,
     known: session.known,
     photoOf: photos.of,
+    addressOf,
     onPeople: photos.onChange,
     connection: transport,
     ensureAccess: session.ensureCredential,
@@ -237,5 +254,6 @@ function conversationOf(
     // what was sent under a key that the room had left says nothing to anybody
     isKept: async (event) => log.read(event) !== null && isKeptByRelays(transport, event),
     life: room,
+    limit: room.access?.policy?.quiet ? QUIET_TEXT : undefined,
   };
 }

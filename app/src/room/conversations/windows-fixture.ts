@@ -138,6 +138,7 @@ export function createAnnsDevice(world: World) {
           photos: createRoomPhotos(session, createParticipantPhotos(records)),
           news: () => ({ hasRead: true, first: () => null }),
           showPerson: () => {},
+          addressOf: () => null,
           standing: () => ({}),
           sent() {},
         });

@@ -6,6 +6,7 @@ import type { OpenRoom } from '../../open/open-room.ts';
 import { keepRoomName, nameByPeople } from '../../records/kept-appearance.ts';
 import { loadSavedRoom, type SavedRoom, writeSavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
+import { quietTitle } from '../bar/who-line.ts';
 
 /** What the person calls a private chat. Nobody else hears of it. */
 export type ChatName = {
@@ -40,7 +41,8 @@ export function nameChat(room: OpenRoom): ChatName | null {
   function update(): void {
     const saved = loadSavedRoom(records, roomId);
     if (!saved) return;
-    const name = calledOther(other as string) ?? saved.name ?? NOBODY_YET;
+    const called = calledOther(other as string);
+    const name = (called && access?.policy?.quiet ? quietTitle(called) : called) ?? saved.name ?? NOBODY_YET;
     if (name !== saved.name) save({ ...saved, name });
     else room.rename(roomTitle(saved));
   }

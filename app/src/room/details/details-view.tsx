@@ -20,9 +20,11 @@ type RoomCardProps = {
   readonly files: string | null;
   /** How often its key has changed, the same way. */
   readonly lock: string | null;
+  /** What a quiet room does for its people, and what not. */
+  readonly quiet: string | null;
 };
 
-export const RoomCard = ({ roomId, title, logo, line, files, lock }: RoomCardProps) => (
+export const RoomCard = ({ roomId, title, logo, line, files, lock, quiet }: RoomCardProps) => (
   <div class="room-card">
     <RoomAvatar roomId={roomId} title={title} logo={logo ?? null} />
     <div>
@@ -38,6 +40,11 @@ export const RoomCard = ({ roomId, title, logo, line, files, lock }: RoomCardPro
       {lock && (
         <p id="roomLockState" class="hint">
           {lock}
+        </p>
+      )}
+      {quiet && (
+        <p id="quietState" class="hint">
+          {quiet}
         </p>
       )}
     </div>

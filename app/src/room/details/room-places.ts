@@ -2,6 +2,8 @@ import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { CALL_BUTTONS } from '../../calls/call-words.ts';
 import type { RoomCall } from '../../calls/room-call.ts';
+import type { RoomFiles } from '../../files/page-files.ts';
+import type { RoomMove } from '../../home-node/move/move-room.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { isAgentChannel, wordsOf } from '../conversations/conversation-list.ts';
 import type { FollowedConversations } from '../conversations/follow-conversations.ts';
@@ -35,8 +37,12 @@ export type PlacesNeeds = {
     readonly chatName: unknown;
     replaceLogo(image: StillImage | null): Promise<unknown>;
   };
+  readonly files: Pick<RoomFiles, 'uploadServer'>;
+  readonly move: Pick<RoomMove, 'choice'>;
   /** The relays of this room. */
   openRelays(): void;
+  /** Moves it to a relay of the person's own, and back. Null for whoever is not signed in. */
+  openRouting: (() => void) | null;
 };
 
 type InDetails = {
@@ -54,6 +60,7 @@ export function roomPlaces(
   { devices, go, close }: InDetails,
 ): readonly RoomPlace[] {
   const rows = needs.conversations.rows();
+  const { choice: move } = needs.move;
   const { name, isGuest } = appearanceIn(room);
   const kind = isGuest ? 'just a name' : 'Nostr account';
   const all: readonly (RoomPlace | null)[] = [
@@ -100,13 +107,32 @@ export function roomPlaces(
         go('devices');
       },
     },
-    {
-      id: 'roomRelaySettings',
-      icon: 'relay',
-      title: 'Relays',
-      line: 'Encrypted · public relays',
-      open: needs.openRelays,
+    room.transport.ownRelay
+      ? null
+      : {
+          id: 'roomRelaySettings',
+          icon: 'relay',
+          title: 'Relays',
+          line: 'Encrypted · public relays',
+          open: needs.openRelays,
+        },
+    move && {
+      id: 'moveRoomToNode',
+      icon: 'home',
+      title: move.isMoving ? 'Moving to your Quendle node' : 'Move to my Quendle node',
+      line: move.line,
+      open: move.start,
     },
+    needs.openRouting && {
+      id: 'roomYarnelSettings',
+      icon: 'relay',
+      title: 'Yarnel room routing',
+      line: room.transport.ownRelay ? 'Encrypted · Yarnel route' : 'Over a relay of your own',
+      open: needs.openRouting,
+    },
+    room.access?.node
+      ? null
+      : { id: 'openContext', icon: 'book', title: 'Context for agents…', open: () => void openContext(room, needs) },
   ];
   return all.filter((place) => place !== null);
 }
@@ -115,4 +141,9 @@ async function changeLogo(room: OpenRoom, { appearance }: PlacesNeeds): Promise<
   const { openLogoEditor } = await import('../../pictures/logo-editor.tsx');
   const { logo: image = null, replaceLogo: save } = appearance;
   openLogoEditor(room.page.window.document, { kind: 'logo', name: room.title, image, life: room, save });
+}
+
+async function openContext(room: OpenRoom, { files }: PlacesNeeds): Promise<void> {
+  const { openContextSheet } = await import('../../agents/context/context-sheet.tsx');
+  if (room.current()) openContextSheet(room, files.uploadServer());
 }

@@ -8,10 +8,12 @@ import type { RoomCall } from '../../calls/room-call.ts';
 import type { Writer } from '../../conversation/log/message-row.tsx';
 import { lockStateLine } from '../../conversation/notes/lock-lines.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
+import type { RoomMove } from '../../home-node/move/move-room.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomContext } from '../../open/room-context.ts';
-import { PRIVATE_CHAT, peopleAndAgents } from '../bar/who-line.ts';
+import { QUIET_ROOM } from '../../quiet/quiet-words.ts';
+import { kindOfChat, peopleAndAgents } from '../bar/who-line.ts';
 import type { KeyChecks } from '../checks/key-checks.ts';
 import { AgentsList } from '../control/agents-list.tsx';
 import { createHostActions } from '../control/host-actions.ts';
@@ -59,8 +61,10 @@ type RoomDetailsNeeds = PlacesNeeds & {
   shareProfile(): void;
   readonly people: OwnPhotoNeeds;
   readonly call: Pick<RoomCall, 'onChange'>;
+  readonly move: Pick<RoomMove, 'onChange'>;
   readonly notifications: Pick<PersonNotifications, 'in' | 'onChange'>;
   readonly control: RoomControl;
+  readonly tasks: { offerTo(owner: string, action: string): void };
   readonly conversations: FollowedConversations;
 };
 
@@ -123,6 +127,8 @@ function detailsIn(
     sheet.redraw();
   }
 
+  const sayProblem = (error: unknown) => showStatus({ kind: 'problem', text: messageOf(error) });
+
   function go(next: RoomPage): void {
     const before = shownPage;
     shownPage = next;
@@ -168,6 +174,7 @@ function detailsIn(
 
   function main() {
     const [keep, shareRelay] = [needs.keep(), needs.shareRelay()];
+    const { nudge } = control;
     const { ending } = needs;
     return (
       <>
@@ -175,15 +182,16 @@ function detailsIn(
           roomId={roomId}
           title={room.title}
           logo={needs.appearance.logo}
-          line={`${isPrivate ? PRIVATE_CHAT : peopleAndAgents(session.participants())} · ${rule()}`}
+          line={`${isPrivate ? kindOfChat(room.access?.policy) : peopleAndAgents(session.participants())} · ${rule()}`}
           files={needs.files.whereTheyGo()}
           lock={lockStateLine(session.epoch)}
+          quiet={room.access?.policy?.quiet ? QUIET_ROOM : null}
         />
         <Places
           places={roomPlaces(room, needs, { devices, go, close: sheet.close })}
           notifications={needs.notifications.in(roomId)}
         />
-        {(keep || shareRelay) && (
+        {(keep || shareRelay || nudge.isOn !== null) && (
           <div class="rows">
             {keep && <Keeping id="toggleKeep" label="Remember this room here" setting={keep} redraw={sheet.redraw} />}
             {shareRelay && (
@@ -192,6 +200,15 @@ function detailsIn(
                 label="Share my call relay here"
                 setting={shareRelay}
                 redraw={sheet.redraw}
+              />
+            )}
+            {nudge.isOn !== null && (
+              <SwitchSetting
+                id="toggleNudge"
+                label="Nudge me when I am away"
+                hint="The program that keeps this room may then write to you"
+                isOn={nudge.isOn}
+                choose={(on) => void nudge.choose(on).catch(sayProblem).finally(sheet.redraw)}
               />
             )}
           </div>
@@ -212,7 +229,7 @@ function detailsIn(
           ))}
         </People>
         <LeftBehind names={leftBehind(session, room.access?.approved?.before ?? [])} invite={needs.invite} />
-        {session.keepsRoom && session.epoch === 0 && <ReplaceKey replaceKey={replaceKey} />}
+        {session.keepsRoom && session.epoch === 0 && !room.home && <ReplaceKey replaceKey={replaceKey} />}
         {agents()}
         <LeaveRow label={leaveLabel(isPrivate)} leave={needs.leave} />
         {ending && <EndRoomButtons ending={ending} destruct={room.access?.destruct === true} confirmed={sheet.close} />}
@@ -232,7 +249,21 @@ function detailsIn(
     const count = people.filter(({ agent }) => agent).length;
     if (count === 0 && catalogues.length === 0) return null;
     const here = new Set(people.map(({ participant }) => participant));
-    return <AgentsList catalogues={catalogues} here={here} count={count} run={run} actions={host} />;
+    const assign = (participant: string, action: string) => {
+      sheet.close();
+      needs.tasks.offerTo(participant, action);
+    };
+    return (
+      <AgentsList
+        catalogues={catalogues}
+        here={here}
+        count={count}
+        guide={page.agentGuide}
+        run={run}
+        actions={host}
+        assign={assign}
+      />
+    );
   }
 
   const views: Readonly<Record<RoomPage, () => ReturnType<typeof main>>> = {
@@ -276,8 +307,10 @@ function detailsIn(
     needs.checks.onChange(sheet.redraw),
     session.chat.onChange(sheet.redraw),
     room.on('title', sheet.redraw),
+    room.transport.onConnection(sheet.redraw),
     room.on('link', sheet.redraw),
     call.onChange(sheet.redraw),
+    needs.move.onChange(sheet.redraw),
     needs.notifications.onChange(sheet.redraw),
     control.keeper.onChange(sheet.redraw),
     control.hosts.onChange(sheet.redraw),

@@ -5,6 +5,7 @@ import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { SELF_DESTRUCT_EXPLANATION, WHAT_ENDS } from './end-texts.ts';
+import { createRoomEnded } from './room-ended.ts';
 
 /** Each asks first. `confirmed` is called when the room is about to end. */
 export type EndRoom = {
@@ -20,7 +21,7 @@ const NOT_ENDED = 'The room was not ended. Check your connection, then try again
 /** Null where the person has not the right to end the room for everybody. */
 export function createEndRoom(room: OpenRoom, keys: () => RoomEndKeys | null): EndRoom | null {
   const { session, access, page } = room;
-  if (!session.keepsRoom || !access?.invitation) return null;
+  if (!session.keepsRoom || !(access?.invitation || access?.node)) return null;
 
   async function end(confirmed: () => void, question: Question, destruct: boolean): Promise<void> {
     if (!(await page.dialogs.confirmInRoom(room, question))) return;
@@ -83,12 +84,18 @@ const Ending = ({ title, destruct }: { readonly title: string; readonly destruct
  * has ended do its links say so.
  */
 export async function endRoomForEveryone(
-  { session, access, page }: OpenRoom,
+  { session, access, person, page, home }: OpenRoom,
   keys: RoomEndKeys | null,
   destruct: boolean,
 ): Promise<void> {
   if (!access || !keys) throw new Error('Only the browser that started this room can end it.');
   const { roomId, endsAt, relays } = access;
+  if (home) {
+    const { endNodeRoom } = await import('../../home-node/end-node-room.ts');
+    await endNodeRoom(home.room, { authoritySk: keys.authoritySk, secret: access.secret, destruct });
+    createRoomEnded({ ...page, person })({ roomId, how: 'byMe', at: nowSeconds(page.clock), destruct });
+    return;
+  }
   // before the room closes, which takes its keys along
   const notices = endNotices(keys, { roomId, destruct, now: nowSeconds(page.clock), endsAt: endsAt ?? undefined });
   const transport = page.relays.pool(`room:${roomId}`, relays);

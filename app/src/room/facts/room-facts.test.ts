@@ -6,7 +6,6 @@ import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
 import { createNodeGrant } from '../../../../lib/node-grants/sign-access.ts';
-import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import {
   authority,
   authoritySk,
@@ -63,8 +62,7 @@ async function enter(world: ReturnType<typeof createRoom>, changes: SessionChang
     showStatus: (status: Status) => void said.push(status),
   };
   const room = createRoomContext('link', 'Choir');
-  const invitation = { ...createRoomInvitation(true).invitation, authority };
-  room.load({ roomId, invitation, relays: [X], policy: null } as unknown as RoomAccess);
+  room.load({ roomId, authority, relays: [X], policy: null } as unknown as RoomAccess);
   stage.show(room);
   const joined = { session, transport: {} as PoolView };
   room.enter(joined);

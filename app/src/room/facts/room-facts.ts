@@ -1,4 +1,3 @@
-import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import type { RoomStorage } from '../../files/group-storage/room-storage.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { ControlReaders } from '../control/read-control.ts';
@@ -14,10 +13,9 @@ export type RoomFacts = {
 };
 
 export function followRoomFacts(room: OpenRoom, renewLink: () => void): RoomFacts {
-  const invitation = room.access?.invitation;
+  const { authority = null } = room.access ?? {};
   // in a room that nobody keeps, nobody is to be believed
-  if (!invitation) return { storage: null, shareRelays: null, readers: {} };
-  const authority = invitationAuthority(invitation);
+  if (authority === null) return { storage: null, shareRelays: null, readers: {} };
   const sayToRoom = createSayToRoom(room);
   const relays = followRoomRelays(room, { authority, sayToRoom, renewLink });
   const storage = startRoomStorage(room, { authority, sayToRoom });

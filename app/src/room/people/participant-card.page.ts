@@ -22,7 +22,7 @@ test('somebody’s card gives their key, and a place for a photo of them, until 
   const checks = { chipOf: () => null, onChange: () => () => {} };
   const needs = { photos, checks, volumesFor: () => volumes, cardOf: () => null, messagePrivately: () => null };
   const addressOf = () => 'ben@example.com';
-  const offers = { ...needs, addressOf, inviteToRoom: () => null };
+  const offers = { ...needs, addressOf, messageQuietly: () => null, inviteToRoom: () => null };
   openParticipantCard(room, offers, { participant: BEN, name: 'Ben' });
   const card = page.getByRole('dialog', { name: 'Participant details' });
   await expect.element(card.getByRole('heading', { name: 'Ben' })).toBeVisible();

@@ -27,6 +27,8 @@ export type ParticipantCardNeeds = Pick<RoomCall, 'volumesFor'> & {
   addressOf(participant: string): string | null;
   /** Gives what opens a chat of the two, or says why it did not; null where that is not offered. */
   messagePrivately(person: Writer): (() => Promise<string | null>) | null;
+  /** The same of a quiet one. */
+  messageQuietly(person: Writer): (() => Promise<string | null>) | null;
   /** Gives what lets this person choose a room for them; null where that is not offered. */
   inviteToRoom(person: Writer): (() => void) | null;
 };
@@ -34,7 +36,16 @@ export type ParticipantCardNeeds = Pick<RoomCall, 'volumesFor'> & {
 /** Shows who somebody in the room is, and what this person can do about them. */
 export function openParticipantCard(
   room: OpenRoom,
-  { photos, volumesFor, checks, cardOf, addressOf, messagePrivately, inviteToRoom }: ParticipantCardNeeds,
+  {
+    photos,
+    volumesFor,
+    checks,
+    cardOf,
+    addressOf,
+    messagePrivately,
+    messageQuietly,
+    inviteToRoom,
+  }: ParticipantCardNeeds,
   { participant, name }: Writer,
 ): void {
   const { document } = room.page.window;
@@ -56,14 +67,15 @@ export function openParticipantCard(
       }
 
       const openChat = messagePrivately({ participant, name });
+      const beginQuietly = messageQuietly({ participant, name });
       const chooseRoom = inviteToRoom({ participant, name });
       let isOpening = false;
       let note = '';
 
       /** The card stays before the room meanwhile: whoever wrote there would tell everybody. */
-      async function writeAlone(open: () => Promise<string | null>): Promise<void> {
+      async function writeAlone(open: () => Promise<string | null>, kind: 'private' | 'quiet'): Promise<void> {
         isOpening = true;
-        note = `Opening your private conversation with ${name}…`;
+        note = `Opening your ${kind} conversation with ${name}…`;
         sheet.redraw();
         const problem = await sheet.stayOpenFor(open()).catch(messageOf);
         if (problem === null) return sheet.close({ returnFocus: false });
@@ -84,7 +96,8 @@ export function openParticipantCard(
           address={addressOf(participant)}
           isOpening={isOpening}
           note={note}
-          writeAlone={openChat && (() => void writeAlone(openChat))}
+          writeAlone={openChat && (() => void writeAlone(openChat, 'private'))}
+          writeQuietly={beginQuietly && (() => void writeAlone(beginQuietly, 'quiet'))}
           invite={
             chooseRoom &&
             (() => {
@@ -102,6 +115,8 @@ export function openParticipantCard(
   });
 }
 
+const QUIET = 'Every message waits some minutes for its slot, and relays cannot tell whether anything was said.';
+
 type CardProps = Writer & {
   readonly photo: StillImage | null;
   /** They share their public profile with the room. */
@@ -115,6 +130,7 @@ type CardProps = Writer & {
   /** How it stands with the chat of the two. */
   readonly note: string;
   readonly writeAlone: (() => void) | null;
+  readonly writeQuietly: (() => void) | null;
   readonly invite: (() => void) | null;
   setPhoto(): void;
   close(): void;
@@ -144,6 +160,17 @@ const ParticipantCard = ({
         {actions.invite && (
           <button type="button" aria-label={`Invite ${name} to a room`} onClick={actions.invite}>
             Invite to a room
+          </button>
+        )}
+        {actions.writeQuietly && (
+          <button
+            type="button"
+            aria-label={`Message ${name} quietly`}
+            title={QUIET}
+            disabled={actions.isOpening}
+            onClick={actions.writeQuietly}
+          >
+            Message quietly
           </button>
         )}
         {actions.writeAlone && (

@@ -3,6 +3,7 @@ import { earlierDay } from '../../../../lib/ui/dates.ts';
 import { isRoomOver, type SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
 import { endingOf, type RoomEnding } from '../../room/endings/countdown.ts';
+import type { ProjectInList } from './project-filter.ts';
 import { FOLDING_GROUPS, groupHeading, ROOM_GROUPS, type RoomGroup, roomGroup } from './room-groups.ts';
 import type { RoomSummary } from './room-summary.ts';
 
@@ -18,6 +19,8 @@ export type RoomRow = {
   readonly here: string | null;
   readonly latest: RoomSummary['latest'];
   readonly ended: boolean;
+  /** The person has been there. Others stand here because of a project. */
+  readonly opened: boolean;
   /** The person has left it. */
   readonly left: boolean;
   /** The end that it will have, or null. */
@@ -60,16 +63,18 @@ function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summ
   const { unread, here, latest } = ended || left ? NOTHING_NEW : current;
   const activity = Math.max(room.openedAt, latest?.sentAt ?? 0);
   const pinned = pins.has(room.roomId);
+  const dayOrTime = (at: number) => earlierDay(at, now.getTime()) ?? timeOfDay(at);
   return {
     roomId: room.roomId,
     link: room.link,
     title: name ?? roomTitle(room),
     logo,
-    note: ended ? 'Ended' : left ? 'Left' : (earlierDay(activity, now.getTime()) ?? timeOfDay(activity)),
+    note: ended ? 'Ended' : left ? 'Left' : activity > 0 ? dayOrTime(activity) : null,
     unread,
     here,
     latest,
     ended,
+    opened: room.openedAt > 0,
     left,
     pinned,
     activity,
@@ -106,10 +111,21 @@ export type RoomSection = {
 /** Without empty ones. `folded` is what the person has chosen. Whoever looks for a name sees every room that has it. */
 export function roomSections(
   rows: readonly RoomRow[],
-  { folded, query }: { readonly folded: ReadonlyMap<RoomGroup, boolean>; readonly query: string },
+  {
+    folded,
+    query,
+    projects = [],
+  }: {
+    readonly folded: ReadonlyMap<RoomGroup, boolean>;
+    readonly query: string;
+    readonly projects?: readonly ProjectInList[];
+  },
 ): readonly RoomSection[] {
   const words = wordsOf(query);
-  const found = rows.filter(({ title }) => words.every((word) => inSmall(title).includes(word)));
+  const found = rows.filter(({ roomId, title }) => {
+    const names = projects.flatMap(({ rooms, name }) => (rooms.has(roomId) ? [name] : []));
+    return words.every((word) => inSmall([title, ...names].join(' ')).includes(word));
+  });
   // whoever comes back after a while would find an empty list
   const isOnlyOld = found.every(({ group }) => FOLDING_GROUPS.includes(group));
   return ROOM_GROUPS.flatMap((group) => {

@@ -4,6 +4,7 @@ import { Icon } from '../../../../lib/ui/icons.tsx';
 import { selfDestructedText } from '../../room/endings/end-texts.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { SelfDestructed } from '../../tidy-up/recent-self-destructs.ts';
+import { type ProjectChip, type ProjectInList, projectFilterChips } from './project-filter.ts';
 import type { RoomGroup } from './room-groups.ts';
 import { moveInList } from './room-list-keys.ts';
 import { type RoomRow, type RoomSection, roomSections } from './room-list-model.ts';
@@ -22,6 +23,7 @@ export type BesideRooms = {
   /** How many rooms are missing. */
   readonly lost: number;
   readonly selfDestructed: readonly SelfDestructed[];
+  readonly projects: readonly ProjectInList[];
 };
 
 export type RoomListView = {
@@ -33,8 +35,10 @@ export type RoomListView = {
 export function createRoomListView(element: HTMLElement, seconds: SecondHand, actions: RoomListActions): RoomListView {
   let rooms: readonly RoomRow[] = [];
   let inSight: readonly RoomRow[] = [];
-  let beside: BesideRooms = { sync: null, lost: 0, selfDestructed: [] };
+  let beside: BesideRooms = { sync: null, lost: 0, selfDestructed: [], projects: [] };
   let query = '';
+  /** The key of the project whose rooms alone are shown. */
+  let chosen: string | null = null;
   /** Whether a group is folded, where the person has chosen it. */
   const folded = new Map<RoomGroup, boolean>();
   let isWaiting = false;
@@ -48,9 +52,12 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
     // news may move a row to another group, and its menu would close under the pointer
     isWaiting = find('[role="menu"]:popover-open') !== null;
     if (isWaiting) return;
-    const { sync, lost, selfDestructed } = beside;
+    const { sync, lost, selfDestructed, projects } = beside;
+    const chips = projectFilterChips(rooms, projects);
+    const project = projects.find(({ key }) => key === chosen);
+    const offered = project ? rooms.filter(({ roomId }) => project.rooms.has(roomId)) : rooms;
     const hadFocus = hasFocus();
-    const sections = roomSections(rooms, { folded, query });
+    const sections = roomSections(offered, { folded, query, projects });
     const place = inSight.findIndex(({ roomId }) => roomId === focused);
     inSight = sections.flatMap((section) => section.rows);
     const isFocused = ({ roomId }: RoomRow) => roomId === focused;
@@ -65,6 +72,7 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
         ) : (
           <>
             <SearchField query={query} look={look} onKeyDown={leaveSearch} />
+            {chips.length > 0 && <ProjectChips chips={chips} chosen={project?.key ?? null} choose={choose} />}
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons in it */}
             <div id="roomList" onKeyDown={moveInList} onFocusIn={noteFocus} onToggleCapture={menuToggled}>
               {sections.map((section) => (
@@ -110,6 +118,11 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
 
   function look(name: string): void {
     query = name;
+    redraw();
+  }
+
+  function choose(key: string): void {
+    chosen = chosen === key ? null : key;
     redraw();
   }
 
@@ -168,6 +181,22 @@ const SearchField = ({ query, look, onKeyDown }: SearchFieldProps) => (
       onKeyDown={onKeyDown}
     />
   </div>
+);
+
+type ProjectChipsProps = {
+  readonly chips: readonly ProjectChip[];
+  readonly chosen: string | null;
+  readonly choose: (key: string) => void;
+};
+
+const ProjectChips = ({ chips, chosen, choose }: ProjectChipsProps) => (
+  <fieldset class="project-chips" aria-label="Projects">
+    {chips.map(({ key, name }) => (
+      <button key={key} type="button" aria-pressed={key === chosen} onClick={() => choose(key)}>
+        {name}
+      </button>
+    ))}
+  </fieldset>
 );
 
 type SectionProps = {

@@ -5,6 +5,7 @@ import { callsAmong } from '../../../../lib/session/people-view.ts';
 import { formatClock } from '../../../../lib/ui/dates.ts';
 import type { Person } from '../../account/person.ts';
 import { isReadingLatest, noteWhatIsRead } from '../../conversation/log/read-marks.ts';
+import { startNodeRoomKeepers } from '../../home-node/background-keepers.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { CallNews } from '../../notifications/call-news.ts';
 import type { Notices, RoomNews } from '../../notifications/notices.ts';
@@ -29,6 +30,7 @@ import { followSelfDestructs } from '../self-destructs.ts';
 import { createForgetFlow } from './forget-flow.ts';
 import { createLeaving, type Leaving } from './leaving.ts';
 import { pinnedRooms, pinRoom } from './pins.ts';
+import { type ProjectInList, roomsNotOpened } from './project-filter.ts';
 import { createRoomSummaries, type RoomSummaries } from './room-summaries.ts';
 import type { SummaryWithNews } from './room-summary.ts';
 import { createRoomListScreen } from './show-room-list.ts';
@@ -47,7 +49,13 @@ export type RoomListNeeds = {
   /** A room will soon destroy itself. */
   willDestruct: Notices['willDestruct'];
   readonly blocked: RoomBlocks;
-  /** Of what the person has made in the room and not sent, nothing comes back. */
+  /** Their rooms stand in the list as well. */
+  readonly projects: {
+    readonly rooms: readonly { readonly room: string; readonly name: string; readonly link: string }[];
+    readonly inList: readonly ProjectInList[];
+    onChange(listener: () => void): () => void;
+  };
+  /** Of what the person has made in the room and not sent, nothing comes back. No notice of it stays on the screen. */
   forgetUnsent(roomId: string): void;
   /** Told after each drawing. */
   onDrawn(list: DrawnList): void;
@@ -104,7 +112,7 @@ const FORMATS_AFTER_MS = 200;
 export function createRoomList(person: Person, page: Page, needs: RoomListNeeds): RoomList {
   const { records, account } = person;
   const { notifications, blocked } = needs;
-  const { store, storage, clock, archives, network, relays, window, stage, showStatus } = page;
+  const { store, storage, clock, archives, nodes, network, relays, window, stage, showStatus } = page;
   /** Who is in a room needs no watch over it. */
   const entered = new Map<string, OpenRoom>();
   const watchedChats = new Map<string, SavedRoomWatch>();
@@ -133,7 +141,13 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     createRoomForgetting({
       storage,
       records: own,
-      archives,
+      archives: {
+        async forgetRoom(roomId) {
+          await archives.forgetRoom(roomId);
+          await page.largeRecords.forgetAccount(roomId);
+          if (account.remembered) await nodes.forget(account.remembered.pubkey, roomId);
+        },
+      },
       clock,
       close,
       account: pubkey,
@@ -162,6 +176,18 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     changed: readSoon,
     forgetting: (own, pubkey) => forgettingOf(own, () => pubkey),
   });
+  person.onClose(
+    startNodeRoomKeepers({
+      records,
+      requests: nodes.requests,
+      owner: () => account.current?.signer ?? null,
+      isListed: (roomId) => rooms.some((room) => room.roomId === roomId),
+      entered(roomId) {
+        watches.end(roomId);
+        readSoon();
+      },
+    }),
+  );
   const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: showStatus });
   const tidyUp = createTidyUpFlow({ window, showStatus, account, rooms: savedRooms, plan: destructs.tidyUpPlan });
   const leaving = createLeaving({ records, clock, life: person, say: showStatus, changed: readSoon });
@@ -182,6 +208,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     timeOfDay: (seconds) => (hasFormats ? formatClock(seconds) : null),
     summary: summaryOf,
     pins: () => pins,
+    projects: () => needs.projects.inList,
     selfDestructed: () => recentSelfDestructs(store, nowSeconds(clock)),
     isMuted: notifications.isMuted,
     sync: savedRooms,
@@ -254,7 +281,8 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   function read(): void {
     stopWaitingToRead?.();
     stopWaitingToRead = null;
-    rooms = savedRooms.list();
+    const saved = savedRooms.list();
+    rooms = [...saved, ...roomsNotOpened(needs.projects.rooms, saved)];
     const ends = rooms.flatMap((room) => (isRoomOver(room, nowSeconds(clock)) ? [] : (room.endsAt ?? [])));
     nextEnd = Math.min(...ends, Number.POSITIVE_INFINITY);
     pins = pinnedRooms(records);
@@ -333,6 +361,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     readSoon();
   });
   person.onClose(notifications.onChange(drawSoon));
+  person.onClose(needs.projects.onChange(readSoon));
   onSavedRoom(window, person.signal, readSoon);
   onForgottenRoom(window, person.signal, (roomId) => {
     if (!loadSavedRoom(records, roomId)) void forgetting.forgottenElsewhere(roomId);

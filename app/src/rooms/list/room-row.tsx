@@ -102,10 +102,17 @@ const menuOf = (row: RoomRow, { pin, tidyUp, forget, notifications }: RowActions
     { label: row.pinned ? 'Unpin' : 'Pin', icon: 'pin', run: () => pin(row) },
     notificationsItem(`notifications-${row.roomId}`, notifications(row)),
   ],
-  [
-    { label: row.left ? 'Tidy up…' : 'Leave and tidy up…', detail: WHAT_GOES, danger: true, run: () => tidyUp(row) },
-    { label: 'Forget room…', detail: WAY_BACK, danger: true, run: () => forget(row) },
-  ],
+  !row.opened
+    ? []
+    : [
+        {
+          label: row.left ? 'Tidy up…' : 'Leave and tidy up…',
+          detail: WHAT_GOES,
+          danger: true,
+          run: () => tidyUp(row),
+        },
+        { label: 'Forget room…', detail: WAY_BACK, danger: true, run: () => forget(row) },
+      ],
 ];
 
 type NewsProps = { readonly note: ComponentChildren; readonly line: VNode | null };

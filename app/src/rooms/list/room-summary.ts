@@ -28,7 +28,9 @@ export type LatestMessage = { readonly by: string; readonly text: string; readon
 
 /** Whose list it is. */
 export type SummarySource = Oneself & {
-  readonly watch: Pick<RoomWatch, 'name' | 'logo' | 'chat' | 'present' | 'connected' | 'unread'>;
+  readonly watch: Pick<RoomWatch, 'name' | 'logo' | 'chat' | 'present' | 'connected' | 'unread'> &
+    // an open room has its own
+    Partial<Pick<RoomWatch, 'dataChannel'>>;
 };
 
 export function summaryOf(

@@ -15,6 +15,7 @@ import { createCredentialDirectory } from '../../../../lib/session/credential-di
 import { followRoom } from '../../../../lib/session/follow-room.ts';
 import { keepWatchedRoom, type WatchingKeeper } from '../../../../lib/session/keeper/keep-watched-room.ts';
 import { type Participant, peopleHere, secondsOnCall } from '../../../../lib/session/people-view.ts';
+import type { RoomChannel } from '../../../../lib/session/room-channel.ts';
 import type { BlockList, KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
 import { createUnreadList, type UnreadMessage } from '../../conversation/unread.ts';
 import type { ReadUpTo } from '../../records/late-messages.ts';
@@ -32,6 +33,8 @@ export interface RoomWatch {
   readonly logo: StillImage | null | undefined;
   /** Begins at `since`. Null in a quiet room, whose messages never were on relays. */
   readonly chat: ConversationLog | null;
+  /** What is no conversation, such as the room's tasks. The same name gives the same channel. */
+  dataChannel(name: string): RoomChannel;
   /** Everybody who is there now. The same array until something changes. */
   present(): readonly Participant[];
   /** How long others have been on the call, by their own clocks. */
@@ -40,6 +43,11 @@ export interface RoomWatch {
   readonly connected: boolean;
   /** What came since the person read here last. */
   unread(read: ReadUpTo): readonly UnreadMessage[];
+  /** Who keeps the room has let them in. */
+  letIn(participant: string): void;
+  isRemoved(participant: string): boolean;
+  /** How many times the room's key has changed. */
+  readonly epoch: number;
   /** Notices who went without a word. To be called every few seconds, for all watches together: none wakes up by itself. */
   sweep(): void;
   /** May be called twice. */
@@ -176,12 +184,18 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
       return appearance.logo;
     },
     chat,
+    dataChannel: logs.dataChannel,
     present: () => present,
     secondsOn: (callId) => secondsOnCall(followed.devices.present(), callId),
     get connected() {
       return line.connected !== false;
     },
     unread: (read) => listUnread(chat?.messages() ?? [], present, read),
+    letIn: followed.known.membership.letIn,
+    isRemoved: followed.isRemoved,
+    get epoch() {
+      return followed.epoch;
+    },
     sweep: followed.sweep,
     close() {
       life.abort();

@@ -42,6 +42,7 @@ function setUp(needs: Partial<RoomListScreenNeeds> = {}) {
     pins: () => new Set<string>(),
     isMuted: () => false,
     selfDestructed: () => [],
+    projects: () => [],
     ...needs,
   });
   return { ...screen, actions, sync, choices };

@@ -2,6 +2,7 @@ import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { SelfDestructed } from '../../tidy-up/recent-self-destructs.ts';
+import type { ProjectInList } from './project-filter.ts';
 import { type RoomRow, roomRows } from './room-list-model.ts';
 import { createRoomListView, type RoomListActions, type RoomListView } from './room-list-view.tsx';
 import type { RoomSummary } from './room-summary.ts';
@@ -17,6 +18,8 @@ export type RoomListScreenNeeds = {
   readonly actions: Omit<RoomListActions, 'retry'>;
   /** Those that the person has put above the others. */
   pins(): ReadonlySet<string>;
+  /** Those of which some rooms stand here. */
+  projects(): readonly ProjectInList[];
   /** That some have destroyed themselves, not which. */
   selfDestructed(): readonly SelfDestructed[];
   /** How it stands with the rooms that follow the person's account, and how to look for them once more. */
@@ -36,7 +39,12 @@ export function createRoomListScreen(needs: RoomListScreenNeeds): RoomListScreen
     draw(rooms, shownLink) {
       const now = new Date(seconds.now * 1000);
       rows = roomRows(rooms, { shownLink, now, timeOfDay, before: rows, summary, isMuted, pins: pins() });
-      view.draw(rows, { sync: sync.status, lost: sync.lost, selfDestructed: needs.selfDestructed() });
+      view.draw(rows, {
+        sync: sync.status,
+        lost: sync.lost,
+        selfDestructed: needs.selfDestructed(),
+        projects: needs.projects(),
+      });
     },
     find: view.find,
   };

@@ -4,6 +4,7 @@ import { watchRoomName } from '../../../../lib/chat/room-name.ts';
 import { randomBytes, toHex } from '../../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { invitationOf } from '../../../../lib/home-node/any-link.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
@@ -14,13 +15,16 @@ import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { ONLY_DESK } from '../../../../lib/session/keeper/desk.ts';
 import { createPerson } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld, roomId, secret } from '../../../../lib/session/session-fixture.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createAccountContext } from '../../account/account-context.ts';
+import { createAccountMemory } from '../../account/remembered-account.ts';
 import { keepOwnCredential, roomDeviceKey } from '../../records/device-records.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keepAdmission } from '../../records/kept-admissions.ts';
 import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
 import { saveRoomOwnerRecord } from '../../records/room-owner.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
-import { invitationOf, markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
+import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { watchSavedRoom } from './watch-saved-room.ts';
 
@@ -60,16 +64,19 @@ async function setUp() {
       relays: { pool },
       archives: {
         conversationsUnder: () => [],
+        everythingOf: async () => [],
         of: () => NO_ARCHIVE,
         forgetEpochs: async () => {},
         forgetRoom: async () => {},
         flushed: async () => true,
         pace: async () => {},
       },
+      nodes: { open: () => null },
       keeperDesk: () => ONLY_DESK,
       lock: async <T>(_name: string, work: () => Promise<T>) => work(),
     };
-    const person = { records: store, name: () => null };
+    const account = createAccountContext(createAccountMemory(deviceInMemory(), createMemoryStore()));
+    const person = { records: store, account, name: () => null };
     return watchSavedRoom(room, person, page, {
       participant: () => '',
       changed() {},

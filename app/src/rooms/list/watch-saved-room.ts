@@ -1,13 +1,15 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { parseLink } from '../../../../lib/home-node/any-link.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import { isClosedTo, isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
-import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
-import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, type RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { BlockList } from '../../../../lib/session/session-options.ts';
 import type { Person } from '../../account/person.ts';
+import { keepNodeRoom } from '../../home-node/keep-node-room.ts';
+import { shareDesk } from '../../home-node/shared-desk.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
+import { endAtNode } from '../../joining/link/end-at-node.ts';
 import { createEndNotices } from '../../joining/link/end-notice.ts';
 import { keeperKey } from '../../joining/link/keeper-key.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
@@ -26,6 +28,7 @@ import { createRoomWatch, type RoomWatch, type WatchingDevice } from './room-wat
 
 export type WatchingPage = Pick<Page, 'store' | 'clock' | 'random' | 'lock' | 'keeperDesk' | 'archives'> & {
   readonly relays: Pick<Page['relays'], 'pool'>;
+  readonly nodes: Pick<Page['nodes'], 'open'>;
 };
 
 export type SavedRoomWatchNeeds = {
@@ -58,7 +61,7 @@ export type SavedRoomWatch = {
  */
 export function watchSavedRoom(
   saved: SavedRoom,
-  person: Pick<Person, 'records' | 'name'>,
+  person: Pick<Person, 'records' | 'name' | 'account'>,
   page: WatchingPage,
   needs: SavedRoomWatchNeeds,
 ): SavedRoomWatch | null {
@@ -67,10 +70,12 @@ export function watchSavedRoom(
   const { roomId, joinedAs: participant = needs.participant(), readAt } = saved;
   const guest = guestBefore(store, roomId, participant);
   const approved = createApprovedRooms({ store, clock, lock: page.lock });
-  const { invitation, secret, policy, relays } = parseRoomLink(saved.link);
+  const { invitation, secret, policy, relays, authority, node } = parseLink(saved.link);
   if (isClosedTo(policy, [participant, needs.participant()])) return null;
   const known = createKnownAdmissions({ store, clock, approved, participant: () => participant });
-  const admission = invitation ? known(invitation) : { roomSecret: secret };
+  const home = node && page.nodes.open(person, participant, roomId);
+  const ownSecret = home?.secret ?? secret;
+  const admission = invitation ? known(invitation) : ownSecret && { roomSecret: ownSecret };
   if (!admission || (!admission.approved && hasRotatedRoom(store, roomId))) return null;
 
   const { roomSecret } = admission;
@@ -78,8 +83,8 @@ export function watchSavedRoom(
   const device = deviceIn(store, roomId, participant, nowSeconds(clock));
   // the owner of a room with an approved key hands it out by hand
   const authoritySk =
-    invitation && !admission.approved
-      ? keeperKey(store, participant, { roomId, invitation, inviterSk: admission.inviterSk ?? null })
+    authority !== null && !admission.approved
+      ? keeperKey(store, participant, { roomId, authority, inviterSk: admission.inviterSk ?? null })
       : null;
   const transport = page.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
   const ended = (end: RoomEnd) => {
@@ -98,11 +103,14 @@ export function watchSavedRoom(
     });
   }
 
+  const isOnNode = home !== null && !home.node.existing;
+  const desk = shareDesk(page.keeperDesk(roomId, false));
   const watch = createRoomWatch({
     room: {
+      isOnNode,
       secret: roomSecret,
       policy: policy ?? undefined,
-      authority: invitation ? invitationAuthority(invitation) : undefined,
+      authority: authority ?? undefined,
       endsAt: saved.endsAt,
       epoch: keys.epoch,
     },
@@ -110,7 +118,7 @@ export function watchSavedRoom(
     clock,
     random,
     device,
-    keeper: authoritySk ? { authoritySk, desk: page.keeperDesk(roomId, false) } : undefined,
+    keeper: authoritySk ? { authoritySk, desk } : undefined,
     participant,
     guest,
     since: watchedSince(saved),
@@ -128,6 +136,24 @@ export function watchSavedRoom(
     },
   });
   if (!device) awaitNotice();
+  const stopHearing = home?.onOver((access) => {
+    const end = endAtNode(home.node, access, nowSeconds(clock));
+    if (end) ended(end);
+  });
+  if (home && authoritySk) {
+    desk.whileSitting(() => {
+      const keeper = keepNodeRoom({
+        home,
+        pool: transport,
+        authoritySk,
+        secret: roomSecret,
+        room: watch,
+        isBlocked: (person) => needs.blocked?.has(person) === true,
+        door: null,
+      });
+      return keeper.close;
+    });
+  }
   const confirming = { store, settings: page.store, clock, random, roomId, participant, readAt };
   const stopConfirming = watch.chat && confirmArrivals(watch.chat, confirming);
   return {
@@ -138,6 +164,7 @@ export function watchSavedRoom(
     isPrivate: isPrivateChat(policy, participant),
     isReplaced: () => isAccessReplaced(store, roomId, admission.approved?.participant),
     close() {
+      stopHearing?.();
       stopNotices();
       stopConfirming?.();
       watch.close();

@@ -1,8 +1,11 @@
 import { fromHex, toHex } from '../../../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { readLink } from '../../../../lib/home-node/any-link.ts';
+import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
 import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
-import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { takeNewerNode } from '../../home-node/move/newer-node.ts';
 import { invitationOwner, isKeyOf, keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
+import { adoptNodeRoom, readNodeRoom, wipeNodeRoom } from '../../records/node-rooms.ts';
 import { unlessSealed } from '../../records/records.ts';
 import {
   isOwnedByOther,
@@ -30,14 +33,17 @@ export type AccountKeysNeeds = { readonly records: PersonStore; readonly pubkey:
 export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds): AccountKeys {
   return {
     join(roomId, room, known) {
-      const { invitation } = parseRoomLink(room.link);
+      const { invitation = null, node = null } = readLink(room.link) ?? {};
+      if (node) return unlessSealed(() => joinOnNode(node, known), known);
       // links for one person also need this device's own right to enter, which no other device can give it
       if (!invitation?.persistent) return known;
       // a record that cannot be read holds up no other room
       return unlessSealed(
         () => ({
           secret: secretBy(invitation) ?? keepSecret(known.secret, invitation, roomId, room),
-          owner: joinOwners(known.owner, invitation, roomId),
+          owner: joinOwners(known.owner, invitationAuthority(invitation), roomId, () =>
+            ownerByLink(invitation, roomId),
+          ),
         }),
         known,
       );
@@ -57,13 +63,30 @@ export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds):
     return known;
   }
 
-  function joinOwners(known: RoomOwnerRecord | null, invitation: RoomInvitation, roomId: string) {
-    const isSound = ({ key }: RoomOwnerRecord) => isKeyOf(fromHex(key), invitationAuthority(invitation));
+  /** Whoever keeps such a room does so from each computer. The others are let in anew there, and nobody has to be asked. */
+  function joinOnNode(node: NodeRoomDescriptor, known: RoomKeys): RoomKeys {
+    const owner = joinOwners(known.owner, node.authority, node.room);
+    const now = nowSeconds(clock);
+    takeNewerNode(records, pubkey, node, now);
+    const kept = readNodeRoom(records, pubkey, node.room, now);
+    const secret = kept ? toHex(kept.secret) : known.secret;
+    wipeNodeRoom(kept);
+    if (!kept && owner && secret !== null) adoptNodeRoom(records, pubkey, node, { secret, key: owner.key }, now);
+    return { secret, owner };
+  }
+
+  function joinOwners(
+    known: RoomOwnerRecord | null,
+    authority: string,
+    roomId: string,
+    ownerHere: () => RoomOwnerRecord | null = () => null,
+  ) {
+    const isSound = ({ key }: RoomOwnerRecord) => isKeyOf(fromHex(key), authority);
     const kept = readRoomOwnerRecord(records, pubkey, roomId);
     const isForHere = known && (kept ? kept.key === known.key : isSound(known));
     if (isForHere && roomOwnerRecordAdds(kept, known)) saveRoomOwnerRecord(records, pubkey, roomId, known);
 
-    const here = kept ?? ownerByLink(invitation, roomId);
+    const here = kept ?? ownerHere();
     if (!here || !roomOwnerRecordAdds(known, here) || !isSound(here)) return known;
     return known && isSound(known) ? mergeRoomOwnerRecord(known, here) : here;
   }

@@ -1,8 +1,8 @@
 import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../../lib/check.ts';
 import { fromHex } from '../../../../lib/crypto/bytes.ts';
+import { readLink } from '../../../../lib/home-node/any-link.ts';
 import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
-import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { type RoomOwnerRecord, readRoomOwner } from '../../records/room-owner.ts';
@@ -90,7 +90,9 @@ export function bookmarkedRoom(room: SavedRoom): BookmarkedRoom {
 
 function readRoom(value: unknown, roomId: string): BookmarkedRoom | null {
   if (!isRecord(value) || value.roomId !== roomId || !isFiniteNumber(value.openedAt)) return null;
-  if (typeof value.link !== 'string' || !canBeKept(value.link)) return null;
+  if (typeof value.link !== 'string') return null;
+  const link = readLink(value.link);
+  if (link?.pairingCode !== null || (link.node && link.node.room !== roomId)) return null;
   return {
     link: value.link,
     openedAt: value.openedAt,
@@ -100,14 +102,6 @@ function readRoom(value: unknown, roomId: string): BookmarkedRoom | null {
     destruct: value.destruct === true || undefined,
     startsAt: isFiniteNumber(value.startsAt) ? value.startsAt : undefined,
   };
-}
-
-function canBeKept(link: string): boolean {
-  try {
-    return parseRoomLink(link).pairingCode === null;
-  } catch {
-    return false;
-  }
 }
 
 function readSecret(admission: unknown, roomId: string): string | null {

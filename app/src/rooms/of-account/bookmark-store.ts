@@ -133,10 +133,7 @@ export class BookmarkStore {
 
   put(roomId: string, change: Partial<StoredBookmark>): void {
     const next = { ...this.of(roomId), ...change };
-    const [known, queued] = [next.known, next.queued].map(
-      (kept) => kept && { ...kept, value: writeBookmark(kept.value) },
-    );
-    const text = JSON.stringify({ ...next, known, queued });
+    const text = JSON.stringify(writeStored(next));
     this.#store.set(this.#prefix + roomId, text);
     this.#read.set(roomId, { text, stored: next });
   }
@@ -144,10 +141,31 @@ export class BookmarkStore {
 
 const standing = ({ known, queued }: StoredBookmark): BookmarkValue | null => (queued ?? known)?.value ?? null;
 
+/** As other versions of the program keep it, but for `isApplied`, which they don't know. */
+const writeStored = ({ known, queued, isApplied }: StoredBookmark) => ({
+  ...(known && {
+    record: {
+      value: writeBookmark(known.value),
+      d: tagValue(known.event, 'd'),
+      id: known.event.id,
+      event: known.event,
+    },
+  }),
+  ...(queued && {
+    pending: {
+      value: writeBookmark(queued.value),
+      d: queued.place,
+      ...(queued.event && { event: queued.event }),
+    },
+  }),
+  isApplied,
+});
+
+/** Some devices have `known`, `queued` and `place` from before. */
 function readStored(value: unknown): StoredBookmark | null {
   if (!isRecord(value)) return null;
-  const known = readKept(value.known);
-  const queued = readKept(value.queued);
+  const known = readKept(value.record ?? value.known);
+  const queued = readKept(value.pending ?? value.queued);
   return {
     known: known?.event ? { value: known.value, event: known.event } : null,
     queued: queued && typeof queued.place === 'string' ? { ...queued, place: queued.place } : null,
@@ -158,5 +176,5 @@ function readStored(value: unknown): StoredBookmark | null {
 function readKept(kept: unknown) {
   if (!isRecord(kept)) return null;
   const value = readBookmark(kept.value);
-  return value && { value, event: readEvent(kept.event), place: kept.place };
+  return value && { value, event: readEvent(kept.event), place: kept.d ?? kept.place };
 }

@@ -2,6 +2,8 @@ import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import { useHostedRelay } from '../../call-relay-node/hosted/panel.tsx';
 import { hideAddress, hidesAddress } from '../../calls/connections/hidden-address.ts';
 import { setSpeaksOnJoin, speaksOnJoin } from '../../calls/join-choices.ts';
+import { hostOf } from '../../home-node/own-node.ts';
+import { readNodePairing } from '../../records/node-pairing.ts';
 import type { SettingsPageProps } from '../pages.ts';
 import { SettingsRow } from '../setting-rows.tsx';
 import { useCallRelayRoute } from './relay-settings-state.ts';
@@ -10,8 +12,10 @@ import { useCallRelayRoute } from './relay-settings-state.ts';
 export const CallsLine = (props: SettingsPageProps) => <>{useCallRelayRoute(props).rootSub}</>;
 
 export function CallsPage(props: SettingsPageProps) {
-  const { store, open, change } = props;
-  const { head, body, rows } = useCallRelayRoute(props);
+  const { store, people, open, change } = props;
+  const { head, body, failure, rows } = useCallRelayRoute(props);
+  const { remembered } = people.account;
+  const pairing = remembered && readNodePairing(people.current.records, remembered.pubkey);
   const hosted = useHostedRelay({ ...props, relay: props.hostedRelay });
   return (
     <>
@@ -19,6 +23,7 @@ export function CallsPage(props: SettingsPageProps) {
         <div class="setting">
           <h2 aria-live="polite">{head}</h2>
           <p class="hint">{body}</p>
+          {failure && <p class="hint">{failure}</p>}
         </div>
       </div>
       <section class="rows" aria-labelledby="callRelaysHeading">
@@ -36,6 +41,13 @@ export function CallsPage(props: SettingsPageProps) {
         )}
         <SettingsRow
           icon="relay"
+          title="Your Wirrel node"
+          line={rows.paired}
+          opens="callWirrel"
+          onClick={() => open('callWirrel')}
+        />
+        <SettingsRow
+          icon="relay"
           title="Relay server"
           line={rows.server}
           opens="callServer"
@@ -49,6 +61,15 @@ export function CallsPage(props: SettingsPageProps) {
           onClick={() => open('callPublic')}
         />
       </section>
+      <div class="rows">
+        <SettingsRow
+          icon="home"
+          title="Your Quendle node"
+          line={pairing ? hostOf(pairing) : 'Host rooms and calls on your node'}
+          opens="homeNode"
+          onClick={() => open('homeNode')}
+        />
+      </div>
       <div class="rows">
         <SwitchSetting
           id="micOnJoin"

@@ -17,12 +17,12 @@ export function PublicRelaysPage(props: SettingsPageProps) {
 }
 
 function PublicRelays(props: SettingsPageProps & { readonly relays: PublicCallRelays }) {
-  const { relays, store, clock, network, openNetwork, change } = props;
+  const { relays, store, clock, network, openNetwork, change, pairedNode } = props;
   const [{ status }, say] = useState({ status: '' });
   const [check, setCheck] = useState<AbortController | null>(null);
   /** Whatever was begun before the person's last step says nothing any more. */
   const step = useRef(0);
-  const isOutranked = hasOwnRelay(store);
+  const isOutranked = pairedNode.state !== 'none' || hasOwnRelay(store);
   const listed = relays.listing();
   const isListed = listed.some(({ key }) => key === relays.chosen);
 

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { readStunOverride } from '../../../../lib/calls/ice/stun-list.ts';
 import { fetchTurnServers } from '../../../../lib/calls/ice/turn-credentials.ts';
 import { loadCallRelayServer } from '../../../../lib/calls/ice/turn-settings.ts';
+import { checkTimeWords } from '../../call-relay-node/check-words.ts';
 import { hidesAddress } from '../../calls/connections/hidden-address.ts';
 import type { PublicCallRelays } from '../../calls/public-relays/public-call-relays.ts';
 import type { WindowPublicRelays } from '../../calls/public-relays/window-public-relays.ts';
@@ -19,6 +20,7 @@ export function useCallRelayRoute(props: SettingsPageProps): CallRelayRoute {
   }, []);
   return describeCallRelayRoute({
     defaultRelay,
+    paired: readPairedNode(props),
     server: readServer(store),
     builtIn: hostedRelay?.state?.status === 'running',
     stun: readStunOverride(store)[0],
@@ -32,6 +34,11 @@ export function usePublicRelays(load: WindowPublicRelays): PublicCallRelays | nu
   const [relays, setRelays] = useState<PublicCallRelays | null>(null);
   useEffect(() => void load().then(setRelays), []);
   return relays;
+}
+
+export function readPairedNode({ pairedNode, clock }: SettingsPageProps): CallRelaySettingsState['paired'] {
+  const { state, failedAt } = pairedNode;
+  return { state, failed: failedAt === null ? undefined : checkTimeWords(failedAt, clock.nowMs()) };
 }
 
 function readServer(store: DeviceStore): CallRelaySettingsState['server'] {

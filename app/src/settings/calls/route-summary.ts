@@ -1,5 +1,7 @@
 /** What of this device's settings decides how its calls connect. */
 export type CallRelaySettingsState = {
+  /** The call-relay node that the person has paired. `failed`: when it did not answer, such as "at 13:40". */
+  readonly paired: { readonly state: 'none' | 'unreadable' | 'paired'; readonly failed?: string | undefined };
   readonly server: { readonly state: 'none' | 'unreadable' | 'saved'; readonly host?: string };
   /** The relay on this computer runs. */
   readonly builtIn?: boolean;
@@ -16,13 +18,16 @@ export type CallRelayRoute = {
   readonly body: string;
   /** Stands in the list of all settings. */
   readonly rootSub: string;
-  readonly rows: { readonly server: string; readonly publicRelays: string; readonly advanced: string };
+  /** What went wrong with the relay that calls use. */
+  readonly failure: string | null;
+  readonly rows: Readonly<Record<'paired' | 'server' | 'publicRelays' | 'advanced', string>>;
 };
 
-type Winner = 'server' | 'builtIn' | 'public' | 'default';
+type Winner = 'server' | 'paired' | 'builtIn' | 'public' | 'default';
 
 const WORDS: Readonly<Record<Winner, string>> = {
   server: 'your relay server',
+  paired: 'your Wirrel node',
   builtIn: "this computer's relay",
   public: 'a public relay',
   default: 'the default call relay',
@@ -36,7 +41,9 @@ export function describeCallRelayRoute(state: CallRelaySettingsState): CallRelay
     head,
     body,
     rootSub: state.hideIp && !winner ? 'Hide my IP is on · no relay' : head,
+    failure: winner === 'paired' ? failureOf(state) : null,
     rows: {
+      paired: pairedRow(state),
       server: serverRow(state),
       publicRelays: publicRow(state),
       advanced: `STUN server: ${state.stun === undefined ? 'Cloudflare' : hostOf(state.stun) || 'set'}`,
@@ -45,11 +52,13 @@ export function describeCallRelayRoute(state: CallRelaySettingsState): CallRelay
 }
 
 /** One that cannot be read counts as the person's own, too: nothing else takes its place. */
-const hasOwn = ({ server, builtIn }: CallRelaySettingsState) => server.state !== 'none' || builtIn === true;
+const hasOwn = ({ server, paired, builtIn }: CallRelaySettingsState) =>
+  server.state !== 'none' || paired.state !== 'none' || builtIn === true;
 
 function winnerOf(state: CallRelaySettingsState): Winner | null {
   const { server, publicRelays, defaultRelay } = state;
   if (server.state === 'saved') return 'server';
+  if (state.paired.state === 'paired') return 'paired';
   if (state.builtIn) return 'builtIn';
   if (hasOwn(state)) return null;
   if (publicRelays.enabled && publicRelays.chosen) return 'public';
@@ -86,6 +95,20 @@ function openRoute(winner: Winner | null) {
     head: `Direct, or through ${WORDS[winner]}`,
     body: `Calls connect device to device when they can. When they can't, they go through ${goThrough}.`,
   };
+}
+
+/** That the paired node did not answer, and what came of it. */
+export function failureOf({ paired: { failed }, hideIp }: Pick<CallRelaySettingsState, 'paired' | 'hideIp'>) {
+  if (failed === undefined) return null;
+  const outcome = hideIp ? "that call couldn't start" : 'that call had no relay';
+  return `Your Wirrel node didn't answer ${failed}, so ${outcome}. Check that Wirrel is running on your node.`;
+}
+
+function pairedRow({ paired: { state, failed }, server }: CallRelaySettingsState): string {
+  if (state === 'none') return 'Not paired';
+  if (state === 'unreadable') return "Can't be read · pair again";
+  if (server.state === 'saved') return 'Paired · your relay server comes first';
+  return failed === undefined ? 'Paired' : `Paired · no answer ${failed}`;
 }
 
 function serverRow({ server }: CallRelaySettingsState): string {

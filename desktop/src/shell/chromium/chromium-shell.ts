@@ -4,7 +4,7 @@ import { logFailure } from '../../log-failure.ts';
 import type { ProgramFiles } from '../../program-files.ts';
 import { findBrowser } from '../find-browser.mjs';
 import { createInstanceLock } from '../instance-lock.ts';
-import type { MainOptions, MenuItem, Next, Shell } from '../shell.ts';
+import type { LocalName, MainOptions, MenuItem, Next, Shell } from '../shell.ts';
 import { startAgain } from '../start-again.ts';
 import { createSystem } from '../system.ts';
 import type { Session } from './connection.ts';
@@ -30,7 +30,7 @@ export type ChromiumShellOptions = {
   /** Base64 SHA-256 of the public key of a certificate that counts as valid: servers on this computer use one. */
   readonly trustedCertificate?: string;
   /** Names of those servers. */
-  readonly localNames?: readonly string[];
+  readonly localNames?: readonly LocalName[];
   /** Connections to this computer and its network need no question. */
   readonly grantLocalNetwork?: boolean;
   /** The engine's program, where it is not the installed one. */

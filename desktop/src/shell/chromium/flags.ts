@@ -1,4 +1,4 @@
-import type { Rect } from '../shell.ts';
+import type { LocalName, Rect } from '../shell.ts';
 
 export type EngineOptions = {
   /** The engine's program. */
@@ -14,7 +14,7 @@ export type EngineOptions = {
   /** Base64 SHA-256 of the public key of a certificate that counts as valid. */
   readonly trustedCertificate?: string;
   /** Names of servers on this computer. */
-  readonly localNames?: readonly string[];
+  readonly localNames?: readonly LocalName[];
   readonly extraFlags: readonly string[];
 };
 
@@ -66,7 +66,7 @@ export function engineFlags(options: EngineOptions, isRoot: boolean): string[] {
     // one flag for all: the engine heeds only the last
     `--host-resolver-rules=${[
       `MAP ${new URL(options.origin).hostname} ~NOTFOUND`,
-      ...(options.localNames ?? []).map((name) => `MAP ${name} 127.0.0.1`),
+      ...(options.localNames ?? []).flatMap(rulesTo),
     ].join(', ')}`,
     ...(width !== undefined && height !== undefined ? [`--window-size=${width},${height}`] : []),
     ...(x !== undefined && y !== undefined ? [`--window-position=${x},${y}`] : []),
@@ -78,6 +78,13 @@ export function engineFlags(options: EngineOptions, isRoot: boolean): string[] {
     ...options.extraFlags,
   ];
 }
+
+/** Calls look a relay's name up with a dot at its end. */
+const rulesTo = ({ name, port }: LocalName): readonly string[] => [
+  ...(port === undefined ? [] : [`MAP ${name}:443 127.0.0.1:${port}`]),
+  `MAP ${name} 127.0.0.1`,
+  `MAP ${name}. 127.0.0.1`,
+];
 
 /** What the window shows until its page is there: the page's background, so that nothing flashes. */
 const emptyPage = (title: string) =>

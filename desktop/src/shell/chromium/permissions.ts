@@ -6,7 +6,8 @@ import type { Page } from './page.ts';
 type Permission = Protocol.Browser.PermissionType;
 
 const LOCAL_NETWORK: readonly Permission[] = ['localNetwork', 'loopbackNetwork', 'localNetworkAccess'];
-const BLOCKED = 'ERR_BLOCKED_BY_LOCAL_NETWORK_ACCESS_CHECKS';
+/** What the engine says of a socket, and of a request. */
+const BLOCKED = /ERR_BLOCKED_BY_LOCAL_NETWORK_ACCESS_CHECKS|to access the `(?:local|loopback)` address space/;
 
 export type PermissionNeeds = {
   readonly connection: Connection;
@@ -35,7 +36,7 @@ export function createPermissions({ connection, origin, rules, localNetwork }: P
     /** A blocked connection shows in the log only. The page dials again, and then it works. */
     watch: ({ session }: Page) =>
       session.on('Log.entryAdded', ({ entry }) => {
-        if (!entry.text.includes(BLOCKED)) return;
+        if (!BLOCKED.test(entry.text)) return;
         // relays dial side by side: whoever comes while the question is open shares its answer
         if (!asking) asking = ask().finally(() => (asking = undefined));
       }),

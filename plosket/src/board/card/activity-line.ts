@@ -2,10 +2,10 @@ import type { BoardCommand } from '../../../../lib/board/commands.ts';
 import type { ActivityNote } from '../../../../lib/board/ports.ts';
 import type { BoardView, CardSnapshot } from '../../../../lib/board/view.ts';
 import { cutText } from '../../../../lib/files/file-names.ts';
+import { personName } from '../../words/people.ts';
 
 /** In UTF-16 units. */
 const LONGEST_LINE = 2000;
-const SHOWN_OF_KEY = 12;
 
 type NamedCard = Extract<BoardCommand, { readonly id: string } | { readonly recordId: string }>;
 
@@ -27,7 +27,7 @@ const columnName = ({ columns }: BoardView, id: string) =>
 
 function describe(view: BoardView, command: NamedCard, card: CardSnapshot, author: string): string | null {
   const person = (pubkey: string) =>
-    view.memberNames[pubkey] ?? (pubkey === author ? 'themselves' : `${pubkey.slice(0, SHOWN_OF_KEY)}…`);
+    pubkey === author && !view.memberNames[pubkey] ? 'themselves' : personName(pubkey, view.memberNames);
   const labelName = (id: string) => view.labels.find((label) => label.id === id)?.name ?? 'a label';
   const itemOf = (id: string) => card.checklist.find((item) => item.id === id);
   switch (command.type) {

@@ -9,7 +9,7 @@ import type { BoardPage } from '../page.ts';
 import type { CardPartProps } from './part.ts';
 
 export function cardSections({ page, shown, card }: CardPartProps): readonly (readonly MenuItem[])[] {
-  const { copyLink } = page.options;
+  const { copyLink, cardItems } = page.options;
   return [
     copyLink ? [{ label: 'Copy link', icon: 'link', run: () => void copyCardLink(page, card.id) }] : [],
     shown.mayWrite
@@ -18,6 +18,7 @@ export function cardSections({ page, shown, card }: CardPartProps): readonly (re
           { label: 'Archive card', run: () => void archiveCard(page, card.id) },
         ]
       : [],
+    cardItems?.(card.id) ?? [],
   ];
 }
 
@@ -30,7 +31,8 @@ async function copyCardLink(page: BoardPage, cardId: string): Promise<void> {
 export async function deleteCard({ page, card, change }: CardPartProps): Promise<void> {
   const isMeant = await page.dialogs.confirmInRoom(page, {
     title: `Delete ${card.title}?`,
-    message: 'This deletes the card for everyone on this board.',
+    message: 'This deletes the card for everyone on this board. Press Y to confirm, or Escape to keep it.',
+    confirmKey: 'y',
     confirmLabel: 'Delete card',
     cancelLabel: 'Keep card',
     danger: true,

@@ -24,7 +24,7 @@ describe('what the history of a card says of a change', async () => {
     ['moved this from To do to Done', { type: 'moveRecord', id, toColumn: 'done', ...nowhere }],
     ['moved this from To do to another column', { type: 'moveRecord', id, toColumn: 'gone', ...nowhere }],
     ['assigned themselves', { type: 'addAssignee', id, pubkey: ANN }],
-    ['unassigned bbbbbbbbbbbb…', { type: 'removeAssignee', id, pubkey: BEN }],
+    ['unassigned npub1hwamh…04hu', { type: 'removeAssignee', id, pubkey: BEN }],
     ['ticked Cups', { type: 'checklistToggle', recordId: id, itemId: cup }],
     ['unticked Pot', { type: 'checklistToggle', recordId: id, itemId: pot }],
     ['removed a file', { type: 'removeAttachment', recordId: id, id: 'gone' }],

@@ -23,6 +23,7 @@ export function CardDescription({ page, shown, card }: CardPartProps) {
         name="card-description"
         aria-label="Description"
         aria-describedby="card-description-error"
+        autocomplete="off"
         autocapitalize="sentences"
         dir="auto"
         readOnly={!shown.mayWrite}

@@ -43,6 +43,7 @@ export function DueDate({ shown, card, change }: CardPartProps) {
         id="card-due"
         name="card-due"
         type="date"
+        autocomplete="off"
         // so that a year has four digits
         max="9999-12-31"
         disabled={!shown.mayWrite}

@@ -3,12 +3,12 @@ import { compareTexts } from '../../../../lib/board/document/order-keys.ts';
 import type { ActivityEntry, CardSnapshot, CommentSnapshot } from '../../../../lib/board/view.ts';
 import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import { personName } from '../../words/people.ts';
 import type { BoardPage } from '../page.ts';
 import { entryTimeWords } from './entry-time.ts';
 import type { CardPartProps } from './part.ts';
 
 const COMMENTS_ONLY = 'plosket.commentsOnly';
-const SHOWN_OF_KEY = 12;
 
 type Entry = (CommentSnapshot | ActivityEntry) & { readonly isComment: boolean };
 
@@ -17,7 +17,7 @@ export function CardHistory({ page, shown, card }: CardPartProps) {
   const [isCommentsOnly, setCommentsOnly] = useState(() => readCommentsOnly(page));
   const nowMs = page.options.clock.nowMs();
   const nameOf = (pubkey: string) =>
-    shown.members.find((member) => member.pubkey === pubkey)?.name ?? `${pubkey.slice(0, SHOWN_OF_KEY)}…`;
+    shown.members.find((member) => member.pubkey === pubkey)?.name ?? personName(pubkey, shown.view.memberNames);
   return (
     <section class="card-part" aria-labelledby="card-history">
       <h3 id="card-history">Comments and activity</h3>

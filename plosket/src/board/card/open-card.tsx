@@ -8,12 +8,12 @@ import { CardDetail } from './detail.tsx';
 /** The card that the address names, beside the columns. */
 export function OpenCard({ page, shown }: PartProps) {
   const { view, openCardId } = shown;
-  const card = view.records.find(({ id }) => id === openCardId);
   const seen = useRef<string | null>(null);
   const isDropping = useDrops({ page, shown });
-  if (card) seen.current = card.id;
   if (openCardId === null) return null;
+  const card = view.records.find(({ id }) => id === openCardId);
   if (!card) return seen.current === openCardId ? <DeletedCard page={page} id={openCardId} /> : null;
+  seen.current = card.id;
   const mayWrite = shown.mayWrite && !isOffBoard(view, card);
   return <CardDetail key={card.id} page={page} shown={{ ...shown, mayWrite }} card={card} isDropping={isDropping} />;
 }

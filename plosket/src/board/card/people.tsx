@@ -1,13 +1,12 @@
 import { useState } from 'preact/hooks';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
-import type { BoardMember } from '../../words/people.ts';
+import { type BoardMember, shortKey } from '../../words/people.ts';
 import { FieldError } from '../field-error.tsx';
 import { useDraftField } from './draft-field.ts';
 import type { CardPartProps } from './part.ts';
 
 const LONGEST_NAME = 80;
-const SHOWN_OF_KEY = 12;
 
 /** Who does it: a line, which unfolds to all who could. */
 export function CardPeople(props: CardPartProps) {
@@ -66,7 +65,7 @@ function Person({ page, shown, card, change, member, isAssigned }: PersonProps) 
         <span dir="auto">{name}</span>
       </label>
       <span id={keyId} class="hint" title={pubkey}>
-        {pubkey.slice(0, SHOWN_OF_KEY)}…
+        {shortKey(pubkey)}
       </span>
       {mayWrite && (
         <button

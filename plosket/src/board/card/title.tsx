@@ -35,6 +35,8 @@ export function CardTitle({ page, shown, card }: CardPartProps) {
           aria-describedby="card-title-error"
           rows={1}
           maxLength={LONGEST_TITLE}
+          // else the engine writes down what stands in it
+          autocomplete="off"
           autocapitalize="sentences"
           dir="auto"
           readOnly={!shown.mayWrite}

@@ -1,4 +1,3 @@
-import { useMemo } from 'preact/hooks';
 import { cardLabels, cardPaper } from '../../../../lib/board/document/papers.ts';
 import type { CardSnapshot } from '../../../../lib/board/view.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
@@ -26,13 +25,7 @@ type CardTileProps = {
   readonly heldLook: HeldLook | null;
 };
 
-/** Drawn again only when something of it has changed: its list may have hundreds. */
-export const CardTile = (props: CardTileProps) => {
-  const { page, card, isDone, labels, today, isOpen, heldLook } = props;
-  return useMemo(() => drawTile(props), [page, card, isDone, labels, today, isOpen, heldLook]);
-};
-
-function drawTile({ page, card, isDone, labels: known, today, isOpen, heldLook }: CardTileProps) {
+export function CardTile({ page, card, isDone, labels: known, today, isOpen, heldLook }: CardTileProps) {
   const { id, title, status, dueDate, attachments } = card;
   const labels = cardLabels(card, known);
   const due = dueDate === null ? null : dueWords(dueDate, today, isDone);

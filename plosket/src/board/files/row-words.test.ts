@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest';
-import {
-  type FileState,
-  fileRowActions,
-  fileRowText,
-  formatFileSize,
-  formatTransferProgress,
-  type UploadFailure,
-} from './row-words.ts';
+import type { FileState } from '../../../../lib/board/files/file-row.ts';
+import type { UploadFailure } from '../../../../lib/board/files/reasons.ts';
+import { fileRowActions, fileRowText, formatFileSize, formatTransferProgress } from './row-words.ts';
 
 const failure = (reason: UploadFailure['reason'], host = 'one.example'): UploadFailure => ({
   server: `https://${host}/`,

@@ -1,3 +1,7 @@
+import type { FileState } from '../../../../lib/board/files/file-row.ts';
+import type { UploadFailure } from '../../../../lib/board/files/reasons.ts';
+import type { Question } from '../../../../lib/ui/action-dialog.tsx';
+
 const KB = 1000;
 const MB = 1000 * KB;
 const GB = 1000 * MB;
@@ -5,24 +9,6 @@ const GB = 1000 * MB;
 const LAST_IN_KB = 999_500;
 const LAST_IN_MB = 999_500_000;
 const MOST_WITH_DECIMAL = 99.95;
-
-/** Why a file server did not take a file. */
-export type UploadFailure = {
-  readonly server: string;
-  readonly reason: keyof typeof REFUSALS | 'unavailable' | 'rate-limited';
-};
-
-/** How a file stands: on its way to its card, or on its way back to somebody who wants it. */
-export type FileState =
-  | { readonly kind: 'saved' | 'unreadable' | 'offline-download' | 'no-servers' }
-  /** `shown` once it takes so long that people wonder. */
-  | { readonly kind: 'encrypting'; readonly shown: boolean }
-  | { readonly kind: 'queued'; readonly reason: keyof typeof WAITING }
-  | { readonly kind: 'uploading'; readonly sent: number; readonly total: number; readonly servers: number }
-  | { readonly kind: 'partial'; readonly saved: number; readonly of: number; readonly failure?: UploadFailure }
-  | { readonly kind: 'failed'; readonly failures: readonly UploadFailure[] }
-  | { readonly kind: 'downloading'; readonly received: number; readonly total: number }
-  | { readonly kind: 'gone' | 'unanswered'; readonly servers: number };
 
 export const FILE_ACTIONS = { open: 'Open', download: 'Download', retry: 'Try again', remove: 'Remove' } as const;
 
@@ -96,6 +82,14 @@ export function fileRowActions(type: string, isOnCard: boolean, state: FileState
   if (state.kind === 'gone' || state.kind === 'unanswered') return ['retry', 'remove'];
   return [...viewing, 'remove'];
 }
+
+export const takeOffQuestion = (name: string, board: string): Question => ({
+  title: `Take ${name} off this card?`,
+  message: `Everyone in ${board} stops seeing it here. Anyone who downloaded it keeps their copy, and the scrambled file stays on the file servers.`,
+  confirmLabel: 'Take it off',
+  cancelLabel: 'Keep file',
+  danger: true,
+});
 
 /** In thousands, as disks and systems count. */
 export function formatFileSize(given: number): string {

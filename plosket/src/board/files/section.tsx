@@ -12,9 +12,13 @@ type FilesSectionProps = {
 
 export function FilesSection({ files, card, mayWrite }: FilesSectionProps) {
   const rows = files.rows(card);
+  const note = files.note?.(card.id);
   const chooser = useRef<HTMLInputElement>(null);
   const section = useRef<HTMLElement>(null);
-  useFocusAfterRemoval(section, rows.length);
+  useFocusAfterRemoval(section);
+  async function choose(): Promise<void> {
+    if (!files.mayAdd || (await files.mayAdd(card.id))) chooser.current?.click();
+  }
   return (
     <section ref={section} class="card-part" aria-labelledby="card-files">
       <h3 id="card-files">Files</h3>
@@ -25,9 +29,14 @@ export function FilesSection({ files, card, mayWrite }: FilesSectionProps) {
           ))}
         </ul>
       )}
+      {note && (
+        <p class="error" role="alert">
+          {note}
+        </p>
+      )}
       {mayWrite && (
         <>
-          <button class="with-icon add-file" type="button" onClick={() => chooser.current?.click()}>
+          <button class="with-icon add-file" type="button" onClick={() => void choose()}>
             <Icon name="attach" />
             Add file
           </button>
@@ -45,13 +54,15 @@ export function FilesSection({ files, card, mayWrite }: FilesSectionProps) {
           />
         </>
       )}
+      {files.more?.(card, mayWrite)}
     </section>
   );
 }
 
 /** When the row that has the focus goes, the one in its place gets it. */
-function useFocusAfterRemoval(section: { readonly current: HTMLElement | null }, count: number): void {
+function useFocusAfterRemoval(section: { readonly current: HTMLElement | null }): void {
   const focusedRow = useRef(-1);
+  const count = useRef(0);
   const rowsNow = () => [...(section.current?.querySelectorAll('.file') ?? [])];
   useLayoutEffect(() => {
     const { current: element } = section;
@@ -66,10 +77,12 @@ function useFocusAfterRemoval(section: { readonly current: HTMLElement | null },
   }, [section]);
   useLayoutEffect(() => {
     const document = section.current?.ownerDocument;
-    if (focusedRow.current < 0 || document?.activeElement !== document?.body) return;
     const rows = rowsNow();
+    const before = count.current;
+    count.current = rows.length;
+    if (rows.length === before || focusedRow.current < 0 || document?.activeElement !== document?.body) return;
     const row = rows[focusedRow.current] ?? rows.at(-1);
     const next = row?.querySelector('button') ?? section.current?.querySelector<HTMLElement>('.add-file');
     next?.focus();
-  }, [count]);
+  });
 }

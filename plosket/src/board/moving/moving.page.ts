@@ -1,43 +1,17 @@
 import 'axe-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { cdp, page, userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { showTestBoard } from '../board-fixture.ts';
+import { dragMouse, engine, inWindow, middleOf, mouse, type Point, resize } from '../mouse-fixture.ts';
 
 /** The package has no other way out. */
 const { axe } = window as unknown as { readonly axe: typeof import('axe-core') };
 
-const engine = cdp() as unknown as { send(method: string, options: object): Promise<void> };
 const spoken = () => document.querySelector('[data-move-announcement]')?.textContent;
 const frame = () => new Promise(requestAnimationFrame);
 
-type Point = { readonly x: number; readonly y: number };
-
-/** The engine counts from the window's corner, in which the test's page is a frame. */
-function inWindow({ x, y }: Point): Point {
-  const around = window.frameElement as HTMLElement;
-  const { left, top, width } = around.getBoundingClientRect();
-  const scale = width / around.clientWidth;
-  return { x: left + x * scale, y: top + y * scale };
-}
-
-const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', at: Point, modifiers = 0) =>
-  engine.send('Input.dispatchMouseEvent', {
-    type,
-    ...inWindow(at),
-    modifiers,
-    button: 'left',
-    buttons: type === 'mouseReleased' ? 0 : 1,
-    clickCount: 1,
-  });
-
 const finger = (type: 'touchStart' | 'touchMove' | 'touchEnd', at?: Point) =>
   engine.send('Input.dispatchTouchEvent', { type, touchPoints: at ? [inWindow(at)] : [] });
-
-/** The frame of the tests follows a little later, when many of them run. */
-async function resize(width: number, height: number): Promise<void> {
-  await page.viewport(width, height);
-  await expect.poll(() => [window.innerWidth, window.innerHeight]).toEqual([width, height]);
-}
 
 async function showBoard(...cards: readonly (readonly [title: string, status?: string])[]) {
   await resize(1000, 700);
@@ -45,24 +19,16 @@ async function showBoard(...cards: readonly (readonly [title: string, status?: s
   const ids = new Map<string, string>();
   for (const [title, status] of cards) ids.set(title, await board.adds(title, status));
   const tile = (title: string) => board.inside.getByRole('link', { name: title, exact: true }).element() as HTMLElement;
-  const middle = (element: Element, up = 0): Point => {
-    const { x, y, width, height } = element.getBoundingClientRect();
-    return { x: x + width / 2, y: y + height / 2 - up };
-  };
   return {
     ...board,
     tile,
     id: (title: string) => ids.get(title) ?? '',
-    at: (title: string, up?: number) => middle(tile(title), up),
-    column: (name: string) => middle(board.inside.getByRole('heading', { name }).element()),
-    async drags(from: Point, to: Point, steps = 10) {
-      await mouse('mousePressed', from);
-      for (let step = 1; step <= steps; step++) {
-        const part = step / steps;
-        await mouse('mouseMoved', { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part });
-        await frame();
-      }
+    at(title: string, up = 0): Point {
+      const { x, y } = middleOf(tile(title));
+      return { x, y: y - up };
     },
+    column: (name: string) => middleOf(board.inside.getByRole('heading', { name }).element()),
+    drags: dragMouse,
   };
 }
 

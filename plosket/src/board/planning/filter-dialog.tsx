@@ -19,6 +19,7 @@ export function openFilter(page: BoardPage): void {
   const { ownerDocument: document } = page.root;
   if (hasDialog(document)) return;
   const { members, labels } = page.shown();
+  const others = members.filter(({ pubkey }) => pubkey !== page.identity.personPubkey);
   const { filter } = page.planning;
 
   const sheet = openSheet(document, {
@@ -33,6 +34,7 @@ export function openFilter(page: BoardPage): void {
       };
       return (
         <form
+          autocomplete="off"
           onSubmit={(event) => {
             event.preventDefault();
             const chosen = new FormData(event.currentTarget);
@@ -58,7 +60,7 @@ export function openFilter(page: BoardPage): void {
               <Pill name="assignees" value="unassigned" filter={filter}>
                 Unassigned
               </Pill>
-              {members.map(({ pubkey, name }) => (
+              {others.map(({ pubkey, name }) => (
                 <Pill key={pubkey} name="assignees" value={pubkey} filter={filter}>
                   <RoomAvatar roomId={pubkey} title={name} />
                   <span dir="auto">{name}</span>

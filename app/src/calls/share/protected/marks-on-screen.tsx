@@ -3,9 +3,9 @@ import type { SharePoint } from '../../../../../lib/calls/signals/share-annotati
 import { isRecord } from '../../../../../lib/check.ts';
 import type { QuendleDesktop } from '../../../../../lib/desktop-bridge.ts';
 import type { Life } from '../../../../../lib/flow/life.ts';
+import { openOwnWindow } from '../../../shell/own-window.ts';
 import type { CallMarks } from '../marks/call-marks.ts';
 import { colourAuthors } from '../marks/mark-colours.ts';
-import { openOwnWindow } from '../own-window.ts';
 import { DrawingBoard } from './windows/drawing-board.tsx';
 
 export type MarksBridge = Pick<

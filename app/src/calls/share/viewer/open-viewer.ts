@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import type { Life } from '../../../../../lib/flow/life.ts';
 import { openSheet } from '../../../../../lib/ui/sheet.ts';
-import { openOwnWindow } from '../own-window.ts';
+import { openOwnWindow } from '../../../shell/own-window.ts';
 import { createViewer, type ViewerNeeds } from './viewer.tsx';
 import { VIEWER_NAME } from './viewer-screen.tsx';
 

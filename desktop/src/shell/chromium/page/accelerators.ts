@@ -36,21 +36,25 @@ export function startAccelerators(port: LayerPort): void {
       .map((item) => ({ chord: readAccelerator(item.accelerator, port.platform), item: item.id }))
       .filter(({ chord }) => !left.some((other) => isSameChord(chord, other)));
   });
-  listen('keydown', (event) => {
+  const run = (event: KeyboardEvent) => {
     const found = caught.find(({ chord }) => isPressed(chord, event));
-    if (!found || !event.isTrusted || isOnSurface(event)) return;
+    if (!found || !event.isTrusted || event.defaultPrevented || isOnSurface(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (!event.repeat) port.send({ is: 'menu', item: found.item });
+  };
+  // a board in a window of its own has search and help there: the menu would bring the main window to the front
+  const isInOwnWindow = window.frameElement?.ownerDocument.URL === 'about:blank';
+  if (isInOwnWindow) listenLast(run);
+  else listen('keydown', run);
+  listenLast((event) => {
+    if (isBrowserKey(event, port.platform) && !left.some((chord) => isPressed(chord, event))) event.preventDefault();
   });
-  listen(
-    'keydown',
-    (event) => {
-      if (isBrowserKey(event, port.platform) && !left.some((chord) => isPressed(chord, event))) event.preventDefault();
-    },
-    'after the page',
-  );
 }
+
+/** After all that the page has registered until the key is pressed. */
+const listenLast = (listener: (event: KeyboardEvent) => void) =>
+  listen('keydown', () => addEventListener('keydown', listener, { once: true }));
 
 export function readAccelerator(text: string, platform: string): Chord {
   const parts = text.split('+');

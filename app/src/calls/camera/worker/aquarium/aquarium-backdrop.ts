@@ -8,13 +8,15 @@ import {
 } from '../../canvas-probe.ts';
 import type { Backdrop } from '../background-pipeline.ts';
 import { coverFit } from '../cover-fit.ts';
+import { drawPlainFish } from './drawn-fish.ts';
 import { AquariumShoal, type Fish, LARGEST_FISH, SMALLEST_FISH } from './shoal.ts';
 
 export type AquariumNeeds = {
   readonly createCanvas: CreateCanvas;
   readonly random: () => number;
-  /** Each is null until it has loaded. */
-  water(): ImageBitmap | null;
+  /** Null until it has loaded. */
+  water(): ImageBitmap | Canvas | null;
+  /** While there are none, fish are drawn. */
   sprites(): readonly ImageBitmap[];
 };
 
@@ -49,8 +51,8 @@ export function createAquarium({ createCanvas, random, water, sprites }: Aquariu
       drawRays(ctx, ray, fitted, seconds);
       drawMotes(ctx, fitted, seconds);
       const kinds = sprites();
-      for (const fish of kinds.length > 0 ? shoal.fish : []) {
-        const kind = kinds[Math.min(kinds.length - 1, Math.floor(fish.variant * kinds.length))] as ImageBitmap;
+      for (const fish of shoal.fish) {
+        const kind = kinds[Math.min(kinds.length - 1, Math.floor(fish.variant * kinds.length))];
         drawFish(ctx, fish, kind, fitted, seconds);
       }
       return canvas;
@@ -127,19 +129,31 @@ function drawMotes(ctx: CanvasContext, { width, height }: Size, seconds: number)
 /** Below this share of the sizes there are, a fish is so far away that it is not quite sharp. */
 const FAR = 0.45;
 
-function drawFish(ctx: CanvasContext, fish: Fish, sprite: ImageBitmap, { width, height }: Size, seconds: number): void {
+function drawFish(
+  ctx: CanvasContext,
+  fish: Fish,
+  sprite: ImageBitmap | undefined,
+  { width, height }: Size,
+  seconds: number,
+): void {
   const { x, y, size, direction, bob, bobRate, phase } = fish;
   const near = (size - SMALLEST_FISH) / (LARGEST_FISH - SMALLEST_FISH);
   const beat = seconds * bobRate + phase;
   const long = size * width;
-  const high = (long * sprite.height) / sprite.width;
   ctx.save();
   ctx.globalAlpha = 0.72 + 0.28 * near;
   if (near < FAR) ctx.filter = 'blur(0.6px)';
   ctx.translate(x * width, (y + Math.sin(beat) * bob) * height);
-  // they are drawn swimming to the left
-  ctx.scale(-direction, 1);
-  ctx.rotate(-Math.cos(beat) * 0.1);
-  ctx.drawImage(sprite, -long / 2, -high / 2, long, high);
+  if (sprite) {
+    const high = (long * sprite.height) / sprite.width;
+    // their pictures swim to the left
+    ctx.scale(-direction, 1);
+    ctx.rotate(-Math.cos(beat) * 0.1);
+    ctx.drawImage(sprite, -long / 2, -high / 2, long, high);
+  } else {
+    ctx.scale(direction, 1);
+    ctx.rotate(Math.cos(beat) * 0.12);
+    drawPlainFish(ctx, fish, long, seconds);
+  }
   ctx.restore();
 }

@@ -14,6 +14,10 @@ export type Fish = {
   readonly bob: number;
   readonly bobRate: number;
   readonly phase: number;
+  /** How fast the fins of a drawn one beat. */
+  readonly wagRate: number;
+  /** The colours of a drawn one. */
+  readonly palette: number;
   /** Which kind it is: from 0 to 1. */
   readonly variant: number;
 };
@@ -28,6 +32,8 @@ const LONGEST_STEP_MS = 100;
 
 export const SMALLEST_FISH = 0.045;
 export const LARGEST_FISH = 0.087;
+
+const PALETTES = 5;
 
 /** Now and then a fish swims past. */
 export class AquariumShoal {
@@ -63,8 +69,10 @@ export class AquariumShoal {
       size: this.#between(SMALLEST_FISH, LARGEST_FISH),
       bob: this.#between(0.004, 0.013),
       bobRate: this.#between(0.6, 1.3),
+      wagRate: this.#between(3.2, 5.4),
       phase: this.#between(0, 2 * Math.PI),
       variant: this.#random(),
+      palette: Math.floor(this.#random() * PALETTES),
     };
   }
 

@@ -1,7 +1,7 @@
 import { runAttempt } from '../../../../../../lib/flow/attempt.ts';
+import { type OwnWindow, openOwnWindow } from '../../../../shell/own-window.ts';
 import type { Crop } from '../../../camera/worker/auto-framer.ts';
 import type { ShareSource } from '../../own-share.ts';
-import { type OwnWindow, openOwnWindow } from '../../own-window.ts';
 import { shareByFrame } from './area-frame.tsx';
 import { shareByPreview } from './area-preview.tsx';
 import type { AreaShareNeeds } from './choose-area.ts';

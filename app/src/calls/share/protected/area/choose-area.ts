@@ -1,9 +1,9 @@
 import type { QuendleDesktop } from '../../../../../../lib/desktop-bridge.ts';
 import type { Attempt } from '../../../../../../lib/flow/attempt.ts';
 import type { Clock } from '../../../../../../lib/flow/clock.ts';
+import type { OwnWindow } from '../../../../shell/own-window.ts';
 import type { Crop } from '../../../camera/worker/auto-framer.ts';
 import type { CallMarks } from '../../marks/call-marks.ts';
-import type { OwnWindow } from '../../own-window.ts';
 import type { RedactionBoxes } from '../boxes/boxes.ts';
 
 export type AreaBridge = Pick<

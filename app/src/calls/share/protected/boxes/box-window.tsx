@@ -1,6 +1,6 @@
 import { render } from 'preact';
 import type { QuendleDesktop } from '../../../../../../lib/desktop-bridge.ts';
-import { type OwnWindow, openOwnWindow } from '../../own-window.ts';
+import { type OwnWindow, openOwnWindow } from '../../../../shell/own-window.ts';
 import type { Moves } from '../windows/grip.tsx';
 import { ScreenFrame } from '../windows/screen-frame.tsx';
 

@@ -1,5 +1,5 @@
 import type { Attempt } from '../../../../../../lib/flow/attempt.ts';
-import type { OwnWindow } from '../../own-window.ts';
+import type { OwnWindow } from '../../../../shell/own-window.ts';
 import { stopWith } from '../picture/painted-share.ts';
 
 /** A button for which the share waits. */

@@ -1,0 +1,142 @@
+import type { VNode } from 'preact';
+import type { BoardsFrame, NamedBoard } from '../../../../lib/board/frame.ts';
+import type { Clock } from '../../../../lib/flow/clock.ts';
+import { createLife, type Life } from '../../../../lib/flow/life.ts';
+import type { SignedInPerson } from '../../account/while-signed-in.ts';
+import type { BoardChats } from '../board-chats.ts';
+import { type BoardContext, readBoardContext, saveBoardContext } from '../board-contexts.ts';
+import { createBoardPerson } from './board-person.ts';
+
+/** The boards page in a frame of the program, as long as the same person acts here. */
+export type BoardsView = {
+  /** The board on screen there, and where it belongs. */
+  readonly context: BoardContext | null;
+  readonly frame: VNode;
+  open(link: string): Promise<void>;
+  /**
+   * Leaves what is on screen, so that it can open elsewhere, and gives its address within the boards page. Rejects while something there is
+   * not finished.
+   */
+  prepareMove(): Promise<string>;
+  showList(): void;
+  hasPendingEdits(): boolean;
+  /** Its person has gone, and it shows what they had not stored. */
+  readonly isStopped: boolean;
+  /** Ends its person. Tells whether words stand there now that are to be copied. */
+  stop(): boolean;
+  /** Before its frame goes. */
+  close(): void;
+};
+
+export type BoardsViewNeeds = {
+  readonly me: SignedInPerson;
+  readonly clock: Clock;
+  readonly chats: BoardChats;
+  /** The address of a board that comes here from another window. */
+  readonly moved?: string;
+  /** Another board is on screen, or none. */
+  changed(): void;
+  /** The person has done with what stood there after the stop. */
+  left(): void;
+  failed(error: Error): void;
+};
+
+const PAGE = `${import.meta.env.BASE_URL}plosket/embedded/index.html`;
+const NO_CHAT = 'Choose this board’s chat before assigning a card';
+
+export function createBoardsView({ me, clock, chats, moved, changed, left, failed }: BoardsViewNeeds): BoardsView {
+  const { pubkey, records } = me;
+  let frame: HTMLIFrameElement | null = null;
+  let life: Life | null = null;
+  let board: NamedBoard | null = null;
+  /** For the page that is still on its way. */
+  let first: string | null = null;
+  let isMoved = moved !== undefined;
+  let isStopped = false;
+  const embed = (): BoardsFrame | undefined => frame?.contentWindow?.plosketEmbed;
+  const hasPendingEdits = () => embed()?.hasPendingEdits() === true;
+
+  function context(): BoardContext | null {
+    if (!board) return null;
+    const { boardId, name: boardName } = board;
+    return Object.assign({}, readBoardContext(records, pubkey, boardId), { boardId, boardName });
+  }
+
+  /** The page in the frame may have been loaded anew, and is another one then. */
+  function start(): void {
+    if (isStopped) {
+      left();
+      return;
+    }
+    void life?.close();
+    life = createLife();
+    const invitation = first;
+    const wasMoved = isMoved;
+    [first, isMoved] = [null, false];
+    const started = embed()?.start({
+      person: createBoardPerson(me, clock, life),
+      ...(invitation && { invitation }),
+      isMoved: wasMoved,
+      onBoard(next) {
+        // it is told with each change of the board
+        if (next?.boardId === board?.boardId && next?.name === board?.name) return;
+        board = next;
+        keepName();
+        changed();
+      },
+      async agentRoom() {
+        const { room } = context() ?? {};
+        if (!room) throw new Error(NO_CHAT);
+        return chats.agentRoom(room.id);
+      },
+      discuss: (boardId, card) => void chats.discuss(context()?.room?.id ?? '', boardId, card).catch(failed),
+    });
+    // what went wrong is on screen there
+    started?.catch(() => {});
+  }
+
+  /** Where the board belongs is shown with its name, also while it is not open. */
+  function keepName(): void {
+    const now = context();
+    if (now?.room || now?.project) saveBoardContext(records, pubkey, now);
+  }
+
+  return {
+    get context() {
+      return context();
+    },
+    frame: (
+      <iframe
+        ref={(element) => {
+          frame = element ?? frame;
+        }}
+        src={PAGE + (moved ?? '')}
+        title="Boards"
+        allow="clipboard-write"
+        referrerpolicy="no-referrer"
+        onLoad={start}
+      />
+    ),
+    async open(link) {
+      if (life) await embed()?.openInvitation(link);
+      else first = link;
+    },
+    async prepareMove() {
+      await embed()?.prepareMove();
+      return frame?.contentWindow?.location.hash ?? '';
+    },
+    showList() {
+      if (frame?.contentWindow) frame.contentWindow.location.hash = '#/';
+    },
+    hasPendingEdits,
+    get isStopped() {
+      return isStopped;
+    },
+    stop() {
+      isStopped = hasPendingEdits();
+      void life?.close();
+      return isStopped;
+    },
+    close: () => void life?.close(),
+  };
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { sharedBoards } from './shared-here.ts';
+
+const LINK = `https://boards.example/#${'a'.repeat(40)}`;
+const share = (boardId: string, name: string, invitation = LINK) => ({
+  text: JSON.stringify({ type: 'quendle.boards.v1', op: 'share', board: { boardId, name, invitation } }),
+});
+
+test('a chat has the boards that were shared there, as they were called last', () => {
+  const said = [
+    share('1', 'Tea'),
+    { text: '{"type":"quendle.boards.v1","op":"list"}' },
+    share('2', 'Élan'),
+    share('1', ''),
+  ];
+  expect(sharedBoards(said).map(({ boardId, name }) => [boardId, name])).toEqual([
+    ['2', 'Élan'],
+    ['1', 'Untitled board'],
+  ]);
+});
+
+test.each([LINK.slice(0, -1), LINK.replace('https://', 'https://ann@'), LINK.replace('https', 'ftp'), 'here'])(
+  'no board is behind %s',
+  (link) => {
+    expect(sharedBoards([share('1', 'Tea', link)])).toEqual([]);
+  },
+);
+
+test('one board too many hides none of the others', () => {
+  const many = Array.from({ length: 51 }, (_, at) => share(`${at}`, `Board ${at}`));
+  const boards = sharedBoards([...many, share('0', 'Tea')]);
+  expect([boards.length, boards.some(({ name }) => name === 'Tea')]).toEqual([50, true]);
+});

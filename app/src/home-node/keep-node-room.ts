@@ -1,0 +1,262 @@
+import { every, nowSeconds } from '../../../lib/flow/clock.ts';
+import { untilAborted } from '../../../lib/flow/until-aborted.ts';
+import { GIFT_WRAP_KIND } from '../../../lib/gift-wrap/layers.ts';
+import { createNodeAnswer, type NodeAsk, readNodeAsk } from '../../../lib/home-node/ask.ts';
+import { enrolNodeRoom, postNodeGroupEvent } from '../../../lib/home-node/hosting.ts';
+import { readRoomAccess } from '../../../lib/home-node/member-grant.ts';
+import { NodeRequestError } from '../../../lib/home-node/request-error.ts';
+import { openNodeRoomRelay } from '../../../lib/home-node/room-relay.ts';
+import { LONGEST_WAIT_SECONDS } from '../../../lib/home-node/wrap.ts';
+import type { NodeGrant } from '../../../lib/node-grants/access-event.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
+import { RecentMap } from '../../../lib/recent-map.ts';
+import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
+import { readNodePairing } from '../records/node-pairing.ts';
+import { readRoomOwnerRecord, saveRoomOwnerRecord } from '../records/room-owner.ts';
+import { createNodeLedger, type NodeLedger } from './ledger.ts';
+import { keepOldRelays } from './move/old-relays.ts';
+import type { NodeRoom, NodeRoomPool } from './node-room.ts';
+
+/** The room as a session or a watch knows it. */
+export type KeptRoom = {
+  readonly epoch: number;
+  letIn(participant: string): void;
+  isRemoved(participant: string): boolean;
+};
+
+/** Decides about somebody who never was in the room. */
+export type NodeDoor = {
+  /** `refuse` tells them so. */
+  ask(guest: NodeAsk, refuse: () => Promise<void>): Promise<boolean>;
+  /** Whoever was let in may come, or cannot, for a reason that the person should read. */
+  settled(guest: NodeAsk, problem: string | null): void;
+};
+
+export type NodeKeeperNeeds = {
+  readonly home: NodeRoom;
+  readonly pool: Pick<NodeRoomPool, 'connected' | 'onConnection'>;
+  /** The caller wipes these two, after the end. */
+  readonly authoritySk: Uint8Array;
+  readonly secret: Uint8Array;
+  readonly room: KeptRoom;
+  isBlocked(participant: string): boolean;
+  /** Null while nobody looks at the room: then only members come in. */
+  readonly door: NodeDoor | null;
+  /** To be told to the owner's other computers. */
+  granted?(event: NostrEvent): void;
+};
+
+export interface NodeKeeper {
+  /** To be told when somebody was removed. */
+  look(): void;
+  /** Another computer of the owner says whom it has let in. */
+  take(event: NostrEvent, participant: string): void;
+  close(): void;
+}
+
+const LOOK_MS = 60_000;
+const ANSWER_AGAIN_MS = 5000;
+const REPEAT_SECONDS = 24 * 60 * 60;
+const MOST_REMEMBERED = 4096;
+
+/** Lets people into a room on a node, takes that back from whoever was removed, and tells the node again what it may have forgotten. */
+export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
+  const { home, pool, authoritySk, secret, room, door, isBlocked } = needs;
+  const { node, participant: account, needs: own } = home;
+  const { ledgers } = own;
+  const { clock } = own.requests;
+  const now = () => nowSeconds(clock);
+  const ended = new AbortController();
+  const { signal } = ended;
+  const requests = { ...own.requests, signal };
+  const authority = localIdentity(authoritySk);
+  const seen = new RecentMap<string, true>(MOST_REMEMBERED);
+  /** What the node has not confirmed, by device. */
+  const unposted = new Map<string, NodeGrant>();
+  /** By other computers of the owner. */
+  const told: { readonly event: NostrEvent; readonly participant: string }[] = [];
+  let ledger: NodeLedger | null = null;
+  let repeatedAt = 0;
+  let oldRelays: ReturnType<typeof keepOldRelays> = null;
+  let lastTurn: Promise<unknown> = Promise.resolve();
+
+  /** One after the other, so that none writes over what another has just noted. */
+  function inTurn<T>(work: (ledger: NodeLedger) => Promise<T>): Promise<T> {
+    const turn = lastTurn.then(async () => {
+      ledger ??= await openLedger();
+      signal.throwIfAborted();
+      return work(ledger);
+    });
+    lastTurn = turn.catch(() => {});
+    return turn;
+  }
+
+  async function openLedger(): Promise<NodeLedger> {
+    const kept = await ledgers.get(node.room);
+    const opened = createNodeLedger(node, authoritySk, kept === null ? null : parseJson(kept));
+    opened.learn([account]);
+    opened.take(home.grant.event, account, now());
+    return opened;
+  }
+
+  const ownerRecord = () => readRoomOwnerRecord(own.records, account, node.room);
+
+  /** A new computer of the owner may not have heard how the room's key has changed. */
+  const isOut = (person: string) =>
+    person !== account && (room.isRemoved(person) || ownerRecord()?.removed.includes(person) === true);
+
+  /** What the account's other computers have to know goes with its bookmark. */
+  async function save(from: NodeLedger, removed: readonly string[] = []): Promise<void> {
+    await ledgers.write(new Map([[node.room, JSON.stringify(from.snapshot(now()))]]));
+    const owner = ownerRecord();
+    if (owner) saveRoomOwnerRecord(own.records, account, node.room, { ...owner, members: from.members, removed });
+  }
+
+  async function post(from: NodeLedger, grant: NodeGrant): Promise<void> {
+    unposted.set(grant.device, grant);
+    try {
+      await postNodeGroupEvent(requests, node, grant.event, authority).catch(async (error) => {
+        if (!(await enrolAgain(error))) throw error;
+        await postNodeGroupEvent(requests, node, grant.event, authority);
+      });
+    } catch (error) {
+      if (error instanceof NodeRequestError && error.code === 'device-already-granted') {
+        unposted.delete(grant.device);
+        // another computer of the owner was quicker
+        from.drop(grant);
+        takeTold(from);
+        await save(from);
+      }
+      throw error;
+    }
+    unposted.delete(grant.device);
+    if (grant.status === 'active') needs.granted?.(grant.event);
+  }
+
+  const takeTold = (from: NodeLedger): boolean =>
+    told.filter(({ event, participant }) => from.take(event, participant, now())).length > 0;
+
+  /** The node may have lost its disk. */
+  async function enrolAgain(error: unknown): Promise<boolean> {
+    const pairing = readNodePairing(own.records, account);
+    const owner = own.owner();
+    const isUnknown = error instanceof NodeRequestError && error.code === 'unknown-room';
+    if (!isUnknown || !owner || pairing?.serviceKey !== node.serviceKey) return false;
+    await enrolNodeRoom(requests, pairing, node, owner);
+    return true;
+  }
+
+  async function bringUpToDate(from: NodeLedger): Promise<void> {
+    from.learn(ownerRecord()?.members ?? []);
+    const people = new Set([...from.members, ...from.grants.map(({ participant }) => participant)]);
+    const gone = [...people].filter(isOut);
+    // before anything is renewed that another computer has taken back
+    const changed = [...from.remove(gone, now()), ...from.renew(now())];
+    for (const member of from.members) room.letIn(member);
+    if (now() >= repeatedAt + REPEAT_SECONDS) {
+      repeatedAt = now();
+      for (const { grant } of from.grants) unposted.set(grant.device, grant);
+    }
+    for (const grant of changed) unposted.set(grant.device, grant);
+    const isNews = gone.some((person) => !ownerRecord()?.removed.includes(person));
+    if (changed.length > 0 || isNews) await save(from, gone);
+    for (const grant of [...unposted.values()]) {
+      if (grant.expiration > now()) await post(from, grant).catch(failed);
+      else unposted.delete(grant.device);
+    }
+  }
+
+  const failed = (error: unknown) =>
+    signal.aborted || console.warn('A home node has not heard who may be in a room, and will be told again:', error);
+
+  const asked = openNodeRoomRelay(node, authority, 'ask', { ...own.relays, allowed: () => !signal.aborted });
+
+  const answer = async (request: NostrEvent, grant?: NodeGrant) => {
+    const admission = grant && { roomSecret: secret, epochHint: room.epoch, grant: grant.event };
+    await asked.publish(createNodeAnswer({ node, authoritySk, request, now: now(), ...(admission && { admission }) }));
+  };
+
+  async function receive(request: NostrEvent): Promise<void> {
+    if (signal.aborted || seen.has(request.id)) return;
+    seen.set(request.id, true);
+    const guest = readNodeAsk({ node, authoritySk, event: request, now: now() });
+    if (!guest || isBlocked(guest.participant) || isOut(guest.participant)) return;
+    const isMember = await inTurn(async (from) => from.members.includes(guest.participant));
+    if (!isMember && !(await door?.ask(guest, () => answer(request)))) return;
+    try {
+      const grant = await inTurn(async (from) => {
+        const given = from.admit(guest.participant, guest.device, now());
+        await save(from);
+        await post(from, given);
+        return given;
+      });
+      room.letIn(guest.participant);
+      // they ask for the room's key at once, and nobody would hear it before
+      await connected();
+      await answer(request, grant);
+      door?.settled(guest, null);
+    } catch (error) {
+      if (signal.aborted) return;
+      if (error instanceof NodeRequestError && error.reason === 'unavailable') {
+        // the relay does not pass on their question again
+        seen.delete(request.id);
+        clock.later(() => void receive(request).catch(failed), ANSWER_AGAIN_MS);
+        return;
+      }
+      if (error instanceof NodeRequestError && error.code === 'device-already-granted') {
+        door?.settled(guest, null);
+        return;
+      }
+      console.warn('Somebody could not be let into a room on a home node:', error);
+      door?.settled(guest, error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  async function connected(): Promise<void> {
+    if (pool.connected) return;
+    let stop = () => {};
+    const isUp = new Promise<void>((resolve) => {
+      stop = pool.onConnection(() => pool.connected && resolve());
+    });
+    await untilAborted(isUp, signal).finally(stop);
+  }
+
+  function lookAfterOldRelays(): void {
+    if (oldRelays?.isCurrent(room.epoch) === false) {
+      oldRelays.close();
+      oldRelays = null;
+    }
+    oldRelays ??= keepOldRelays({ home, authoritySk, clock });
+    void oldRelays?.look();
+  }
+
+  function look(): void {
+    lookAfterOldRelays();
+    if (asked.health()[0]?.authentication === 'failed') asked.reconnect();
+    void inTurn(bringUpToDate).catch(failed);
+  }
+
+  const asks = { kinds: [GIFT_WRAP_KIND], '#p': [node.authority], since: now() - LONGEST_WAIT_SECONDS };
+  asked.subscribe([asks], (event) => void receive(event).catch(failed));
+  const stopLooking = every(clock, LOOK_MS, look);
+  look();
+  return {
+    look,
+    take(event, participant) {
+      // anybody in the room can send one, again and again
+      const isKnown = told.some((each) => each.event.id === event.id);
+      if (isKnown || !readRoomAccess(event, node, now())) return;
+      told.push({ event, participant });
+      void inTurn(async (from) => {
+        if (takeTold(from)) await save(from);
+      }).catch(failed);
+    },
+    close() {
+      ended.abort();
+      stopLooking();
+      oldRelays?.close();
+      asked.close();
+    },
+  };
+}

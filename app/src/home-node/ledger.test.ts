@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { DAY, descriptorOf, grantFor, key, pubkey, T } from '../../../lib/home-node/home-node-fixture.ts';
+import { createNodeLedger } from './ledger.ts';
+
+const node = descriptorOf();
+const [BEN, EVE] = [pubkey(3), pubkey(4)];
+const device = (byte: number) => pubkey(20 + byte);
+const open = (kept: unknown = null) => createNodeLedger(node, key(1), kept);
+
+test('a person has five devices at a time, and one whose time is over makes room', () => {
+  const ledger = open();
+  const grants = [1, 2, 3, 4, 5].map((each) => ledger.admit(BEN, device(each), T));
+  expect(() => ledger.admit(BEN, device(6), T)).toThrow('five devices');
+  expect(() => ledger.admit(EVE, device(1), T)).toThrow('somebody else');
+  const longer = ledger.admit(BEN, device(1), T + 25 * DAY);
+  expect(longer).toMatchObject({ grantId: grants[0]?.grantId, createdAt: T + 25 * DAY });
+  expect(ledger.admit(BEN, device(6), T + 31 * DAY).device).toBe(device(6));
+});
+
+test('only what still holds is taken back, also after a restart', () => {
+  const ledger = open();
+  ledger.admit(BEN, device(1), T);
+  ledger.admit(BEN, device(2), T + 20 * DAY);
+  const again = open(JSON.parse(JSON.stringify(ledger.snapshot(T + 20 * DAY))));
+  expect(again.remove([BEN], T + 31 * DAY).map((grant) => [grant.device, grant.status])).toEqual([
+    [device(2), 'revoked'],
+  ]);
+  expect([again.members, again.renew(T + 45 * DAY)]).toEqual([[], []]);
+});
+
+test('a device that carries somebody’s pass makes them no member', () => {
+  const ledger = open();
+  expect(ledger.take(grantFor(device(1)), EVE, T)).toBe(true);
+  expect(ledger.take(grantFor(device(2), {}, 8), EVE, T)).toBe(false);
+  expect([ledger.members, ledger.remove([EVE], T + 1)]).toEqual([[], [expect.objectContaining({ status: 'revoked' })]]);
+});

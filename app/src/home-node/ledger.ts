@@ -1,0 +1,150 @@
+import { isHexKey, isRecord } from '../../../lib/check.ts';
+import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
+import { MEMBER_SCOPES, readRoomAccess, serverOf } from '../../../lib/home-node/member-grant.ts';
+import { MONTH_SECONDS } from '../../../lib/home-node/node-event.ts';
+import type { NodeGrant } from '../../../lib/node-grants/access-event.ts';
+import { createNodeGrant, createNodeRevocation } from '../../../lib/node-grants/sign-access.ts';
+import { type NostrEvent, readEvent, tagValue } from '../../../lib/nostr/event.ts';
+
+/** Whose device may use the room's node, by the word of the room's authority. */
+export type GrantedDevice = { readonly participant: string; readonly grant: NodeGrant };
+
+/** What whoever keeps a room on a node knows of its people. It knows no network. Times in whole seconds. */
+export interface NodeLedger {
+  readonly members: readonly string[];
+  learn(people: readonly string[]): void;
+  readonly grants: readonly GrantedDevice[];
+  /** Lets a device in, or lets it stay for longer. Throws the sentence for whoever keeps the room. */
+  admit(participant: string, device: string, now: number): NodeGrant;
+  /** Takes back all that those people had. Gives what the node has to hear. */
+  remove(people: readonly string[], now: number): readonly NodeGrant[];
+  /** What would soon run out, made to last longer. */
+  renew(now: number): readonly NodeGrant[];
+  /**
+   * Another computer of the room's owner has let the device in, or put it out. That makes nobody a member: whose device it is, only the
+   * device itself says, and it may carry the pass of somebody else.
+   */
+  take(event: unknown, participant: string, now: number): boolean;
+  /** Somebody else has a grant for the device, of which this ledger knows nothing. */
+  drop(grant: NodeGrant): void;
+  /** To be kept, as JSON has it. */
+  snapshot(now: number): object;
+}
+
+const MOST_DEVICES = 5;
+const MOST_ENTRIES = 4096;
+const RENEWED_BEFORE_SECONDS = 10 * 24 * 60 * 60;
+
+const TOO_MANY_DEVICES = 'They already use this room on five devices. One of those has to be unused for a month first.';
+const OTHERS_DEVICE = 'This device belongs to somebody else in the room.';
+const FULL = 'This room has as many devices as a node can hold.';
+
+/** Goes on from what `snapshot` gave, which is checked anew. The caller wipes the key. */
+export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Array, kept: unknown): NodeLedger {
+  const members = new Set<string>();
+  /** By device. */
+  const granted = new Map<string, GrantedDevice>();
+  const endOf = (now: number) => Math.min(now + MONTH_SECONDS, node.endsAt ?? Number.POSITIVE_INFINITY);
+  const isActive = ({ grant }: GrantedDevice, now: number) => grant.status === 'active' && grant.expiration > now;
+
+  function learn(people: readonly string[]): void {
+    for (const person of people) if (members.size < MOST_ENTRIES) members.add(person);
+  }
+
+  function put(participant: string, event: NostrEvent): NodeGrant {
+    const grant = readGrant(event, node);
+    if (!grant) throw new Error('A grant for a home node is not sound.');
+    granted.set(grant.device, { participant, grant });
+    return grant;
+  }
+
+  const sign = (device: string, grantId: string, createdAt: number) =>
+    createNodeGrant(
+      {
+        roomId: node.room,
+        server: serverOf(node),
+        scopes: MEMBER_SCOPES,
+        device,
+        grantId,
+        createdAt,
+        expiration: endOf(createdAt),
+      },
+      authoritySk,
+    );
+
+  const isDue = ({ grant }: GrantedDevice, now: number) =>
+    grant.expiration <= now + RENEWED_BEFORE_SECONDS && grant.expiration < (node.endsAt ?? Number.POSITIVE_INFINITY);
+
+  const extend = ({ participant, grant }: GrantedDevice, now: number) =>
+    put(participant, sign(grant.device, grant.grantId, Math.max(now, grant.createdAt + 1)));
+
+  if (isRecord(kept) && kept.descriptor === node.event.id) {
+    const { members: people, grants } = kept;
+    if (Array.isArray(people)) learn(people.filter(isHexKey));
+    for (const each of Array.isArray(grants) ? grants : []) {
+      const event = isRecord(each) && isHexKey(each.participant) ? readEvent(each.event) : null;
+      const grant = event && readGrant(event, node);
+      if (grant) granted.set(grant.device, { participant: each.participant, grant });
+    }
+  }
+
+  return {
+    get members() {
+      return [...members];
+    },
+    learn,
+    get grants() {
+      return [...granted.values()];
+    },
+    admit(participant, device, now) {
+      if ([publicKeyOf(authoritySk), node.serviceKey].includes(device)) throw new Error(OTHERS_DEVICE);
+      const held = granted.get(device);
+      const known = held && isActive(held, now) ? held : undefined;
+      if (known && known.participant !== participant) throw new Error(OTHERS_DEVICE);
+      const others = [...granted.values()].filter((each) => each.participant === participant && isActive(each, now));
+      if (!known && others.length >= MOST_DEVICES) throw new Error(TOO_MANY_DEVICES);
+      if (!known && granted.size >= MOST_ENTRIES) throw new Error(FULL);
+      learn([participant]);
+      if (known) return isDue(known, now) ? extend(known, now) : known.grant;
+      return put(participant, sign(device, toHex(randomBytes(16)), now));
+    },
+    remove(people, now) {
+      for (const person of people) members.delete(person);
+      return [...granted.values()]
+        .filter((each) => people.includes(each.participant) && isActive(each, now))
+        .map(({ participant, grant }) =>
+          put(participant, createNodeRevocation(grant, authoritySk, Math.max(now, grant.createdAt + 1))),
+        );
+    },
+    renew: (now) =>
+      [...granted.values()].filter((each) => isActive(each, now) && isDue(each, now)).map((each) => extend(each, now)),
+    take(event, participant, now) {
+      const access = readRoomAccess(event, node, now);
+      if (access?.type !== 'grant') return false;
+      const held = granted.get(access.device);
+      if (held && (held.participant !== participant || held.grant.createdAt >= access.createdAt)) return false;
+      granted.set(access.device, { participant, grant: access });
+      return true;
+    },
+    drop({ device }) {
+      granted.delete(device);
+    },
+    snapshot: (now) => ({
+      v: 1,
+      descriptor: node.event.id,
+      members: [...members],
+      // neither a grant nor its end means anything once its time is over
+      grants: [...granted.values()]
+        .filter(({ grant }) => grant.expiration > now)
+        .map(({ participant, grant }) => ({ participant, event: grant.event })),
+    }),
+  };
+}
+
+/** As it was while it held. */
+function readGrant(event: NostrEvent, node: NodeRoomDescriptor): NodeGrant | null {
+  const access = readRoomAccess(event, node, Math.max(0, Number(tagValue(event, 'expiration')) - 1));
+  return access?.type === 'grant' ? access : null;
+}

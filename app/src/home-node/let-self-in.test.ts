@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest';
+import { toHex } from '../../../lib/crypto/bytes.ts';
+import { key, nodeWithRoom, ROOM_SECRET, T } from '../../../lib/home-node/home-node-fixture.ts';
+import { saveNodePairing } from '../records/node-pairing.ts';
+import { adoptNodeRoom, readNodeRoom } from '../records/node-rooms.ts';
+import { personInMemory } from '../records/records-fixture.ts';
+import { letSelfIn } from './let-self-in.ts';
+
+test('whoever opens their room while it lets this computer in has the same leave', async () => {
+  const { ann, mood, needs: requests, room, pairing } = await nodeWithRoom();
+  const records = personInMemory();
+  saveNodePairing(records, pairing);
+  adoptNodeRoom(records, ann.pubkey, room, { secret: toHex(ROOM_SECRET), key: toHex(key(1)) }, T);
+  const kept = () => readNodeRoom(records, ann.pubkey, room.room, T);
+  const enter = async () => {
+    const record = kept();
+    if (!record) throw new Error('There is no room.');
+    return letSelfIn({ records, requests, owner: () => ann }, record);
+  };
+
+  let goOn: (() => void) | undefined;
+  mood.answer = async (_path, deed) => {
+    await new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    return deed();
+  };
+  const slower = enter();
+  await vi.waitFor(() => expect(goOn).toBeDefined());
+  delete mood.answer;
+  const { grant } = await enter();
+  goOn?.();
+  expect(await slower).toMatchObject({ grant });
+  expect(kept()).toMatchObject({ phase: 'active', grant });
+});

@@ -1,0 +1,41 @@
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { enrolNodeRoom, postNodeGroupEvent } from '../../../lib/home-node/hosting.ts';
+import type { NodeRequestNeeds } from '../../../lib/home-node/signed-request.ts';
+import type { EventSigner } from '../../../lib/nostr/event.ts';
+import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
+import { readNodePairing } from '../records/node-pairing.ts';
+import { type NodeRoomRecord, readNodeRoom, saveNodeRoom, wipeNodeRoom } from '../records/node-rooms.ts';
+import type { PersonStore } from '../records/stores.ts';
+import { createNodeLedger } from './ledger.ts';
+
+export type LetSelfInNeeds = {
+  readonly records: PersonStore;
+  readonly requests: NodeRequestNeeds;
+  /** The node's owner, while their signer is here. On their other computers the node knows the room already. */
+  owner(): EventSigner | null;
+};
+
+/** Whoever has the key of a room's authority needs nobody to let their device in. May be tried again after a failure. */
+export async function letSelfIn(needs: LetSelfInNeeds, record: NodeRoomRecord): Promise<NodeRoomRecord> {
+  const { records, requests } = needs;
+  const { node, participant, deviceSk, authoritySk } = record;
+  if (!authoritySk) throw new Error('Only whoever keeps this room can finish creating it.');
+  const pairing = readNodePairing(records, participant);
+  const owner = needs.owner();
+  if (owner && pairing?.serviceKey === node.serviceKey) await enrolNodeRoom(requests, pairing, node, owner);
+
+  const now = nowSeconds(requests.clock);
+  // the node gives a device one grant, and another window may have just asked for it
+  const latest = readNodeRoom(records, participant, node.room, now);
+  const { phase, grant: held } = latest?.node.event.id === node.event.id ? latest : record;
+  wipeNodeRoom(latest);
+  const kept = held && held.expiration > now ? held : null;
+  const grant = kept ?? createNodeLedger(node, authoritySk, null).admit(participant, publicKeyOf(deviceSk), now);
+  // before it leaves: the answer may be lost
+  saveNodeRoom(records, { ...record, phase, grant }, now);
+  await postNodeGroupEvent(requests, node, grant.event, localIdentity(authoritySk));
+  const active = { ...record, phase: 'active', grant } as const;
+  saveNodeRoom(records, active, nowSeconds(requests.clock));
+  return active;
+}

@@ -1,0 +1,45 @@
+import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
+import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
+
+/** The terms of a room on relays, which stay the same when it moves. Whole seconds. */
+export type RoomTerms = {
+  readonly roomId: string;
+  readonly authority: string | null;
+  readonly endsAt: number | null;
+  readonly destruct: boolean;
+  readonly policy: RoomPolicy | null;
+};
+
+/** Whether the descriptor speaks of this very room: the same people may be there, and for as long. */
+export const nodeDestinationMatches = (
+  { room, authority, endsAt, existing }: NodeRoomDescriptor,
+  terms: RoomTerms,
+): boolean =>
+  existing !== undefined &&
+  room === terms.roomId &&
+  authority === terms.authority &&
+  (endsAt ?? null) === terms.endsAt &&
+  existing.destruct === terms.destruct &&
+  isSamePolicy(existing.policy, terms.policy);
+
+/** Two devices of the owner may each have moved the room to the same node. Then everybody goes by the same descriptor. */
+export const isSameMove = (node: NodeRoomDescriptor, other: NodeRoomDescriptor): boolean =>
+  [node, other].every(({ existing }) => existing !== undefined) &&
+  node.room === other.room &&
+  node.authority === other.authority &&
+  node.origin === other.origin &&
+  node.serviceKey === other.serviceKey;
+
+export const isNewerNode = ({ event }: NodeRoomDescriptor, { event: before }: NodeRoomDescriptor): boolean =>
+  event.created_at > before.created_at || (event.created_at === before.created_at && event.id > before.id);
+
+export const isSamePolicy = (one: RoomPolicy | null | undefined, other: RoomPolicy | null | undefined): boolean =>
+  spell(one) === spell(other);
+
+/** In one spelling, however its link or descriptor is written. */
+function spell(policy: RoomPolicy | null | undefined): string {
+  if (!policy) return '';
+  const { tier, admitted, members, agents, quiet = false } = policy;
+  const inOrder = (keys?: readonly string[]) => keys && [...new Set(keys.map((key) => key.toLowerCase()))].sort();
+  return JSON.stringify({ admitted: inOrder(admitted), agents, members: inOrder(members), quiet, tier });
+}

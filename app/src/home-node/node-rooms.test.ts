@@ -1,0 +1,294 @@
+import { expect, test } from 'vitest';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { DAY, descriptorOf, grantFor, pubkey, ROOM, ROOM_SECRET, T } from '../../../lib/home-node/home-node-fixture.ts';
+import { shortNodeRoomLink } from '../../../lib/home-node/link.ts';
+import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
+import { privateChatPolicy } from '../invitations/chat-invitation.ts';
+import { createOnNode } from '../joining/create/on-node.ts';
+import { keysToEndRoom } from '../joining/link/link-rights.ts';
+import { nodeOperations } from '../records/node-pairing.ts';
+import { listRoomRecords } from '../records/saved-room.ts';
+import { rememberRoom } from '../records/saved-rooms.ts';
+import { endRoomForEveryone } from '../room/endings/end-room.tsx';
+import { createAccountKeys } from '../rooms/of-account/account-keys.ts';
+import { startNodeRoomKeepers } from './background-keepers.ts';
+import { keepNodeRoom } from './keep-node-room.ts';
+import { worldWithNode } from './people-on-node-fixture.ts';
+
+const [ANN, BEN] = [2, 3];
+
+/** Ben was let into a room of Ann's, and both are there. */
+async function twoInRoom() {
+  const world = await worldWithNode();
+  const [ann, ben] = [await world.computer(ANN), await world.computer(BEN)];
+  const link = await ann.makesRoom('Choir');
+  await ben.asks(link);
+  await ann.answers('letIn');
+  expect([ann.phase(), ben.phase()]).toEqual([{ at: 'joined' }, { at: 'joined' }]);
+  return { ...world, ann, ben, link };
+}
+
+const failedWith = (problem: string) => expect.objectContaining({ at: 'failed', problem });
+
+test('somebody is let into a room on a node, and both write', async () => {
+  const { ann, ben, publicRelay } = await twoInRoom();
+  await ann.says('Welcome');
+  await ben.says('Hello');
+  expect([ann.texts(), ben.texts()]).toEqual([
+    ['Welcome', 'Hello'],
+    ['Welcome', 'Hello'],
+  ]);
+  expect(publicRelay.dials).toBe(0);
+});
+
+test('whoever is declined hears it, and whoever is not answered learns why', async () => {
+  const world = await worldWithNode();
+  const [ann, ben, cem] = [await world.computer(ANN), await world.computer(BEN), await world.computer(4)];
+  const link = await ann.makesRoom('Choir');
+  await ben.asks(link);
+  await ann.answers('decline');
+  expect(ben.phase()).toEqual(failedWith('This room could not be joined.'));
+  await ann.turnsOff();
+  await cem.asks(link);
+  await world.clock.pass(600_000);
+  expect(cem.phase()).toMatchObject({ at: 'failed', problem: expect.stringContaining('Nobody has answered.') });
+});
+
+test('whoever knocks can be let in for as long as they wait', async () => {
+  const { clock, computer } = await worldWithNode();
+  const [ann, ben] = [await computer(ANN), await computer(BEN)];
+  await ben.asks(await ann.makesRoom('Choir'));
+  await clock.pass(400_000);
+  await ann.answers('letIn');
+  expect(ben.phase()).toEqual({ at: 'joined' });
+});
+
+test('two people have a chat on a node, and whoever was invited needs nobody to open the door', async () => {
+  const world = await worldWithNode();
+  const [ann, ben, cem] = [await world.computer(ANN), await world.computer(BEN), await world.computer(4)];
+  const { person, page, records } = ann;
+  const owner = () => person.account.current?.signer ?? null;
+  const needs = { records, requests: page.nodes.requests, owner, base: page.linkBase, isListed: () => false };
+  const chat = { name: 'Ben', lifetime: null, policy: privateChatPolicy(ann.pubkey, ben.pubkey) };
+  const making = createOnNode(needs, chat, new AbortController().signal, () => {});
+  await world.passUntil(making);
+  const { link } = await making;
+  await ann.comesBy(link);
+  await ben.asks(link);
+  expect([ann.phase(), ben.phase(), ann.knocks.cards]).toEqual([{ at: 'joined' }, { at: 'joined' }, []]);
+  await ben.says('Only us');
+  expect(ann.texts()).toEqual(['Only us']);
+  await cem.asks(link);
+  expect(cem.phase()).not.toEqual({ at: 'joined' });
+});
+
+test('a member comes back while the keeper looks at something else, and waits while their program does not run', async () => {
+  const { clock, ann, ben } = await twoInRoom();
+  await ben.turnsOff();
+  await ann.says('The door code is 4711');
+  await ann.looksAway();
+  await ben.comesBack();
+  expect(ben.texts()).toEqual(['The door code is 4711']);
+
+  await ben.turnsOff();
+  await ann.turnsOff();
+  await ben.comesBack();
+  await clock.pass(30_000);
+  expect(ben.phase()).toEqual({ at: 'joining', note: expect.stringContaining('Waiting for whoever keeps this room') });
+  await ann.looksAway();
+  await clock.pass(30_000);
+  expect(ben.phase()).toEqual({ at: 'joined' });
+});
+
+test('whoever is removed is out of the room and of the node', async () => {
+  const { node, ann, ben } = await twoInRoom();
+  await ann.removes(ben.pubkey);
+  expect(ben.stage.shown).toBeNull();
+  expect(ben.said).toContainEqual(expect.stringContaining('You were removed from this room'));
+  const [room] = [...node.rooms.values()].slice(-1);
+  expect([...(room?.grants.values() ?? [])].map(({ status }) => status).sort()).toEqual(['active', 'revoked']);
+});
+
+type TwoInRoom = Awaited<ReturnType<typeof twoInRoom>>;
+
+/** Ann signs in there too: her account brings the room along. */
+async function signsInElsewhere({ computer, ann, clock }: TwoInRoom) {
+  const second = await computer(ANN);
+  const [room] = listRoomRecords(ann.records);
+  if (!room) throw new Error('Ann has no room.');
+  const keysOn = ({ records }: Pick<typeof ann, 'records'>) =>
+    createAccountKeys({ records, pubkey: ann.pubkey, clock });
+  const known = keysOn(ann).join(room.roomId, room, { secret: null, owner: null });
+  rememberRoom(second.records, { roomId: room.roomId, link: room.link, openedAt: room.openedAt });
+  keysOn(second).join(room.roomId, room, known);
+  return second;
+}
+
+/** And the room lets this computer in. */
+async function secondComputer(world: TwoInRoom) {
+  const second = await signsInElsewhere(world);
+  const stop = startNodeRoomKeepers({
+    records: second.records,
+    requests: second.page.nodes.requests,
+    owner: () => second.person.account.current?.signer ?? null,
+    isListed: () => true,
+    entered() {},
+  });
+  await world.clock.pass(3000);
+  stop();
+  return second;
+}
+
+test('a new room is new, also while one that came with the account waits for its node', async () => {
+  const second = await signsInElsewhere(await twoInRoom());
+  await second.makesRoom('Surprise for Ben');
+  expect(listRoomRecords(second.records).map(({ name }) => name)).toEqual(['Surprise for Ben', undefined]);
+});
+
+test('a room that was begun while the node was away decides nothing about the next one', async () => {
+  const { clock, mood, computer } = await worldWithNode();
+  const ann = await computer(ANN);
+  mood.answer = () => {
+    throw new Error('The line is cut');
+  };
+  await expect(ann.makesRoom('Garden', 3600)).rejects.toThrow();
+  delete mood.answer;
+  await clock.sleep(DAY * 1000);
+  await ann.makesRoom('Choir', DAY);
+  const endsAt = expect.closeTo(T + 2 * DAY, -3);
+  expect(listRoomRecords(ann.records)).toEqual([expect.objectContaining({ name: 'Choir', endsAt })]);
+});
+
+test('a room ends by no link that somebody else has signed', async () => {
+  const { clock, computer } = await worldWithNode();
+  const ben = await computer(BEN);
+  const base = 'https://rooms.example/j/';
+  rememberRoom(ben.records, {
+    roomId: ROOM,
+    link: encodeRoomLink(base, { secret: ROOM_SECRET, relays: [], iceUrls: [] }),
+    openedAt: T,
+  });
+  const { event } = descriptorOf({ endsAt: T + 60 });
+  const link = shortNodeRoomLink(base, event, T);
+  await clock.pass(120_000);
+  await ben.comesBy(link);
+  expect(ben.phase()).toEqual(failedWith(expect.stringContaining('ended')));
+  const [room] = listRoomRecords(ben.records);
+  expect([room?.endedAt, room?.destruct]).toEqual([undefined, undefined]);
+});
+
+test('nobody leads a room whose people are fixed to a node that others may enter', async () => {
+  const { clock, computer } = await worldWithNode();
+  const ben = await computer(BEN);
+  const base = 'https://rooms.example/j/';
+  const policy = { ...privateChatPolicy(ben.pubkey, pubkey(4)), quiet: true } as const;
+  const quiet = encodeRoomLink(base, { secret: ROOM_SECRET, policy, relays: [], iceUrls: [] });
+  rememberRoom(ben.records, { roomId: ROOM, link: quiet, openedAt: T });
+  await ben.comesBy(shortNodeRoomLink(base, descriptorOf().event, nowSeconds(clock)));
+  expect(ben.phase()).toEqual(failedWith(expect.stringContaining('says otherwise who may be in a room')));
+});
+
+test('a date that leaps ahead ends no room for good', async () => {
+  const { clock, computer } = await worldWithNode();
+  const ann = await computer(ANN);
+  await ann.makesRoom('Choir', DAY);
+  const [{ roomId, endsAt: at } = {}] = listRoomRecords(ann.records);
+  await ann.looksAway();
+  clock.setBack(-365 * DAY * 1000);
+  await clock.pass(120_000);
+  expect(ann.ended).toEqual([{ roomId, how: 'time', at, destruct: true }]);
+});
+
+test('the owner’s second computer lets members in, removes people whom the first has let in, and outlives it', async () => {
+  const world = await twoInRoom();
+  const { clock, node, ann, ben } = world;
+  const second = await secondComputer(world);
+  await second.comesBack();
+  expect(second.phase()).toEqual({ at: 'joined' });
+  await ann.turnsOff();
+  await second.removes(ben.pubkey);
+  const grants = [...([...node.rooms.values()].at(-1)?.grants.values() ?? [])];
+  expect(grants.filter(({ status }) => status === 'revoked')).toHaveLength(1);
+  expect(ben.stage.shown).toBeNull();
+  await clock.pass(60_000);
+});
+
+test('after 40 days a member is let in by a new computer of the keeper, and nobody is asked', async () => {
+  const world = await twoInRoom();
+  const { clock, ann, ben } = world;
+  await ann.says('Hello');
+  await ben.turnsOff();
+  await ann.turnsOff();
+  for (let day = 0; day < 40; day++) await clock.sleep(DAY * 1000);
+  const second = await secondComputer(world);
+  await second.looksAway();
+  await ben.comesBack();
+  await ben.asks(ben.stage.shown?.link ?? '');
+  await clock.pass(10_000);
+  expect(second.knocks.cards).toEqual([]);
+  expect(ben.phase()).toEqual({ at: 'joined' });
+});
+
+test('a node that refuses for a while ends nothing', async () => {
+  const { clock, mood, ann, ben } = await twoInRoom();
+  mood.answer = () => new Response('', { status: 404 });
+  await clock.pass(10_000);
+  expect(ben.said.at(-1)).toBe('Reconnecting to your Quendle node. Your room stays here.');
+  // the outbox keeps it, and sends it as soon as the room is connected again
+  await expect(ben.room().session.chat.send('Written meanwhile')).rejects.toMatchObject({ wasPaused: true });
+  await clock.pass(20_000);
+  delete mood.answer;
+  await clock.pass(90_000);
+  expect(ben.said.at(-1)).toBe('Connection to your Quendle node restored.');
+  await ann.says('Still here');
+  expect([ben.phase(), ben.texts()]).toEqual([{ at: 'joined' }, ['Still here']]);
+});
+
+test.each([
+  ['the answer is lost', true, 0],
+  ['the request never arrives', false, 1],
+])('a room ends once for everybody, or goes on: %s', async (_what, arrives, left) => {
+  const { clock, mood, passUntil, ann, ben } = await twoInRoom();
+  mood.answer = (path, deed) => {
+    if (path !== '/node/v1/close') return deed();
+    if (arrives) deed();
+    throw new Error('The line is cut');
+  };
+  const room = ann.room();
+  const ending = endRoomForEveryone(room, keysToEndRoom(room), true).then(
+    () => 'ended',
+    () => 'failed',
+  );
+  await passUntil(ending);
+  await clock.pass(10_000);
+  expect([await ending, ann.stage.shown, ben.stage.shown].filter((each) => each && each !== 'ended')).toHaveLength(
+    left * 3,
+  );
+  expect(nodeOperations(ann.records, ann.pubkey)).toHaveLength(1 - left);
+});
+
+test('whoever sends the keeper false grants has each of them looked at once', async () => {
+  const { clock, ann } = await twoInRoom();
+  const { home, session, transport, access } = ann.room();
+  const { authoritySk } = keysToEndRoom(ann.room()) ?? {};
+  if (!home || !access || !authoritySk) throw new Error('Ann keeps no room.');
+  const { secret } = access;
+  const who = { room: session, isBlocked: () => false, door: null };
+  const keeper = keepNodeRoom({ home: home.room, pool: transport, authoritySk, secret, ...who });
+  let looks = 0;
+  const event = grantFor(session.device, {}, 8);
+  const falseGrant = {
+    ...event,
+    get sig() {
+      looks += 1;
+      return event.sig;
+    },
+  };
+  keeper.take(falseGrant, ann.pubkey);
+  await clock.pass(1000);
+  const once = looks;
+  keeper.take(event, ann.pubkey);
+  await clock.pass(1000);
+  expect([once > 0, looks]).toEqual([true, once]);
+  keeper.close();
+});

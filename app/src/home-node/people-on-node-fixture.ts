@@ -1,0 +1,189 @@
+import { expect, vi } from 'vitest';
+import { nodeWithRoom } from '../../../lib/home-node/home-node-fixture.ts';
+import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
+import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
+import { createRelayOnClock } from '../../../testing/relay-on-clock.ts';
+import type { Account } from '../account/account-context.ts';
+import { answerAtNode } from '../joining/letting-in/answer-at-node.ts';
+import { createKnocks, type KnockAnswer } from '../joining/letting-in/knocks.ts';
+import { keysToEndRoom } from '../joining/link/link-rights.ts';
+import { nobodyBlocked, openWindow } from '../joining/ways-in-fixture.ts';
+import { saveNodePairing } from '../records/node-pairing.ts';
+import { listRoomRecords } from '../records/saved-room.ts';
+import type { RoomEnd } from '../room/endings/room-ended.ts';
+import { watchSavedRoom } from '../rooms/list/watch-saved-room.ts';
+import { followMove, type RoomMove } from './move/move-room.ts';
+
+const PUBLIC_RELAY = 'wss://relay.example/';
+
+/** Ann owns a node, on a clock of the test. The public relay should hear of no room that was made there. */
+export async function worldWithNode() {
+  const world = await nodeWithRoom();
+  const { clock, needs, relay, pairing } = world;
+  const publicRelay = createRelayOnClock(clock);
+  const node = { load: needs.load, openSocket: relay.openSocket };
+
+  /** Parts of the program are loaded meanwhile, which no clock of a test knows of. */
+  async function passUntil(work: Promise<unknown>): Promise<void> {
+    let isDone = false;
+    const done = work.finally(() => {
+      isDone = true;
+    });
+    done.catch(() => {}); // it is told at the end
+    while (!isDone) await clock.pass(100);
+    await done;
+  }
+
+  /** A computer on which somebody has signed in. */
+  async function computer(byte: number) {
+    const signer = localIdentity(new Uint8Array(32).fill(byte));
+    const openSocket = publicRelay.openSocket as (url: string) => never;
+    const relay = { connect: () => new RelayPool([PUBLIC_RELAY], { clock, openSocket, random: () => 0.5 }) };
+    const window = openWindow({ clock, relay }, { persona: signer.pubkey, node });
+    const { person, page, stage, records, ways, said } = window;
+    await person.account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as unknown as Account);
+    if (signer.pubkey === pairing.owner) saveNodePairing(records, pairing);
+    let endWatches: (() => void)[] = [];
+    const ended: RoomEnd[] = [];
+    const knocks = createKnocks({ clock, onChange() {} });
+    const call = { isOn: false };
+    let move: RoomMove | null = null;
+    stage.onEntered(() => {
+      const room = window.room();
+      answerAtNode(room, { blocked: nobodyBlocked, knocks, ask: knocks.ask });
+      move = followMove(room, {
+        authoritySk: () => keysToEndRoom(room)?.authoritySk ?? null,
+        isOnCall: () => call.isOn,
+        reopen(next, text) {
+          ways.open(next, room.title, true);
+          said.push(text);
+        },
+      });
+    });
+
+    async function settles(): Promise<void> {
+      await passUntil(vi.dynamicImportSettled());
+      await clock.pass(20_000);
+    }
+
+    const texts = () =>
+      window
+        .room()
+        .session.chat.messages()
+        .map(({ text }) => text);
+    return {
+      ...window,
+      pubkey: signer.pubkey,
+      knocks,
+      texts,
+      ended,
+      phase: () => stage.shown?.phase,
+      /** Whether the room on screen lives on the node. */
+      isOnNode: () => stage.shown?.phase.at === 'joined' && Boolean(stage.shown.access?.node),
+      /** Gives the link to a room on the public relay, which lets everybody in. */
+      async makesRelayRoom(name: string): Promise<string> {
+        await passUntil(ways.start({ name, asks: false, lifetime: null }, new AbortController().signal));
+        await clock.pass(3000);
+        return stage.shown?.link ?? '';
+      },
+      async comesBy(link: string): Promise<void> {
+        ways.open(link, 'Garden', true);
+        await passUntil(vi.dynamicImportSettled());
+        await clock.pass(5000);
+      },
+      get move() {
+        return move;
+      },
+      /** To the person's node. */
+      async movesRoom(): Promise<void> {
+        move?.choice?.start();
+        await settles();
+      },
+      settles,
+      isOnCall(isOn: boolean): void {
+        call.isOn = isOn;
+        move?.callChanged();
+      },
+      async makesRoom(name: string, lifetime: number | null = null): Promise<string> {
+        const making = ways.startOnNode({ name, asks: true, lifetime }, new AbortController().signal, (text) =>
+          said.push(text),
+        );
+        await passUntil(making);
+        await clock.pass(5000);
+        return stage.shown?.link ?? '';
+      },
+      /** By a link that is new here. */
+      async asks(link: string): Promise<void> {
+        ways.open(link);
+        await passUntil(vi.dynamicImportSettled());
+        await clock.pass(500);
+        const { phase } = stage.shown ?? {};
+        if (phase?.at === 'asking') phase.request.ask('Somebody');
+        await clock.pass(3000);
+      },
+      /** About whoever knocked first. */
+      async answers(answer: KnockAnswer): Promise<void> {
+        const [card] = knocks.cards;
+        if (!card) throw new Error('Nobody knocks.');
+        knocks.answer(card.guest.id, answer);
+        // the ledger lies in a database, which takes its own time
+        await passUntil(vi.waitFor(() => expect(knocks.cards).not.toContain(card)));
+        await clock.pass(5000);
+      },
+      async removes(participant: string): Promise<void> {
+        const { session } = window.room();
+        await passUntil(session.rekey({ removed: [participant], by: session.participant }));
+        await clock.pass(10_000);
+      },
+      async says(text: string): Promise<void> {
+        await passUntil(window.room().session.chat.send(text));
+        await clock.pass(1000);
+      },
+      /** No room is on screen. What this device keeps is watched over, as the list of rooms does it. */
+      async looksAway(): Promise<void> {
+        stage.show(null);
+        await clock.pass(1000);
+        endWatches = listRoomRecords(records).flatMap((room) => {
+          const watched = watchSavedRoom(room, person, page, {
+            participant: () => signer.pubkey,
+            changed() {},
+            resaved() {},
+            ended: (end) => void ended.push(end),
+          });
+          return watched ? [watched.close] : [];
+        });
+        await clock.pass(5000);
+      },
+      async turnsOff(): Promise<void> {
+        for (const end of endWatches) end();
+        endWatches = [];
+        stage.show(null);
+        await clock.pass(5000);
+      },
+      async comesBack(): Promise<void> {
+        for (const end of endWatches) end();
+        endWatches = [];
+        ways.open(listRoomRecords(records)[0]?.link ?? '');
+        await passUntil(vi.dynamicImportSettled());
+        await clock.pass(5000);
+        const { shown } = stage;
+        if (shown?.phase.at === 'door') void ways.join(shown, { byNameAlone: false });
+        await clock.pass(5000);
+      },
+    };
+  }
+  return { ...world, publicRelay, computer, passUntil };
+}
+
+/** Ann keeps a room on a public relay, and has a node. */
+export async function roomOnRelay() {
+  const world = await worldWithNode();
+  const ann = await world.computer(2);
+  const link = await ann.makesRelayRoom('Garden');
+  const join = async (byte: number) => {
+    const person = await world.computer(byte);
+    await person.comesBy(link);
+    return person;
+  };
+  return { ...world, ann, link, join };
+}

@@ -1,0 +1,52 @@
+import type { Attempt } from '../../../../lib/flow/attempt.ts';
+import { untilAborted } from '../../../../lib/flow/until-aborted.ts';
+import type { WhoAsks } from '../../account/who-goes-in.ts';
+import type { JoinStep } from '../../open/join-request.ts';
+import type { RoomContext } from '../../open/room-context.ts';
+import { AdmissionCancelledError } from './join-request-model.ts';
+
+export type AskAtDoorNeeds = {
+  /** Takes its time while the signer of the person's account is on its way. */
+  whoAsks(): Promise<WhoAsks>;
+  name(): string | null;
+  rename(name: string): void;
+};
+
+/** Somebody who has said that they want to be let in. */
+export type AskingPerson = WhoAsks & {
+  readonly name: string;
+  /** Aborts when they give up. */
+  readonly signal: AbortSignal;
+  show(step: JoinStep): void;
+};
+
+/** Nothing leaves before the person has asked. Rejects with `AdmissionCancelledError` when they give up. */
+export async function askAtDoor<Admission>(
+  needs: AskAtDoorNeeds,
+  attempt: Attempt,
+  { room, lead }: { readonly room: Pick<RoomContext, 'show'>; readonly lead: string },
+  request: (person: AskingPerson) => Promise<Admission>,
+): Promise<Admission> {
+  const givenUp = new AbortController();
+  const signal = AbortSignal.any([attempt.signal, givenUp.signal]);
+  const step = <T>(work: Promise<T>) => attempt.step(untilAborted(work, signal));
+  let answer = (_name: string) => {};
+  const asked = new Promise<string>((resolve) => {
+    answer = resolve;
+  });
+  const ask = (name: string) => {
+    show('preparing');
+    answer(name);
+  };
+  const show = (next: JoinStep) => {
+    if (signal.aborted) return;
+    const cancel = () => givenUp.abort(new AdmissionCancelledError(next !== 'preview'));
+    room.show({ at: 'asking', request: { step: next, lead, name: needs.name(), ask, cancel } });
+  };
+  show('preview');
+  const name = await step(asked);
+  needs.rename(name);
+  const who = await step(needs.whoAsks());
+  if (who.identity) show('signing');
+  return step(request({ ...who, name, signal, show }));
+}

@@ -1,0 +1,58 @@
+import type { Attempt } from '../../../../lib/flow/attempt.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createLife } from '../../../../lib/flow/life.ts';
+import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
+import type { Desk } from '../../../../lib/session/keeper/desk.ts';
+import type { Person } from '../../account/person.ts';
+import type { NodeEnd } from '../../home-node/access-tracker.ts';
+import type { NodeRoom } from '../../home-node/node-room.ts';
+import type { NodeRooms } from '../../home-node/node-rooms.ts';
+import { shareDesk } from '../../home-node/shared-desk.ts';
+import type { JoinedHome, RoomContext } from '../../open/room-context.ts';
+import type { RoomStage } from '../../open/room-stage.ts';
+import type { RoomEnd } from '../../room/endings/room-ended.ts';
+import type { Status } from '../../shell/status-line.ts';
+import { endAtNode } from '../link/end-at-node.ts';
+
+export type EnterNodeRoomNeeds = {
+  readonly nodes: Pick<NodeRooms, 'open'>;
+  readonly person: Pick<Person, 'records' | 'account'>;
+  readonly clock: Clock;
+  readonly stage: Pick<RoomStage, 'close' | 'shown'>;
+  desk(roomId: string): Desk;
+  showStatus(status: Status): void;
+  ended(end: RoomEnd): void;
+};
+
+const AWAY = 'Reconnecting to your Quendle node. Your room stays here.';
+const BACK = 'Connection to your Quendle node restored.';
+const REMOVED = 'You were removed from this room.';
+const RESET = 'Room access has been reset. Ask the person managing the room for a fresh invitation.';
+const NOT_LET_IN = 'This device no longer has access to the room.';
+
+/** Gives the way into a room on a home node. What becomes of it there, the person hears until they leave. */
+export function enterNodeRoom(
+  { nodes, person, clock, stage, showStatus, ended, ...needs }: EnterNodeRoomNeeds,
+  attempt: Attempt,
+  room: RoomContext,
+  node: NodeRoomDescriptor,
+  participant: string,
+): JoinedHome {
+  const home: NodeRoom | null = nodes.open(person, participant, node.room);
+  if (!home) throw new Error(NOT_LET_IN);
+  const life = createLife();
+  attempt.opened(life.close);
+  room.onClose(life.close);
+  const tell = (status: Status) => stage.shown === room && showStatus(status);
+  const end = (access: NodeEnd) => {
+    const over = endAtNode(node, access, nowSeconds(clock));
+    if (over) {
+      ended(over);
+      if (access.state === 'removed') showStatus({ kind: 'problem', text: REMOVED });
+    } else if (stage.close(room)) showStatus({ kind: 'problem', text: RESET });
+  };
+  life.onClose(home.onOver(end));
+  life.onClose(home.onReached((isIn) => tell(isIn ? { kind: 'done', text: BACK } : { kind: 'progress', text: AWAY })));
+  life.onClose(home.attend());
+  return { room: home, desk: shareDesk(needs.desk(node.room)) };
+}

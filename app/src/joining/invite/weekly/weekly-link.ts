@@ -1,0 +1,104 @@
+import { sha256 } from '../../../../../lib/crypto/hash.ts';
+import { publicKeyOf, signDigest, verifyDigest } from '../../../../../lib/crypto/nostr-keys.ts';
+import { parseLink } from '../../../../../lib/home-node/any-link.ts';
+import { sanitiseDisplayName } from '../../../../../lib/room/names.ts';
+
+/** A meeting that comes again each week, at the same time by the clocks of whoever holds it. */
+export type WeeklyMeeting = {
+  readonly title: string;
+  /** Such as "2026-01-05T20:00". */
+  readonly first: string;
+  /** Such as "Europe/Berlin". */
+  readonly zone: string;
+  readonly minutes: number;
+};
+
+/** `invite`: what stands behind the "#" of the room's link. */
+export type ArrivedMeeting = WeeklyMeeting & { readonly invite: string };
+
+const PROTOCOL = 'quendle/weekly-meeting/v1';
+const MOST_MINUTES = 24 * 60;
+const PAGE = '/n/weekly.html';
+
+/** The oldest engines that run this program do not know time zones well enough. */
+export const canSchedule = (): boolean => 'Temporal' in globalThis;
+
+/** Gives the link that stands for the series. Throws the sentence that says what is wrong. Tests hand in `randomness`. */
+export function weeklyLink(
+  roomLink: string,
+  meeting: WeeklyMeeting,
+  hostKey: Uint8Array,
+  randomness?: Uint8Array,
+): string {
+  checkMeeting(meeting);
+  if (publicKeyOf(hostKey) !== hostOf(roomLink)) throw new Error('Only the room host can schedule this meeting.');
+  const { title, first, zone, minutes } = meeting;
+  const invite = new URL(roomLink).hash.slice(1);
+  const sig = signDigest(digestOf({ ...meeting, invite }), hostKey, randomness);
+  const fields = new URLSearchParams({ title, first, zone, minutes: String(minutes), invite, sig });
+  return `${new URL(`..${PAGE}`, roomLink).href}#${fields}`;
+}
+
+/** Null for what is no such link, and for one that the room's host has not signed. */
+export function readWeeklyLink(text: string): ArrivedMeeting | null {
+  const url = URL.parse(text);
+  if (!url || !/^https?:$/.test(url.protocol) || url.pathname !== PAGE) return null;
+  const fields = new URLSearchParams(url.hash.slice(1));
+  const field = (name: string) => fields.get(name) ?? '';
+  const [title, first, zone, invite] = ['title', 'first', 'zone', 'invite'].map(field) as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  const meeting = { title, first, zone, minutes: Number(field('minutes')), invite };
+  try {
+    checkMeeting(meeting);
+    const host = hostOf(`${url.origin}/j/#${invite}`);
+    return verifyDigest(field('sig'), digestOf(meeting), host) ? meeting : null;
+  } catch {
+    return null;
+  }
+}
+
+/** When it is on now, or will be next. In milliseconds. */
+export function nextMeeting({ first, zone, minutes }: WeeklyMeeting, nowMs: number): number {
+  const start = Temporal.PlainDateTime.from(first).toZonedDateTime(zone);
+  const lastStart = Temporal.Instant.fromEpochMilliseconds(nowMs).toZonedDateTimeISO(zone).subtract({ minutes });
+  const { weeks } = start.until(lastStart, { largestUnit: 'weeks' });
+  const [before, after] = [weeks, weeks + 1].map((count) => start.add({ weeks: Math.max(0, count) }).epochMilliseconds);
+  return Number(before) > lastStart.epochMilliseconds ? Number(before) : Number(after);
+}
+
+const digestOf = ({ invite, title, first, zone, minutes }: ArrivedMeeting) =>
+  sha256(JSON.stringify([PROTOCOL, invite, title, first, zone, minutes]));
+
+function checkMeeting({ title, first, zone, minutes }: WeeklyMeeting): void {
+  if (!title || sanitiseDisplayName(title) !== title) throw new Error('Enter a short meeting name.');
+  if (!/^\d{4}-\d\d-\d\dT\d\d:\d\d$/.test(first)) throw new Error('Choose a start date and time.');
+  const time = Temporal.PlainDateTime.from(first);
+  if (!isZone(zone)) throw new Error('Choose a time zone.');
+  if (!time.toZonedDateTime(zone, { disambiguation: 'earlier' }).toPlainDateTime().equals(time)) {
+    throw new Error('That local time is skipped when the clocks change. Choose another time.');
+  }
+  if (!Number.isInteger(minutes) || minutes < 1 || minutes > MOST_MINUTES) {
+    throw new Error('Choose a duration between 1 minute and 24 hours.');
+  }
+}
+
+/** The engine knows more names than it lists. */
+function isZone(zone: string): boolean {
+  if (!/^[a-z][\w+/-]{0,79}$/i.test(zone)) return false;
+  try {
+    return Boolean(Temporal.Now.zonedDateTimeISO(zone));
+  } catch {
+    return false;
+  }
+}
+
+function hostOf(roomLink: string): string {
+  const { node, invitation, authority, pairingCode, policy } = parseLink(roomLink);
+  const isLasting = node ? node.endsAt === undefined : invitation && !pairingCode && !policy?.members;
+  if (!isLasting || !authority) throw new Error('Use a group invitation to schedule a meeting.');
+  return authority;
+}

@@ -1,0 +1,28 @@
+import { render } from 'preact';
+import { Meeting } from './meeting.tsx';
+import { canSchedule, readWeeklyLink } from './weekly-link.ts';
+
+/** What somebody sees who opens a meeting's link in their browser. */
+function draw(): void {
+  const meeting = canSchedule() ? readWeeklyLink(location.href) : null;
+  render(
+    meeting ? (
+      <>
+        <Meeting meeting={meeting} nowMs={Date.now()} />
+        <a class="button primary" href={`../j/#${meeting.invite}`} referrerpolicy="no-referrer">
+          Join the room
+        </a>
+      </>
+    ) : (
+      <p>
+        {canSchedule()
+          ? 'This meeting link is not whole, or the host of its room did not write it. Ask for it again.'
+          : 'This browser is too old to show the meeting. Update it, then open the link again.'}
+      </p>
+    ),
+    document.body,
+  );
+}
+
+draw();
+addEventListener('hashchange', draw);

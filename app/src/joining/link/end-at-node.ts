@@ -1,0 +1,16 @@
+import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
+import type { NodeEnd } from '../../home-node/access-tracker.ts';
+import type { RoomEnd } from '../../room/endings/room-ended.ts';
+
+/** What it means for a room that its node lets this device in no more. Null when the person may ask anew. */
+export function endAtNode(
+  { room: roomId, existing, endsAt = 0 }: NodeRoomDescriptor,
+  { state }: NodeEnd,
+  now: number,
+): RoomEnd | null {
+  if (state === 'reset') return null;
+  const destruct = existing?.destruct ?? true;
+  // nobody has said so but the clock here, which may be wrong
+  if (state === 'ended') return { roomId, how: 'time', at: endsAt, destruct };
+  return { roomId, how: 'byKeeper', at: now, destruct };
+}

@@ -1,0 +1,53 @@
+import { isHexKey } from '../../../lib/check.ts';
+import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
+import { roomTag } from './notice-text.ts';
+
+/** Where the page runs in a browser. It keeps notices on its disk, in the clear, until somebody takes them off the screen. */
+export type BrowserNotices = Pick<QuendleDesktop, 'notify' | 'clearNotice' | 'clearRoomNotices' | 'onOpenRoom'> & {
+  /** Whether somebody has allowed it. */
+  readonly isAllowed: boolean;
+  /** Asks them, which only a press may do. */
+  ask(): Promise<boolean>;
+};
+
+const WORKER = `${import.meta.env.BASE_URL}sw.js`;
+const ICON = `${import.meta.env.BASE_URL}pwa-512x512.png`;
+
+type BrowserWindow = Pick<Window, 'navigator'> & { readonly Notification?: typeof Notification };
+
+export function createBrowserNotices({ navigator, Notification }: BrowserWindow): BrowserNotices {
+  const { serviceWorker } = navigator;
+  const isAllowed = () => serviceWorker !== undefined && Notification?.permission === 'granted';
+  let last: Promise<unknown> = Promise.resolve();
+
+  /** In their order: what is taken back may not be shown yet. */
+  function next(work: (worker: ServiceWorkerRegistration) => Promise<unknown>): void {
+    if (!isAllowed()) return;
+    last = last
+      .then(() => serviceWorker.register(WORKER))
+      .then(() => serviceWorker.ready)
+      .then(work)
+      .catch((error) => console.warn('The browser did not take a notice:', error));
+  }
+
+  const clear = (isMeant: (notice: Notification) => boolean) =>
+    next(async (worker) => {
+      for (const notice of await worker.getNotifications()) if (isMeant(notice)) notice.close();
+    });
+
+  return {
+    get isAllowed() {
+      return isAllowed();
+    },
+    ask: async () => (await Notification?.requestPermission()) === 'granted' && isAllowed(),
+    notify: ({ title, body, tag, roomId, silent }) =>
+      next((worker) => worker.showNotification(title, { body, tag, silent, icon: ICON, data: { roomId } })),
+    clearNotice: (tag) => clear((notice) => notice.tag === tag),
+    clearRoomNotices: (roomId) => clear(({ tag }) => tag.startsWith(roomTag(roomId))),
+    onOpenRoom(listener) {
+      const hear = ({ data }: MessageEvent) => isHexKey(data) && listener(data);
+      serviceWorker?.addEventListener('message', hear);
+      return () => serviceWorker?.removeEventListener('message', hear);
+    },
+  };
+}

@@ -1,0 +1,183 @@
+import { isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
+import { fromHex, toHex, wipe } from '../../../lib/crypto/bytes.ts';
+import { isSecretKey, newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { type NodeRoomDescriptor, verifyNodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
+import { readMemberGrant } from '../../../lib/home-node/member-grant.ts';
+import type { NodeGrant } from '../../../lib/node-grants/access-event.ts';
+import { readEvent, tagValue } from '../../../lib/nostr/event.ts';
+import { sanitiseDisplayName } from '../../../lib/room/names.ts';
+import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
+import { readAllRecords, readRecord, unlessSealed, writeRecord } from './records.ts';
+import type { PersonStore } from './stores.ts';
+
+/** What an account has on this device of a room that lives on a home node. Whoever reads one wipes its keys. Whole seconds. */
+export type NodeRoomRecord = {
+  readonly node: NodeRoomDescriptor;
+  /** Of a room that moved there: its link before, and whether this device has followed. */
+  readonly source?: { readonly link: string; readonly activated: boolean } | undefined;
+  readonly participant: string;
+  readonly secret: Uint8Array;
+  readonly deviceSk: Uint8Array;
+  /** On the devices of whoever keeps the room. */
+  readonly authoritySk?: Uint8Array | undefined;
+  /** `creating`: the node may not know the room yet. */
+  readonly phase: 'creating' | 'active';
+  /** This device's leave to be there, also one that has run out. */
+  readonly grant?: NodeGrant | undefined;
+  readonly epochHint: number;
+  readonly startsAt: number;
+  readonly name?: string | undefined;
+};
+
+/** Each is followed by the account and the room. */
+const ROOM = 'quendle.node-room.v1.';
+const DEVICE = 'quendle.node-device.v1.';
+
+const AHEAD_SECONDS = 30;
+const LONGEST_LINK = 32_768;
+const NOT_SAVED = 'Node room recovery could not be saved';
+const OTHER_DEVICE = 'Another node device identity is already saved for this room';
+
+export const readNodeRoom = (store: PersonStore, account: string, roomId: string, now: number): NodeRoomRecord | null =>
+  readRecord(store, `${ROOM}${account}.${roomId}`, readerOf(store, account, roomId, now));
+
+export const listNodeRooms = (store: PersonStore, account: string, now: number): readonly NodeRoomRecord[] =>
+  readAllRecords(store, `${ROOM}${account}.`, (value) => value).flatMap(
+    ({ id, value }) => unlessSealed(() => readerOf(store, account, id, now)(value), null) ?? [],
+  );
+
+/** What could not be read again does not take the place of what can. */
+export function saveNodeRoom(store: PersonStore, record: NodeRoomRecord, now: number): void {
+  const { node, source, participant, secret, deviceSk, authoritySk, phase, grant, epochHint, startsAt, name } = record;
+  const fields = {
+    v: 1,
+    node: node.event,
+    source,
+    participant,
+    secret: toHex(secret),
+    authoritySk: authoritySk && toHex(authoritySk),
+    phase,
+    grant: grant?.event,
+    epochHint,
+    startsAt,
+    name,
+  };
+  const written: unknown = JSON.parse(JSON.stringify(fields));
+  const read = readerOf(store, participant, node.room, now)(written);
+  const isSame = read !== null && toHex(read.deviceSk) === toHex(deviceSk);
+  for (const key of [read?.secret, read?.deviceSk, read?.authoritySk]) wipe(key);
+  if (!isSame) throw new Error(NOT_SAVED);
+  writeRecord(store, `${ROOM}${participant}.${node.room}`, fields);
+}
+
+/** For another computer of whoever keeps the room. It has yet to let itself in. */
+export function adoptNodeRoom(
+  store: PersonStore,
+  account: string,
+  node: NodeRoomDescriptor,
+  { secret, key }: { readonly secret: string; readonly key: string },
+  now: number,
+): void {
+  const keys = {
+    secret: fromHex(secret),
+    authoritySk: fromHex(key),
+    deviceSk: nodeDeviceKey(store, account, node.room),
+  };
+  const record = { node, participant: account, ...keys, phase: 'creating', epochHint: 0, startsAt: now } as const;
+  saveNodeRoom(store, record, now);
+  wipeNodeRoom(record);
+}
+
+/** The authority has made the device's leave last longer. */
+export function renewNodeGrant(store: PersonStore, account: string, roomId: string, grant: NodeGrant, now: number) {
+  const record = readNodeRoom(store, account, roomId, now);
+  if (record) saveNodeRoom(store, { ...record, phase: 'active', grant }, now);
+  wipeNodeRoom(record);
+}
+
+/** The device's own key stays, by which it is let in again. */
+export const removeNodeRoom = (store: PersonStore, account: string, roomId: string): void =>
+  store.remove(`${ROOM}${account}.${roomId}`);
+
+export function wipeNodeRoom(record: NodeRoomRecord | null): void {
+  for (const key of [record?.secret, record?.deviceSk, record?.authoritySk]) wipe(key);
+}
+
+/** The node knows the device by it, so it stays the same for as long as the room is here. */
+export function nodeDeviceKey(store: PersonStore, account: string, roomId: string): Uint8Array {
+  const name = `${DEVICE}${account}.${roomId}`;
+  const kept = store.get(name);
+  if (kept !== null) {
+    const key = readKey(kept);
+    if (!key) throw new Error('This node room device key cannot be read');
+    return key;
+  }
+  const key = newSecretKey();
+  store.set(name, toHex(key));
+  return key;
+}
+
+/** In a room that moves to a node, the device stays who it is. */
+export function pinNodeDeviceKey(
+  store: PersonStore,
+  { existing, authority, serviceKey, room }: NodeRoomDescriptor,
+  account: string,
+  deviceSk: Uint8Array,
+): void {
+  if (!existing) throw new Error('This is not an existing-room node destination');
+  if ([authority, serviceKey].includes(publicKeyOf(deviceSk))) throw new Error('Invalid room device identity');
+  const name = `${DEVICE}${account}.${room}`;
+  const isOther = store.get(name) !== toHex(deviceSk);
+  // without its room, a key is of no use
+  if (isOther && store.get(name) !== null && store.get(`${ROOM}${account}.${room}`) !== null)
+    throw new Error(OTHER_DEVICE);
+  if (isOther) store.set(name, toHex(deviceSk));
+}
+
+const readerOf =
+  (store: PersonStore, account: string, roomId: string, now: number) =>
+  (value: unknown): NodeRoomRecord | null => {
+    if (!isRecord(value) || value.v !== 1 || value.participant !== account) return null;
+    const { phase, epochHint, startsAt } = value;
+    if ((phase !== 'creating' && phase !== 'active') || !isEpoch(epochHint)) return null;
+    if (!isPositiveInteger(startsAt) || startsAt > now + AHEAD_SECONDS) return null;
+    const event = readEvent(value.node);
+    // one that is over can still be read
+    const node = event && verifyNodeRoomDescriptor(event, Math.min(now, event.created_at));
+    const source = readSource(value.source);
+    if (node?.room !== roomId || source === null || (source && !node.existing)) return null;
+
+    const secret = isHexKey(value.secret) ? fromHex(value.secret) : null;
+    const deviceSk = readKey(store.get(`${DEVICE}${account}.${roomId}`));
+    const authoritySk = value.authoritySk === undefined ? undefined : readKey(value.authoritySk);
+    const grant = deviceSk && value.grant !== undefined ? readGrant(value.grant, node, deviceSk, now) : undefined;
+    const isKeeper = authoritySk && publicKeyOf(authoritySk) === node.authority;
+    const isWhole = phase === 'creating' ? isKeeper : grant !== undefined;
+    const isSound = grant !== null && (authoritySk === undefined || isKeeper) && isWhole;
+    if (!secret || !deviceSk || !isSound || deriveRoom(secret).roomId !== roomId) {
+      for (const key of [secret, deviceSk, authoritySk]) wipe(key);
+      return null;
+    }
+    const name = sanitiseDisplayName(value.name) ?? undefined;
+    const keys = { secret, deviceSk, authoritySk: authoritySk ?? undefined };
+    return { node, source, participant: account, ...keys, phase, grant, epochHint, startsAt, name };
+  };
+
+function readSource(value: unknown): NodeRoomRecord['source'] | null {
+  if (value === undefined) return undefined;
+  if (!isRecord(value) || typeof value.link !== 'string' || typeof value.activated !== 'boolean') return null;
+  const { link, activated } = value;
+  return link.length <= LONGEST_LINK && link.includes('#') ? { link, activated } : null;
+}
+
+/** As it was while it held. */
+function readGrant(value: unknown, node: NodeRoomDescriptor, deviceSk: Uint8Array, now: number): NodeGrant | null {
+  const event = readEvent(value);
+  const expiration = Number(event && tagValue(event, 'expiration'));
+  return event && readMemberGrant(event, node, publicKeyOf(deviceSk), Math.min(now, expiration - 1));
+}
+
+function readKey(value: unknown): Uint8Array | null {
+  const key = isHexKey(value) ? fromHex(value) : null;
+  return key && isSecretKey(key) ? key : null;
+}

@@ -1,0 +1,107 @@
+import type { AssignmentOperation } from '../../../lib/assignments/step.ts';
+import type { Assignment } from '../../../lib/assignments/transitions.ts';
+import type { TaskPerson } from './offers.ts';
+
+/** Something that the person can do with a task. */
+export type CardAction = {
+  /** Of its button. */
+  readonly label: string;
+  /** What its text field asks for. Absent where nothing has to be said. */
+  readonly note?: string;
+  /** What the work waits for. Others stand in the card's menu. */
+  readonly isDue: boolean;
+  readonly isPrimary: boolean;
+  /** `text` is the note, or the next owner. */
+  operation(text: string): AssignmentOperation;
+};
+
+export const CHOOSE_OWNER = 'Next owner';
+
+/** `newId` names a run of the work. */
+export function cardActions(
+  assignment: Assignment,
+  me: Pick<TaskPerson, 'pubkey' | 'agent'>,
+  people: readonly TaskPerson[],
+  newId: () => string,
+): readonly CardAction[] {
+  const isOwner = assignment.owner === me.pubkey && !me.agent;
+  return [
+    ...(assignment.creator === me.pubkey ? forCreator(assignment, people) : []),
+    ...(isOwner ? forOwner(assignment, newId) : []),
+  ];
+}
+
+const due = { isDue: true, isPrimary: true };
+
+function forCreator({ status, result }: Assignment, people: readonly TaskPerson[]): readonly CardAction[] {
+  const stop = (label: string, note: string, purpose: 'cancel' | 'handoff'): CardAction => ({
+    label,
+    note,
+    isDue: false,
+    isPrimary: false,
+    operation: (reason) => ({ op: 'stop', reason, purpose }),
+  });
+  const manage = [
+    stop('Cancel assignment', 'Reason for cancellation', 'cancel'),
+    stop('Request handoff', 'Reason for handing over', 'handoff'),
+  ];
+  if (status === 'review' && result) {
+    return [
+      { label: 'Accept this result', ...due, operation: () => ({ op: 'accept', result: result.id }) },
+      {
+        label: 'Request changes',
+        note: 'What needs changing?',
+        isDue: true,
+        isPrimary: false,
+        operation: (reason) => ({ op: 'reject', result: result.id, reason }),
+      },
+      ...manage,
+    ];
+  }
+  if (status === 'blocked') {
+    const answer = (text: string) => ({ op: 'answer', text }) as const;
+    return [{ label: 'Send answer', note: 'Answer for the owner', ...due, operation: answer }, ...manage];
+  }
+  if (status === 'offered' || status === 'running') return manage;
+  if (status !== 'stopped') return [];
+  return [
+    {
+      label: 'Hand over',
+      note: CHOOSE_OWNER,
+      ...due,
+      operation(owner) {
+        const ownerDevice = people.find(({ pubkey }) => pubkey === owner)?.ownerDevice;
+        const reason = 'Handed over after confirmed stop';
+        return { op: 'assign', owner, ...(ownerDevice && { ownerDevice }), reason };
+      },
+    },
+  ];
+}
+
+function forOwner({ status, executor }: Assignment, newId: () => string): readonly CardAction[] {
+  if (status === 'offered') {
+    const start = (next: string) => ({ op: 'claim', executor: newId(), next }) as const;
+    return [{ label: 'Start work', note: 'Your next action', ...due, operation: start }];
+  }
+  if (!executor) return [];
+  if (status === 'running') {
+    return [
+      {
+        label: 'Submit for review',
+        note: 'Result and evidence',
+        ...due,
+        operation: (evidence) => ({ op: 'result', executor, summary: 'Work ready for review', evidence }),
+      },
+      {
+        label: 'Ask a question',
+        note: 'What do you need?',
+        isDue: true,
+        isPrimary: false,
+        operation: (question) => ({ op: 'block', executor, question }),
+      },
+    ];
+  }
+  if (status !== 'stopping') return [];
+  const release = (evidence: string) => ({ op: 'release', executor, evidence }) as const;
+  return [{ label: 'Confirm work stopped', note: 'What confirms it has stopped?', ...due, operation: release }];
+}

@@ -1,0 +1,38 @@
+import { needsPerson } from '../../../lib/assignments/attention.ts';
+import type { Assignment, AssignmentStatus } from '../../../lib/assignments/transitions.ts';
+
+type Words = {
+  /** Who it is about, and what they do. */
+  readonly who: string;
+  readonly heading: string;
+  readonly lines: readonly string[];
+};
+
+/** Of somebody else, and of the person themself. */
+const OF_OWNER: Readonly<Record<AssignmentStatus, readonly [string, string]>> = {
+  offered: ['has not started', 'have not started'],
+  running: ['is at it', 'are at it'],
+  blocked: ['asks', 'have asked'],
+  review: ['is done', 'are done'],
+  accepted: ['has done it', 'have done it'],
+  stopping: ['is asked to stop', 'are asked to stop'],
+  stopped: ['has stopped', 'have stopped'],
+  cancelled: ['need not do it', 'need not do it'],
+  conflicted: ['must stop', 'must stop'],
+};
+
+/** What is asked comes first, then what it is about. Nothing is said twice. */
+export function cardWords(assignment: Assignment, me: string, nameOf: (person: string) => string): Words {
+  const { objective, status, owner, creator, next, progress, question, answer, result } = assignment;
+  const isOffered = owner === me && creator !== me && status === 'offered';
+  const isMine = owner === me;
+  const who = isOffered
+    ? `${nameOf(creator)} asks you`
+    : `${isMine ? 'You' : nameOf(owner)} ${OF_OWNER[status][isMine ? 1 : 0]}`;
+  if (status === 'blocked' && question) return { who, heading: question, lines: present([objective, progress]) };
+  const outcome = result ? [result.summary, result.evidence] : [next, progress, answer && `Answer: ${answer}`];
+  const isObvious = !result && needsPerson(assignment, me) && status === 'offered';
+  return { who, heading: objective, lines: present(isObvious ? outcome.slice(1) : outcome) };
+}
+
+const present = (lines: readonly (string | undefined)[]): readonly string[] => lines.flatMap((line) => line || []);

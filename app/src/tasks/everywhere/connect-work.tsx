@@ -1,0 +1,155 @@
+import { render } from 'preact';
+import { needsPerson } from '../../../../lib/assignments/attention.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { BlockList } from '../../../../lib/session/session-options.ts';
+import type { Person } from '../../account/person.ts';
+import type { Page } from '../../open/page.ts';
+import type { ProjectInList } from '../../rooms/list/project-filter.ts';
+import type { RoomList } from '../../rooms/list/room-list.ts';
+import type { RoomTasks } from '../room-tasks.tsx';
+import type { WorkInRoom } from './work-in-rooms.ts';
+
+export type ConnectedWork = {
+  /** The person is in that room, until `signal` aborts. */
+  entered(roomId: string, tasks: RoomTasks, signal: AbortSignal): void;
+  /** There may be something else to show. */
+  changed(): void;
+  /** In place of the tasks, which the same press in the rail brings back. */
+  showOwnBoards(): void;
+};
+
+export type WorkNeeds = {
+  /** The window's frame. It carries `data-own-boards` while the person's boards stand in the place of their tasks. */
+  readonly shell: HTMLElement;
+  readonly place: HTMLElement;
+  readonly list: Pick<RoomList, 'rooms' | 'look'>;
+  readonly blocked: BlockList;
+  readonly projects: { readonly inList: readonly ProjectInList[]; onChange(listener: () => void): () => void };
+  showDestination(destination: 'boards' | 'chats'): void;
+  openSaved(roomId: string): void;
+};
+
+/** Together with others that come at once. */
+const DRAWN_AFTER_MS = 50;
+
+/** Shows what there is to do in all rooms, while somebody looks at it. */
+export function connectWork(person: Person, page: Page, needs: WorkNeeds): ConnectedWork {
+  const { shell, place, list, blocked, projects, showDestination } = needs;
+  const { clock, stage, largeRecords } = page;
+  const { account } = person;
+  const rooms = new Map<string, RoomTasks>();
+  let look: (() => readonly WorkInRoom[]) | null = null;
+  let panel: typeof import('./work-panel.tsx') | null = null;
+  /** Null until the person chooses: whoever has nothing to decide sees all. */
+  let isAll: boolean | null = null;
+  let project = '*';
+  let wanted: { readonly roomId: string; readonly taskId: string } | null = null;
+  let stopWaiting: (() => void) | null = null;
+
+  async function load(): Promise<void> {
+    const [shown, { createWorkInRooms }, { openAssignmentLog }] = await Promise.all([
+      import('./work-panel.tsx'),
+      import('./work-in-rooms.ts'),
+      import('../../../../lib/assignments/assignment-log.ts'),
+    ]);
+    panel = shown;
+    look ??= createWorkInRooms({
+      list,
+      blocked,
+      records: largeRecords,
+      open: openAssignmentLog,
+      me: () => account.remembered?.pubkey ?? '',
+      tasksIn: (roomId) => rooms.get(roomId),
+      now: () => nowSeconds(clock),
+      onChange: drawSoon,
+    });
+    draw();
+  }
+
+  function drawSoon(): void {
+    if (!person.current() || !place.checkVisibility()) return;
+    stopWaiting ??= clock.later(draw, DRAWN_AFTER_MS);
+  }
+
+  function draw(): void {
+    stopWaiting?.();
+    stopWaiting = null;
+    if (!panel || !look || !person.current() || !place.checkVisibility()) return;
+    const { WorkPanel } = panel;
+    const found = account.remembered ? look() : null;
+    const isQuietNow = found?.every(({ isLoading, mentions, assignments, me }) => {
+      return !isLoading && mentions.length === 0 && !assignments.some((each) => needsPerson(each, me));
+    });
+    render(
+      <WorkPanel
+        rooms={found}
+        isAll={isAll ?? isQuietNow === true}
+        projects={projects.inList}
+        project={project}
+        hasOpenRoom={stage.shown?.joined !== undefined && stage.shown?.joined !== null}
+        showAll={(chosen) => {
+          isAll = chosen;
+          draw();
+        }}
+        chooseProject={(key) => {
+          project = key;
+          draw();
+        }}
+        openRoom={openRoom}
+        openTasks={() => {
+          showDestination('chats');
+          rooms.get(stage.shown?.access?.roomId ?? '')?.show();
+        }}
+        openOwnBoards={showOwnBoards}
+        signIn={() => void person.signIn()}
+      />,
+      place,
+    );
+  }
+
+  function openRoom(roomId: string, taskId?: string): void {
+    wanted = taskId ? { roomId, taskId } : null;
+    showDestination('chats');
+    needs.openSaved(roomId);
+    showWanted();
+  }
+
+  function showWanted(): void {
+    const tasks = wanted && rooms.get(wanted.roomId);
+    if (!tasks) return;
+    tasks.show(wanted?.taskId);
+    wanted = null;
+  }
+
+  function showOwnBoards(): void {
+    shell.toggleAttribute('data-own-boards', true);
+    wasThere = false;
+    showDestination('boards');
+  }
+
+  let wasThere = false;
+  const onPlace = ({ detail }: DocumentEventMap['shell:destination']) => {
+    const isHere = detail.destination === 'boards';
+    if (isHere && wasThere) shell.toggleAttribute('data-own-boards', false);
+    if (isHere && !wasThere && !shell.hasAttribute('data-own-boards')) isAll = null;
+    wasThere = isHere;
+    if (isHere && place.checkVisibility()) void load();
+  };
+  place.ownerDocument.addEventListener('shell:destination', onPlace, { signal: person.signal });
+  person.onClose(account.onChange(drawSoon));
+  person.onClose(projects.onChange(drawSoon));
+  person.onClose(() => {
+    stopWaiting?.();
+    render(null, place);
+  });
+
+  return {
+    entered(roomId, tasks, signal) {
+      rooms.set(roomId, tasks);
+      signal.addEventListener('abort', () => rooms.get(roomId) === tasks && rooms.delete(roomId));
+      showWanted();
+    },
+    changed: drawSoon,
+    showOwnBoards,
+  };
+}

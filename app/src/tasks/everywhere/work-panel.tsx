@@ -1,0 +1,227 @@
+import type { Assignment } from '../../../../lib/assignments/transitions.ts';
+import { Icon } from '../../../../lib/ui/icons.tsx';
+import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import type { ProjectInList } from '../../rooms/list/project-filter.ts';
+import { COLUMNS, columnOf, DECISION_WORDS, workspaceDecision } from './decisions.ts';
+import type { WorkInRoom } from './work-in-rooms.ts';
+
+export type WorkPanelProps = {
+  /** Null for whoever is not signed in. */
+  readonly rooms: readonly WorkInRoom[] | null;
+  readonly isAll: boolean;
+  readonly projects: readonly ProjectInList[];
+  /** The `key` of the chosen one, "*" for all rooms, or nothing for those in none. */
+  readonly project: string;
+  readonly hasOpenRoom: boolean;
+  showAll(isAll: boolean): void;
+  chooseProject(key: string): void;
+  /** At a task, or where the person has stopped reading. */
+  openRoom(roomId: string, taskId?: string): void;
+  openTasks(): void;
+  openOwnBoards(): void;
+  signIn(): void;
+};
+
+const SIGN_IN = 'Sign in with Nostr to see your projects and work across conversations.';
+const COVERAGE = 'Showing recent activity and saved tasks. Older or missing updates may appear when you open a room.';
+const NOTHING = 'No matching items in the recent activity loaded here. Open a room to check older work.';
+
+/** What there is to do in all rooms of a person. */
+export function WorkPanel(props: WorkPanelProps) {
+  const { rooms, isAll, projects, project, showAll, chooseProject } = props;
+  const shown = (rooms ?? []).filter(({ roomId }) => isIn(project, projects, roomId));
+  const toOpen = shown.filter(({ reason }) => reason !== null);
+  const count = isAll
+    ? shown.reduce((total, { assignments }) => total + assignments.filter(columnOf).length, 0)
+    : shown.reduce((total, room) => total + decisionsIn(room).length + room.mentions.length, 0);
+  const tab = (id: string, label: string, isForAll: boolean) => (
+    <button id={id} type="button" aria-pressed={isAll === isForAll} onClick={() => showAll(isForAll)}>
+      {label}
+    </button>
+  );
+  return (
+    <div id="workspaceWorkPanel" class={isAll ? 'work all' : 'work'}>
+      <header class="work-head">
+        <h1 id="workspaceWorkTitle">Boards</h1>
+        <fieldset class="segments" aria-label="Boards">
+          {tab('workspaceInboxTab', 'Needs you', false)}
+          {tab('workspaceWorkTab', 'All', true)}
+        </fieldset>
+        {isAll && props.hasOpenRoom && (
+          <button type="button" onClick={props.openTasks}>
+            Current room tasks
+          </button>
+        )}
+        <button id="workspaceBoardsOpen" type="button" onClick={props.openOwnBoards}>
+          Your own boards
+        </button>
+      </header>
+      <div class="work-line">
+        <p id="workspaceWorkStatus" class="hint" role="status">
+          {rooms ? statusLine(count, isAll, shown.filter(({ isLoading }) => isLoading).length, toOpen.length) : SIGN_IN}
+        </p>
+        {projects.length > 0 && (
+          <select
+            id="workspaceWorkProject"
+            aria-label="Project"
+            value={project}
+            onChange={({ currentTarget }) => chooseProject(currentTarget.value)}
+          >
+            <option value="*">All projects</option>
+            {projects.map(({ key, name }) => (
+              <option key={key} value={key}>
+                {name}
+              </option>
+            ))}
+            <option value="">No project</option>
+          </select>
+        )}
+      </div>
+      {!rooms && (
+        <button id="workspaceWorkSignIn" class="primary" type="button" onClick={props.signIn}>
+          Sign in with Nostr
+        </button>
+      )}
+      {isAll ? (
+        <Columns rooms={shown} openRoom={props.openRoom} />
+      ) : (
+        <Waiting rooms={shown} openRoom={props.openRoom} />
+      )}
+      {rooms && count === 0 && <p class="hint">{NOTHING}</p>}
+      {toOpen.length > 0 && (
+        <details class="rows">
+          <summary class="row">Check activity in {counted(toOpen.length, 'room', 'rooms')}</summary>
+          {toOpen.map(({ roomId, title, reason }) => (
+            <button key={roomId} class="row" type="button" onClick={() => props.openRoom(roomId)}>
+              <RoomAvatar roomId={roomId} title={title} />
+              <span class="row-title" dir="auto">
+                {title}
+              </span>
+              <span class="row-line">{reason}</span>
+            </button>
+          ))}
+        </details>
+      )}
+      {rooms && (
+        <p id="workspaceWorkCoverage" class="hint">
+          {COVERAGE}
+        </p>
+      )}
+    </div>
+  );
+}
+
+type RoomsProps = { readonly rooms: readonly WorkInRoom[] } & Pick<WorkPanelProps, 'openRoom'>;
+
+/** What the person has to decide or answer, a row each. */
+const Waiting = ({ rooms, openRoom }: RoomsProps) => (
+  <ul id="workspaceWorkCards" class="rows">
+    {rooms.flatMap((room) => [
+      ...decisionsIn(room).map((assignment) => {
+        const { id, status, objective, question, owner } = assignment;
+        const isQuestion = status === 'blocked' && question !== undefined;
+        const about = isQuestion ? objective : owner === room.me ? workspaceDecision(assignment, room.me) : null;
+        return (
+          <WaitingRow
+            key={id}
+            room={room}
+            heading={isQuestion ? question : objective}
+            line={[owner === room.me ? null : room.nameOf(owner), about, room.title]}
+            word={DECISION_WORDS[status]}
+            open={() => openRoom(room.roomId, id)}
+          />
+        );
+      }),
+      ...room.mentions.map(({ id, participant, text, reason }) => (
+        <WaitingRow
+          key={`${participant} ${id}`}
+          room={room}
+          heading={text}
+          line={[room.nameOf(participant), room.title]}
+          word={reason}
+          open={() => openRoom(room.roomId)}
+        />
+      )),
+    ])}
+  </ul>
+);
+
+type WaitingRowProps = {
+  readonly room: WorkInRoom;
+  readonly heading: string;
+  readonly line: readonly (string | null)[];
+  readonly word: string;
+  open(): void;
+};
+
+const WaitingRow = ({ room: { roomId, title }, heading, line, word, open }: WaitingRowProps) => (
+  <li>
+    <button class="row" type="button" onClick={open}>
+      <RoomAvatar roomId={roomId} title={title} />
+      <span class="row-title" dir="auto">
+        {heading}
+      </span>
+      <span class="row-line" dir="auto">
+        {line.filter(Boolean).join(' · ')}
+      </span>
+      <span class="row-end">
+        <span class="badge quiet">{word}</span>
+        <Icon name="chevron" />
+      </span>
+    </button>
+  </li>
+);
+
+const Columns = ({ rooms, openRoom }: RoomsProps) => {
+  const all = rooms.flatMap((room) => room.assignments.map((assignment) => ({ room, assignment })));
+  return (
+    <div id="workspaceWorkCards" class="work-columns">
+      {COLUMNS.map((column) => {
+        const cards = all.filter(({ assignment }) => columnOf(assignment) === column);
+        return (
+          <section key={column} aria-label={column}>
+            <h2>
+              {column} <span class="hint">{cards.length}</span>
+            </h2>
+            {cards.map(({ room, assignment }) => (
+              <button
+                key={assignment.id}
+                class="task"
+                type="button"
+                onClick={() => openRoom(room.roomId, assignment.id)}
+              >
+                <strong dir="auto">{assignment.objective}</strong>
+                <span dir="auto">{workspaceDecision(assignment, room.me) ?? assignment.next}</span>
+                <span class="hint" dir="auto">
+                  {room.nameOf(assignment.owner)} · {room.title}
+                </span>
+              </button>
+            ))}
+          </section>
+        );
+      })}
+    </div>
+  );
+};
+
+const decisionsIn = ({ assignments, me }: WorkInRoom): readonly Assignment[] =>
+  assignments.filter((assignment) => workspaceDecision(assignment, me) !== null);
+
+function isIn(project: string, projects: readonly ProjectInList[], roomId: string): boolean {
+  if (project === '*') return true;
+  const own = projects.filter(({ rooms }) => rooms.has(roomId));
+  return project === '' ? own.length === 0 : own.some(({ key }) => key === project);
+}
+
+const counted = (count: number, one: string, many: string): string => `${count} ${count === 1 ? one : many}`;
+
+const statusLine = (count: number, isAll: boolean, loading: number, toOpen: number): string =>
+  [
+    isAll
+      ? `${counted(count, 'active task', 'active tasks')}.`
+      : `${counted(count, 'item needs attention', 'items need attention')}.`,
+    loading > 0 && `${counted(loading, 'room is loading or has', 'rooms are loading or have')} missing task history.`,
+    toOpen > 0 && `${counted(toOpen, 'room needs', 'rooms need')} opening.`,
+  ]
+    .filter(Boolean)
+    .join(' ');

@@ -1,0 +1,112 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { AssignmentLog, NewStep } from '../../../lib/assignments/assignment-log.ts';
+import type { AssignmentsView } from '../../../lib/assignments/settle-send.ts';
+import type { Assignment } from '../../../lib/assignments/transitions.ts';
+import { createLife } from '../../../lib/flow/life.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import type { OpenRoom } from '../open/open-room.ts';
+import { createTaskPanel } from './panel.tsx';
+
+const [ANN, BEN] = ['a'.repeat(64), 'b'.repeat(64)] as [string, string];
+const people = [
+  { pubkey: ANN, label: 'Ann', agent: false, actions: [] },
+  { pubkey: BEN, label: 'Ben', agent: false, actions: [] },
+];
+const source = { id: 'm1', participant: BEN, channel: 'chat', author: 'Ben', text: 'My notes are long' };
+
+afterEach(() => document.body.replaceChildren());
+
+function openPanel(assignments: readonly Assignment[] = []) {
+  const changes = createListeners();
+  let view: AssignmentsView = { isReady: true, assignments, incomplete: [], unsent: [], error: null };
+  const submit = vi.fn(async (_step: NewStep): Promise<Assignment | null> => null);
+  const log: AssignmentLog = { roomId: 'r', participant: ANN, snapshot: () => view, onChange: changes.add, submit };
+  const participants = () => people.map(({ pubkey, label }) => ({ participant: pubkey, name: label, agent: false }));
+  const room = {
+    ...createLife(),
+    session: { participant: ANN, roomId: 'r', participants, chat: { messages: () => [] }, onChange: () => () => {} },
+    page: { window, dialogs: { confirmInRoom: async () => true }, stage: { whileShown() {} } },
+    person: { ...createLife(), account: { beforeEnd: () => () => {} } },
+  } as unknown as OpenRoom;
+  const panel = createTaskPanel(room, { log, people: () => people, onPeople: () => () => {} });
+  return {
+    panel,
+    submit,
+    /** What is signed stays on this device. */
+    losesRelays() {
+      submit.mockImplementation(async ({ operation, request }) => {
+        const step = { v: 1, assignment: request, request, previous: null, operation } as const;
+        view = { ...view, unsent: [...view.unsent, { event: {} as NostrEvent, step, envelope: null }] };
+        throw new Error('No relay could be reached');
+      });
+    },
+    becomes(assignment: Assignment) {
+      view = { ...view, assignments: [assignment] };
+      changes.tell();
+    },
+  };
+}
+
+const objective = () => page.getByLabelText('What needs doing?');
+const share = () => page.getByRole('button', { name: 'Share assignment with this room' });
+
+test('a draft gives way to no other, and is gone only once it was shared as it stands', async () => {
+  const { panel, submit } = openPanel();
+  panel.newTask();
+  await objective().fill('Sow the beans');
+  panel.offerMessage(source, true);
+  await expect.element(page.getByRole('status')).toHaveTextContent('You have an unfinished assignment.');
+  await expect.element(objective()).toHaveValue('Sow the beans');
+  await share().click();
+  await expect.element(page.getByLabelText('What will count as done?')).toHaveFocus();
+  expect(submit).not.toHaveBeenCalled();
+
+  await page.getByLabelText('What will count as done?').fill('Two rows');
+  await page.getByLabelText('Owner').selectOptions('Ben');
+  await share().click();
+  expect(submit.mock.lastCall?.[0].operation).toMatchObject({ objective: 'Sow the beans', owner: BEN });
+  await expect.element(page.getByText('Describe an outcome to start shared work')).toBeVisible();
+});
+
+test('a task that did not leave is not there to be shared once more: it goes out by itself', async () => {
+  const { panel, losesRelays } = openPanel();
+  losesRelays();
+  panel.newTask();
+  await objective().fill('Sow the beans');
+  await page.getByLabelText('What will count as done?').fill('Two rows');
+  await page.getByLabelText('Owner').selectOptions('Ben');
+  await share().click();
+  await expect.element(page.getByRole('status')).toHaveTextContent('No relay could be reached');
+  await expect.element(page.getByRole('button', { name: 'Retry pending update' })).toBeVisible();
+  panel.newTask();
+  await expect.element(objective()).toHaveValue('');
+});
+
+test('words for a step that has passed stay until the person discards them', async () => {
+  const task = {
+    id: 'e'.repeat(64),
+    creator: BEN,
+    owner: ANN,
+    objective: 'Sow the beans',
+    criteria: 'Two rows',
+    status: 'offered',
+    head: '1',
+    attempt: 1,
+    next: 'Waiting',
+    progress: '',
+    history: [],
+  } as unknown as Assignment;
+  const { panel, becomes, submit } = openPanel([task]);
+  panel.showTasks();
+  await page.getByRole('button', { name: 'Start work' }).click();
+  await expect.element(page.getByText('Complete “Your next action” before sending.')).toBeVisible();
+  expect(submit).not.toHaveBeenCalled();
+  await page.getByLabelText('Your next action').fill('Fetch the rake');
+  becomes({ ...task, status: 'cancelled' });
+  await expect.element(page.getByText('Start work — unsent note from an earlier step')).toBeVisible();
+  await expect.element(page.getByText('Fetch the rake')).toBeVisible();
+  await page.getByRole('button', { name: 'Discard unsent note' }).click();
+  await expect.element(page.getByText('Fetch the rake')).not.toBeInTheDocument();
+});

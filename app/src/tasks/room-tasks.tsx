@@ -1,0 +1,154 @@
+import { render } from 'preact';
+import type { AssignmentLog } from '../../../lib/assignments/assignment-log.ts';
+import { needsPerson } from '../../../lib/assignments/attention.ts';
+import type { AgentAction } from '../../../lib/chat/agent-actions.ts';
+import { ASSIGNMENTS_CHANNEL } from '../../../lib/chat/message.ts';
+import { createListeners } from '../../../lib/flow/listeners.ts';
+import { messageOf } from '../../../lib/message-of.ts';
+import type { BlockList } from '../../../lib/session/session-options.ts';
+import { signerOf } from '../account/who-goes-in.ts';
+import { labelsInRoom } from '../conversation/log/person-label.ts';
+import type { MessageSource } from '../conversation/send/message-actions.ts';
+import type { OpenRoom } from '../open/open-room.ts';
+import type { AgentHosts } from '../room/control/agent-hosts.ts';
+import type { TaskPerson } from './offers.ts';
+import type { TaskPanel } from './panel.tsx';
+
+/** What people and agents of a room do for each other. */
+export type RoomTasks = {
+  /** Null until it has been opened, and where another window has it. */
+  readonly log: AssignmentLog | null;
+  /** Rejects with the sentence to show. */
+  open(): Promise<AssignmentLog>;
+  /** All, those that need the person, or one by its id. */
+  show(which?: string): void;
+  newTask(): void;
+  offerMessage(source: MessageSource, summarise: boolean): void;
+  offerCard(card: { readonly title: string; readonly description: string }): void;
+  offerTo(owner: string, action: string): void;
+};
+
+export type RoomTasksNeeds = {
+  /** Above the conversation: says what needs the person. */
+  readonly element: HTMLElement;
+  readonly hosts: Pick<AgentHosts, 'catalogues' | 'onChange'>;
+  readonly blocked: BlockList;
+};
+
+const ELSEWHERE = 'Assignments are open in another tab for this room. Use that tab or close it first.';
+const NOT_HERE = 'This room goes over a relay of your own, which carries no tasks.';
+
+export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: RoomTasksNeeds): RoomTasks {
+  const { session, page, person, say, transport } = room;
+  const { roomId, participant, device } = session;
+  const changes = createListeners('tasks');
+  let opening: Promise<AssignmentLog> | null = null;
+  let log: AssignmentLog | null = null;
+  let panel: TaskPanel | null = null;
+
+  async function openLog(): Promise<AssignmentLog> {
+    if (transport.ownRelay) throw new Error(NOT_HERE);
+    const { openAssignmentLog } = await import('../../../lib/assignments/assignment-log.ts');
+    return new Promise((resolve, reject) => {
+      const holding = page.lockIfFree(`quendle.tasks.${participant}.${roomId}`, async () => {
+        const needs = { account: person.account, store: person.records, clock: page.clock };
+        log = openAssignmentLog({
+          channel: session.dataChannel(ASSIGNMENTS_CHANNEL),
+          // it goes with the room: see `createRoomForgetting`
+          records: page.largeRecords.of(roomId, `tasks of ${participant}`),
+          participant,
+          device,
+          signer: signerOf(needs, roomId, participant),
+          blocked,
+          isQuiet: room.access?.policy?.quiet === true,
+        });
+        log.onChange(changes.tell);
+        resolve(log);
+        changes.tell();
+        await new Promise<void>((closed) => room.onClose(closed));
+        return true;
+      });
+      holding.then((held) => held === null && reject(new Error(ELSEWHERE)), reject);
+    });
+  }
+
+  function open(): Promise<AssignmentLog> {
+    opening ??= openLog().catch((error) => {
+      opening = null;
+      throw error;
+    });
+    return opening;
+  }
+
+  function people(): readonly TaskPerson[] {
+    const label = labelsInRoom(session);
+    return session.participants().map(({ participant: pubkey, agent, devices }) => ({
+      pubkey,
+      label: label(pubkey),
+      agent,
+      actions: actionsOf(pubkey),
+      ownerDevice: agent ? devices.toSorted()[0] : undefined,
+    }));
+  }
+
+  const actionsOf = (pubkey: string): readonly AgentAction[] =>
+    hosts.catalogues().flatMap(({ agents, running }) => {
+      const own = new Set(running.flatMap((each) => (each.participant === pubkey ? each.id : [])));
+      return agents.flatMap(({ id, actions }) => (own.has(id) && actions) || []);
+    });
+
+  async function withPanel(run: (panel: TaskPanel) => void): Promise<void> {
+    try {
+      const [opened, { createTaskPanel }] = await Promise.all([open(), import('./panel.tsx')]);
+      if (!room.current()) return;
+      panel ??= createTaskPanel(room, { log: opened, people, onPeople: hosts.onChange });
+      run(panel);
+    } catch (error) {
+      say({ kind: 'problem', text: messageOf(error) });
+    }
+  }
+
+  // what the room opened for comes first
+  const begin = async () => {
+    await session.chat.firstAnswer;
+    if (room.current() && !transport.ownRelay) await open();
+  };
+  begin().catch((error) => console.info('The tasks of a room were not opened:', error));
+  room.onClose(changes.clear);
+
+  function countDue(): number {
+    const { isReady = false, assignments = [] } = log?.snapshot() ?? {};
+    return isReady ? assignments.filter((assignment) => needsPerson(assignment, participant)).length : 0;
+  }
+  page.stage.whileShown(room, (shown) => {
+    const draw = () => render(<DueLine count={countDue()} review={() => show('due')} />, element);
+    shown.onClose(changes.add(draw));
+    shown.onClose(() => render(null, element));
+    draw();
+  });
+  const show = (which?: string) => void withPanel(({ showTasks }) => showTasks(which));
+
+  return {
+    get log() {
+      return log;
+    },
+    open,
+    show,
+    newTask: () => void withPanel(({ newTask }) => newTask()),
+    offerMessage: (source, summarise) => void withPanel((shown) => shown.offerMessage(source, summarise)),
+    offerCard: (card) => void withPanel((shown) => shown.offerCard(card)),
+    offerTo: (owner, action) => void withPanel((shown) => shown.offerTo(owner, action)),
+  };
+}
+
+const DueLine = ({ count, review }: { readonly count: number; review(): void }) =>
+  count === 0 ? null : (
+    <div class="call-line">
+      <p id="workAttentionText">
+        {count} {count === 1 ? 'assignment needs' : 'assignments need'} your attention
+      </p>
+      <button id="reviewWork" type="button" onClick={review}>
+        Review decisions
+      </button>
+    </div>
+  );

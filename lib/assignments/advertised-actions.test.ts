@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../chat/message.ts';
+import { advertisedActions } from './advertised-actions.ts';
+
+const [robin, device, wren] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
+const NOW = 1_767_225_600;
+
+const action = (id: string) => ({ id, label: id, description: 'One page', inputs: [] });
+const agentWith = (id: string, ...actions: readonly string[]) => ({ id, name: id, actions: actions.map(action) });
+
+function says(sentAt: number, agents: readonly object[], more: Partial<ChatMessage> = {}): ChatMessage {
+  const text = JSON.stringify({ op: 'catalogue', host: robin, name: 'Robin', agents, running: [] });
+  return { id: `${sentAt}`, participant: robin, device, text, sentAt, ...more } as ChatMessage;
+}
+const offered = (...messages: readonly ChatMessage[]) =>
+  advertisedActions(messages, { participant: robin, device }, NOW).map(({ id }) => id);
+
+test('an agent offers what it said last, each action once', () => {
+  const now = says(NOW, [agentWith('one', 'sum', 'draw'), agentWith('two', 'draw', 'read')]);
+  expect(offered(says(NOW - 1, [agentWith('one', 'old')]), now)).toEqual(['sum', 'draw', 'read']);
+});
+
+test.each([
+  ['too long ago', [says(NOW - 301, [agentWith('one', 'sum')])]],
+  ['ahead of its time', [says(NOW + 61, [agentWith('one', 'sum')])]],
+  ['by somebody else', [says(NOW, [agentWith('one', 'sum')], { participant: wren })]],
+  ['from another device', [says(NOW, [agentWith('one', 'sum')], { device: wren })]],
+  ['twice in one second', [says(NOW, [agentWith('one', 'sum')]), says(NOW, [agentWith('one', 'draw')])]],
+])('nothing counts that was said %s', (_how, messages) => {
+  expect(offered(...messages)).toEqual([]);
+});

@@ -1,0 +1,207 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createLateLine } from '../../testing/late-line.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import { signEvent } from '../nostr/event.ts';
+import { KINDS } from '../room/kinds.ts';
+import { authoritySk, createWorld, type World } from '../session/session-fixture.ts';
+import { openAssignmentLog } from './assignment-log.ts';
+import { createWorker, newIdentity } from './assignment-log-fixture.ts';
+
+const MINUTE = 60_000;
+const executor = 'executor-0000000001';
+const give = (owner: string, objective = 'Tea') => ({ op: 'create', objective, criteria: 'It is hot', owner }) as const;
+const claim = { op: 'claim', executor, next: 'Boil water' } as const;
+const result = { op: 'result', executor, summary: 'Done', evidence: 'Taste it' } as const;
+const cancel = { op: 'stop', reason: 'Nobody is thirsty', purpose: 'cancel' } as const;
+const CHANGED = 'This assignment changed. Review its current state before acting.';
+
+let world: World;
+let online: boolean;
+
+beforeEach(() => {
+  world = createWorld();
+  online = true;
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+});
+afterEach(() => void vi.restoreAllMocks());
+
+const createAnn = (identity = newIdentity()) => createWorker(world, 'Ann', { room: { authoritySk } }, identity);
+
+/** A device whose connection breaks and returns, whatever others have. */
+function createLaptop(name: string, identity = newIdentity(), room = {}) {
+  const transport = world.relay.connect();
+  const heard = new Set<() => void>();
+  const { publish, subscribe } = transport;
+  const device = {
+    transport: Object.defineProperties(transport, {
+      connected: { get: () => online },
+      onConnection: {
+        value(listener: () => void) {
+          heard.add(listener);
+          return () => heard.delete(listener);
+        },
+      },
+      publish: { value: async (event: never) => (online ? publish(event) : Promise.reject(new Error('no relay'))) },
+      subscribe: {
+        value: (filters: never, onEvent: (...event: unknown[]) => void, ...more: never[]) =>
+          subscribe(filters, (...event) => online && onEvent(...event), ...more),
+      },
+    }),
+  };
+  const connects = async (isConnected: boolean) => {
+    online = isConnected;
+    for (const tell of heard) tell();
+    await world.clock.pass(2000);
+  };
+  return Object.assign(createWorker(world, name, { device, room }, identity), { connects });
+}
+
+test('one hands a task to another, who does it; what was done twice counts once', async () => {
+  const [ann, ben] = [createAnn(), createWorker(world, 'Ben')];
+  await ann.comes();
+  await ben.comes();
+  const request = 'the-same-request-1';
+  expect(await ann.does(give(ben.pubkey), { request })).toBe('offered');
+  expect(await ann.does(give(ben.pubkey), { request })).toBe('offered');
+  expect(await ann.does(give(ben.pubkey, 'Cake'), { request })).toBe('Request ID already used for different work');
+  expect(await ann.does(claim)).toBe('This update is not permitted in the current assignment state');
+  const head = ben.newest()?.head ?? '';
+  expect(await ben.does(claim)).toBe('running');
+  expect(await ann.does(cancel, { head })).toBe('Assignment version changed');
+  expect(await ben.does(result)).toBe('review');
+  expect(await ann.does({ op: 'accept', result: ann.newest()?.result?.id ?? '' })).toBe('accepted');
+  expect(ben.sees()).toEqual(['Tea: accepted']);
+});
+
+test('what did not leave goes out under the new key, and only its own task waits for it', async () => {
+  const [ann, eve] = [createAnn(), createWorker(world, 'Eve')];
+  const ben = createLaptop('Ben');
+  for (const person of [ann, ben, eve]) await person.comes();
+  await ann.does(give(ben.pubkey));
+  await ben.connects(false);
+  expect(await ben.does(claim)).toBe('no relay');
+  expect(await ben.does(claim)).toBe('Resolve the pending assignment send before another update');
+  expect(await ben.does(give(ben.pubkey, 'Cake'))).toBe('no relay');
+  await ann.room().rekey({ removed: [eve.pubkey] });
+  await world.clock.pass(MINUTE);
+  await ben.goes();
+  online = true;
+  await ben.comes();
+  await world.clock.pass(MINUTE);
+  expect(ann.sees().sort()).toEqual(['Cake: offered', 'Tea: running']);
+  expect(ben.log().snapshot().unsent).toEqual([]);
+});
+
+test('a step that waited gives way to what the same person has done elsewhere', async () => {
+  const identity = newIdentity();
+  const [desktop, ben] = [createAnn(identity), createWorker(world, 'Ben')];
+  const laptop = createLaptop('Ann', identity);
+  for (const device of [desktop, laptop, ben]) await device.comes();
+  await desktop.does(give(ben.pubkey));
+  await ben.does(claim);
+  await ben.does(result);
+  await laptop.connects(false);
+  expect(await laptop.does(cancel)).toBe('no relay');
+  await desktop.does({ op: 'accept', result: desktop.newest()?.result?.id ?? '' });
+  await laptop.connects(true);
+  await world.clock.pass(MINUTE);
+  expect([laptop, desktop, ben].map((device) => device.sees())).toEqual(Array(3).fill(['Tea: accepted']));
+  expect(laptop.log().snapshot()).toMatchObject({ unsent: [], error: CHANGED });
+});
+
+test('an offer whose card has changed is taken back only when no relay has it', async () => {
+  const ben = createWorker(world, 'Ben');
+  const ann = createLaptop('Ann', newIdentity(), { authoritySk });
+  await ann.comes();
+  await ben.comes();
+  let isSame = true;
+  const holds = () => isSame;
+  const request = 'offer-of-a-card-01';
+  await ann.connects(false);
+  expect(await ann.does(give(ben.pubkey), { request, holds })).toBe('no relay');
+  const [first] = ann.log().snapshot().unsent;
+  isSame = false;
+  await ann.connects(true);
+  await world.clock.pass(MINUTE);
+  expect(ann.log().snapshot().unsent).toEqual([]);
+  expect(ben.sees()).toEqual([]);
+  // the card is as it was
+  isSame = true;
+  expect(await ann.does(give(ben.pubkey), { request, holds })).toBe('offered');
+  expect(ben.newest()?.head).toBe(first?.event.id);
+});
+
+test('who comes in later gets tasks that began before, and a step that relays have lost', async () => {
+  const [ann, ben, clara] = [createAnn(), createWorker(world, 'Ben'), createWorker(world, 'Clara')];
+  const eve = createWorker(world, 'Eve');
+  for (const person of [ann, ben, eve]) await person.comes();
+  await ann.does(give(ben.pubkey));
+  await ben.does(claim);
+  await ben.goes();
+  await ann.does(give(ben.pubkey, 'Cake'));
+  await ann.room().rekey({ removed: [eve.pubkey] });
+  await world.clock.pass(MINUTE);
+  await ben.comes();
+  expect(ben.sees().sort()).toEqual(['Cake: offered', 'Tea: running']);
+  await world.clock.pass(MINUTE);
+  ann.room().letIn(clara.pubkey);
+  await clara.comes();
+  await world.clock.pass(MINUTE);
+  expect(clara.sees().sort()).toEqual(['Cake: offered', 'Tea: running']);
+  expect(await clara.does(give(ann.pubkey, 'Milk'))).toBe('offered');
+});
+
+test('whoever was removed can neither begin a task nor end one', async () => {
+  const [ann, ben] = [createAnn(), createWorker(world, 'Ben')];
+  const line = createLateLine(world.relay.connect());
+  const eve = createWorker(world, 'Eve', { device: { transport: line } });
+  for (const person of [ann, ben, eve]) await person.comes();
+  await ann.does(give(eve.pubkey));
+  await ben.goes();
+  line.keepBack(({ kind }) => kind === KINDS.ROOM_REKEY);
+  await ann.room().rekey({ removed: [eve.pubkey] });
+  expect(await eve.does(claim)).toBe('running');
+  expect(await eve.does(give(ann.pubkey, 'Watches'))).toBe('offered');
+  await ben.comes();
+  await world.clock.pass(MINUTE);
+  expect(ben.sees()).toEqual(['Tea: offered']);
+  expect(await ann.does(cancel)).toBe('cancelled');
+  expect(ben.sees()).toEqual(['Tea: cancelled']);
+});
+
+/** What somebody finds who has not opened the room. */
+async function watch({ pubkey, records, room }: ReturnType<typeof createWorker>): Promise<readonly string[]> {
+  const channel = Object.create(room().dataChannel('assignments'), { voice: { value: null } });
+  const log = openAssignmentLog({ channel, records, participant: pubkey, device: '', signer: null });
+  await world.clock.pass(MINUTE);
+  return log.snapshot().assignments.map(({ objective }) => objective);
+}
+
+test('strangers who send 1,000 events with the channel’s tag hide no task from whoever watches the room', async () => {
+  const [ann, ben] = [createAnn(), createWorker(world, 'Ben')];
+  await ann.comes();
+  await ann.does(give(ben.pubkey));
+  const tags = [['d', ann.room().dataChannel('assignments').stream]];
+  const junk = { kind: KINDS.CHAT, created_at: nowSeconds(world.clock), tags, content: 'junk' };
+  const one = signEvent(junk, new Uint8Array(32).fill(9));
+  const ids = Array.from({ length: 1000 }, (_, index) => index.toString(16).padStart(64, '0'));
+  (world.relay.events as (typeof one)[]).push(...ids.map((id) => Object.assign({}, one, { id })));
+  await ben.enters();
+  expect(await watch(ben)).toEqual(['Tea']);
+});
+
+test('a step that was dated a year ahead hides none that comes after it from whoever watches the room', async () => {
+  const clara = newIdentity();
+  const signEvent: typeof clara.signEvent = (event) =>
+    clara.signEvent(Object.assign({}, event, { created_at: event.created_at + 365 * 24 * 60 * 60 }));
+  const [ann, ben] = [createAnn(), createWorker(world, 'Ben')];
+  const early = createWorker(world, 'Clara', {}, Object.assign({}, clara, { signEvent }));
+  for (const person of [ann, ben, early]) await person.comes();
+  await early.does(give(ben.pubkey, 'Cake'));
+  await ben.goes();
+  await world.clock.pass(10 * MINUTE);
+  await ann.does(give(ben.pubkey));
+  await world.clock.pass(10 * MINUTE);
+  await ben.enters();
+  expect((await watch(ben)).toSorted()).toEqual(['Cake', 'Tea']);
+});

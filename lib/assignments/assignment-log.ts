@@ -1,0 +1,260 @@
+import { nowSeconds } from '../flow/clock.ts';
+import { createListeners } from '../flow/listeners.ts';
+import type { EventSigner } from '../nostr/event.ts';
+import type { RoomChannel } from '../session/room-channel.ts';
+import type { BlockList } from '../session/session-options.ts';
+import { assignmentId, parseAssignmentEvent, signAssignmentEvent } from './assignment-event.ts';
+import type { KnownStep } from './fold.ts';
+import { createIncomingSteps, type IncomingStep } from './incoming-steps.ts';
+import { createStepStore, type KeptUnsent, type StepRecords } from './kept-steps.ts';
+import { createKnownAssignments, type StepChanges } from './known-assignments.ts';
+import { createOutgoingSteps } from './outgoing-steps.ts';
+import { returnLostSteps } from './return-lost-steps.ts';
+import type { AssignmentsView } from './settle-send.ts';
+import type { AssignmentOperation, AssignmentStep } from './step.ts';
+import type { Assignment } from './transitions.ts';
+
+/** A room's tasks. Open, docked and merely watched rooms offer the same. */
+export type AssignmentLog = {
+  readonly roomId: string;
+  readonly participant: string;
+  snapshot(): AssignmentsView;
+  onChange(listener: () => void): () => void;
+  /** Gives how the assignment stands then. Rejects with the sentence to show. Null in a room that is only watched. */
+  readonly submit: ((step: NewStep) => Promise<Assignment | null>) | null;
+};
+
+export type NewStep = {
+  readonly operation: AssignmentOperation;
+  /** Absent for a new one. */
+  readonly assignment?: string | undefined;
+  /** The caller's name for it. Whoever tries again with the same does it once. */
+  readonly request: string;
+  /** The last step that the person has seen. */
+  readonly head?: string | undefined;
+  /** Whether what it was made of, such as a card, is still as it was reviewed. It leaves only while it is. */
+  readonly holds?: (() => boolean) | undefined;
+};
+
+export type AssignmentLogNeeds = {
+  /** The log ends with it. */
+  readonly channel: RoomChannel;
+  readonly records: StepRecords;
+  readonly participant: string;
+  /** This one. Others in the room take its steps from no other. */
+  readonly device: string;
+  /** Null where the person's key is on another device. */
+  readonly signer: EventSigner | null;
+  /** Little leaves such a room, so nothing that others have lost is sent again. */
+  readonly isQuiet?: boolean;
+  /** What they have made does not show. */
+  readonly blocked?: BlockList | undefined;
+};
+
+/** How far back a room is read that is only watched. */
+const WATCHED_SECONDS = 30 * 24 * 60 * 60;
+const CANNOT_READ = 'The tasks kept on this device could not be read; they are open here from the room';
+const CANNOT_SAVE = 'A task could not be saved on this device; it stays open here and with the room';
+
+export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
+  const { channel, participant, device, signer, isQuiet = false, blocked } = needs;
+  const { roomId, clock, voice, signal } = channel;
+  const changes = createListeners('assignments');
+  const store = createStepStore(needs.records);
+  const known = createKnownAssignments(roomId, channel.isRemoved);
+  /** Own steps that whoever comes into the room now would find. */
+  const found = new Set<string>();
+  let view: AssignmentsView | null = null;
+  let storageError: string | null = null;
+  let stream: string | null = null;
+  let returning = new AbortController();
+  let last: Promise<unknown> = Promise.resolve();
+
+  const outgoing =
+    voice &&
+    createOutgoingSteps({
+      channel,
+      voice,
+      store,
+      view: snapshot,
+      onSent: (event) => take([{ event, device, isCurrent: true, isLate: false }]),
+      onChange: changed,
+    });
+  const incoming = createIncomingSteps(channel, {
+    since: () => (voice ? null : lastKept()),
+    onStored(steps) {
+      take(steps);
+      void outgoing?.retry();
+      if (voice && !isQuiet)
+        void returnLostSteps([...known.steps()].filter(isLost), { clock, voice, signal: returning.signal, isLost });
+    },
+    onStep: (step) => take([step]),
+  });
+
+  function changed(): void {
+    view = null;
+    changes.tell();
+  }
+
+  function snapshot(): AssignmentsView {
+    view ??= {
+      isReady: incoming.isCaughtUp,
+      assignments: known.all().filter(({ creator }) => !blocked?.has(creator)),
+      incomplete: known.incomplete(),
+      unsent: outgoing?.unsent() ?? [],
+      error: outgoing?.error ?? storageError,
+    };
+    return view;
+  }
+
+  /** A step that a wrong clock has dated ahead says nothing of when this device last read. */
+  function lastKept(): number {
+    const now = nowSeconds(clock);
+    const dates = Array.from(known.steps(), ({ event }) => event.created_at).filter((date) => date <= now);
+    return dates.reduce((latest, date) => Math.max(latest, date), now - WATCHED_SECONDS);
+  }
+
+  const isLost = ({ event, step }: KnownStep) =>
+    event.pubkey === participant && (step.device ?? device) === device && !found.has(event.id);
+
+  function take(steps: readonly IncomingStep[]): void {
+    keep(known.add(steps.flatMap((step) => check(step) ?? [])));
+    outgoing?.settle((eventId) => known.step(eventId) !== undefined);
+    changed();
+  }
+
+  /** Null for what is no step, or nothing new. */
+  function check({ event, device: from, isCurrent, isLate }: IncomingStep): KnownStep | null {
+    if (isCurrent && event.pubkey === participant) found.add(event.id);
+    const before = known.step(event.id);
+    if (before?.event.pubkey === event.pubkey)
+      return before.isLate && !isLate ? Object.assign({}, before, { isLate }) : null;
+    const step = parseAssignmentEvent(event, roomId);
+    return step && (step.device ?? from) === from ? { event, step, isLate } : null;
+  }
+
+  function keep({ kept, forgotten }: StepChanges): void {
+    if (!voice) return;
+    const gone = forgotten.map(({ event }) => [event.id, null] as const);
+    store.write(new Map([...gone, ...kept.map((step) => [step.event.id, step] as const)])).catch((error) => {
+      console.warn('Steps of assignments could not be saved on this device:', error);
+      storageError = CANNOT_SAVE;
+      changed();
+    });
+  }
+
+  /** Before the room's key is known to hold, what is read may come from somebody who was removed. */
+  function follow(): void {
+    const next = channel.standing === 'current' ? channel.stream : null;
+    keep({ kept: [], forgotten: known.foldAnew() });
+    if (next !== stream) {
+      stream = next;
+      read();
+    }
+    changed();
+  }
+
+  function read(): void {
+    returning.abort();
+    returning = new AbortController();
+    found.clear();
+    if (stream === null) incoming.stop();
+    else incoming.listen();
+  }
+
+  async function begin(): Promise<void> {
+    try {
+      const kept = await store.read();
+      known.add(kept.known);
+      outgoing?.resume(kept.unsent);
+    } catch (error) {
+      console.warn('The kept steps of assignments could not be read:', error);
+      storageError = CANNOT_READ;
+    }
+    if (signal.aborted) return;
+    const endings = [
+      channel.onChange(follow),
+      blocked?.onChange(changed),
+      // relays may have lost something meanwhile, and others may have gone on
+      channel.transport.onConnection?.(() => {
+        if (channel.transport.connected !== false) read();
+        changed();
+      }),
+    ];
+    signal.addEventListener('abort', () => {
+      for (const end of endings) end?.();
+      returning.abort();
+      incoming.close();
+      changes.clear();
+    });
+    follow();
+  }
+
+  /** One at a time, so that each is made of what the one before has left. */
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = last.then(work);
+    last = turn.catch(() => {});
+    return turn;
+  }
+
+  async function prepare(
+    next: NewStep,
+    { add, find, unsent }: NonNullable<typeof outgoing>,
+  ): Promise<KeptUnsent | null> {
+    const { operation, request, head, holds } = next;
+    checkReview(holds);
+    const now = snapshot();
+    if (!now.isReady) throw new Error('Wait for assignment history to finish loading');
+    if (!signer) throw new Error('This device cannot sign assignment updates');
+
+    const waiting = find(request);
+    const earlier =
+      waiting ?? [...known.steps()].find(({ event, step }) => event.pubkey === participant && step.request === request);
+    if (earlier) {
+      if (waiting?.isReviewed && !holds) throw new Error('Review this saved assignment in its source before retrying');
+      const { step } = earlier;
+      const isSame = JSON.stringify(step.operation) === JSON.stringify(operation);
+      if (!isSame || (next.assignment ?? step.assignment) !== step.assignment) {
+        throw new Error('Request ID already used for different work');
+      }
+      if (head !== undefined && step.previous !== head) throw new Error('Assignment version changed');
+      return waiting ? add(Object.assign({}, waiting, { isOver: false }), holds) : null;
+    }
+
+    const assignment = next.assignment ?? assignmentId(participant, request);
+    if (unsent().some(({ step }) => step.assignment === assignment)) {
+      throw new Error('Resolve the pending assignment send before another update');
+    }
+    const current = known.assignment(assignment);
+    if (next.assignment !== undefined && !current) throw new Error('Assignment history is missing');
+    if (now.incomplete.includes(assignment)) {
+      throw new Error('Some assignment history is missing. Restore it before acting.');
+    }
+    if (head !== undefined && head !== current?.head) throw new Error('Assignment version changed');
+
+    const previous = current?.head ?? null;
+    const step: AssignmentStep = { v: 1, assignment, request, previous, device, operation };
+    const event = await signAssignmentEvent(signer, roomId, step, nowSeconds(clock));
+    checkReview(holds);
+    const then = known.tryStep({ event, step, isLate: false });
+    if (then?.head !== event.id || then.status === 'conflicted') {
+      throw new Error('This update is not permitted in the current assignment state');
+    }
+    return add({ event, step, envelope: null, isReviewed: holds !== undefined, isOver: false }, holds);
+  }
+
+  async function submit(next: NewStep): Promise<Assignment | null> {
+    if (!outgoing || signal.aborted) throw new Error('The assignment room has closed');
+    const unsent = await inTurn(() => prepare(next, outgoing));
+    if (unsent) await outgoing.send(unsent.event.id);
+    if (outgoing.find(next.request)) throw new Error('An update is awaiting delivery. Retry the saved update.');
+    return known.assignment(next.assignment ?? assignmentId(participant, next.request));
+  }
+
+  void begin();
+  return { roomId, participant, snapshot, onChange: changes.add, submit: voice && submit };
+}
+
+function checkReview(holds: (() => boolean) | undefined): void {
+  if (holds?.() === false) throw new Error('The reviewed assignment or its source changed');
+}

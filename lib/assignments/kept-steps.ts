@@ -1,0 +1,68 @@
+import { isRecord } from '../check.ts';
+import { type NostrEvent, readEvent } from '../nostr/event.ts';
+import { parseJson } from '../parse-json.ts';
+import type { LargeRecords } from '../storage/large-records.ts';
+import type { KnownStep } from './fold.ts';
+import { readStep } from './step.ts';
+import type { SignedStep } from './transitions.ts';
+
+/** What a device keeps of a room's assignments: a record for each step, so that a new one costs no more than itself. */
+export type KeptSteps = {
+  readonly known: readonly KnownStep[];
+  readonly unsent: readonly KeptUnsent[];
+};
+
+export type KeptUnsent = SignedStep & {
+  readonly envelope: NostrEvent | null;
+  readonly isReviewed: boolean;
+  /** It was given up. Should the same be asked for again, it goes out as it was signed. */
+  readonly isOver: boolean;
+};
+
+export type StepRecords = Pick<LargeRecords, 'all' | 'write'>;
+
+export type StepStore = {
+  read(): Promise<KeptSteps>;
+  /** Null for what is not kept any more. In the order of the calls: a step that has come back must not be unsent again. */
+  write(steps: ReadonlyMap<string, KnownStep | KeptUnsent | null>): Promise<void>;
+};
+
+export function createStepStore(records: StepRecords): StepStore {
+  let last: Promise<void> = Promise.resolve();
+  return {
+    read: () => readKeptSteps(records),
+    write(steps) {
+      if (steps.size === 0) return last;
+      const turn = last.then(() =>
+        records.write(new Map(Array.from(steps, ([id, kept]) => [id, kept && textOf(kept)]))),
+      );
+      last = turn.catch(() => {});
+      return turn;
+    },
+  };
+}
+
+async function readKeptSteps(records: StepRecords): Promise<KeptSteps> {
+  const known: KnownStep[] = [];
+  const unsent: KeptUnsent[] = [];
+  for (const text of (await records.all()).values()) {
+    const record = parseJson(text);
+    const event = isRecord(record) ? readEvent(record.event) : null;
+    // its signature was checked before it was kept, and the store is sealed
+    const step = event && readStep(event.content);
+    if (!isRecord(record) || !event || !step) {
+      console.warn('A step of an assignment could not be read from this device');
+      continue;
+    }
+    const { isReviewed, isOver, isLate } = record;
+    if (isReviewed === undefined) known.push({ event, step, isLate: isLate === true });
+    else {
+      const envelope = readEvent(record.envelope);
+      unsent.push({ event, step, envelope, isReviewed: isReviewed === true, isOver: isOver === true });
+    }
+  }
+  return { known, unsent };
+}
+
+/** What the event says is read from it. */
+const textOf = (kept: KnownStep | KeptUnsent): string => JSON.stringify(Object.assign({}, kept, { step: undefined }));

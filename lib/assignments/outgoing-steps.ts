@@ -1,0 +1,155 @@
+import { newestStored } from '../chat/stored-page.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import { messageOf } from '../message-of.ts';
+import { type NostrEvent, tagValue } from '../nostr/event.ts';
+import type { ChannelContent, ChannelVoice, RoomChannel } from '../session/room-channel.ts';
+import type { KeptUnsent, StepStore } from './kept-steps.ts';
+import { type AssignmentsView, settleSend, type UnsentStep } from './settle-send.ts';
+import type { SignedStep } from './transitions.ts';
+
+/** What this person has done, until the room has it. */
+export type OutgoingSteps = {
+  unsent(): readonly UnsentStep[];
+  readonly error: string | null;
+  /** By the name that its caller gave it, also when it was given up. */
+  find(request: string): KeptUnsent | undefined;
+  /** Goes on with what an earlier visit has left. */
+  resume(steps: readonly KeptUnsent[]): void;
+  /** Resolves when this device has kept it. */
+  add(step: KeptUnsent, holds?: () => boolean): Promise<KeptUnsent>;
+  /** Rejects with the sentence to show. */
+  send(eventId: string): Promise<void>;
+  /** Tries all of them again, once it is known what has happened meanwhile. */
+  retry(): Promise<void>;
+  /** Forgets those that have come back from the room. */
+  settle(isKnown: (eventId: string) => boolean): void;
+};
+
+export type OutgoingStepsNeeds = {
+  readonly channel: RoomChannel;
+  readonly voice: ChannelVoice;
+  readonly store: StepStore;
+  view(): AssignmentsView;
+  /** A relay has it. */
+  onSent(event: NostrEvent): void;
+  onChange(): void;
+};
+
+const CHANGED = 'This assignment changed. Review its current state before acting.';
+/** A relay that is silent for so long counts as gone. */
+const DAY = 24 * 60 * 60;
+
+export const contentOf = ({ event, step }: SignedStep): ChannelContent => ({
+  text: `Assignment ${step.operation.op}`,
+  assignment: event,
+});
+
+export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
+  const { channel, voice, store, view, onSent, onChange } = needs;
+  const { clock, transport, signal } = channel;
+  const steps = new Map<string, KeptUnsent>();
+  /** Of those that were reviewed in this window. */
+  const reviews = new Map<string, () => boolean>();
+  /** No relay has what carried them, and their review holds no more. */
+  const gone = new Set<string>();
+  let error: string | null = null;
+
+  function shown(kept: KeptUnsent): UnsentStep {
+    const { event, step, envelope, isReviewed } = kept;
+    const holds = reviews.get(event.id)?.() === true;
+    const review = holds ? 'holds' : gone.has(event.id) ? 'gone' : 'unknown';
+    const canBeOpened = envelope !== null && tagValue(envelope, 'd') === channel.stream;
+    return { event, step, envelope: canBeOpened ? envelope : null, review: isReviewed ? review : undefined };
+  }
+
+  async function keep(kept: KeptUnsent): Promise<KeptUnsent> {
+    const { id } = kept.event;
+    const isNew = !steps.has(id);
+    steps.set(id, kept);
+    try {
+      await store.write(new Map([[id, kept]]));
+    } catch (failure) {
+      if (isNew) steps.delete(id);
+      throw failure;
+    }
+    onChange();
+    return kept;
+  }
+
+  /** What was reviewed elsewhere stays: a second step for the same request would end the work for everybody. */
+  async function giveUp(kept: KeptUnsent): Promise<void> {
+    if (kept.isReviewed) await keep(Object.assign({}, kept, { isOver: true }));
+    else {
+      steps.delete(kept.event.id);
+      await store.write(new Map([[kept.event.id, null]]));
+      onChange();
+    }
+  }
+
+  async function send(eventId: string): Promise<void> {
+    error = null;
+    for (let kept = steps.get(eventId); kept && !kept.isOver; kept = steps.get(eventId)) {
+      const { envelope } = kept;
+      const outcome = settleSend(shown(kept), view());
+      if (outcome === 'drop') {
+        await giveUp(kept);
+        throw new Error(CHANGED);
+      } else if (outcome === 'seal anew') {
+        const sealed = await voice.seal(contentOf(kept));
+        // it may have come back meanwhile
+        if (steps.has(eventId)) await keep(Object.assign({}, kept, { envelope: sealed }));
+      } else if (outcome === 'send' && envelope) {
+        await publish(envelope, eventId);
+        onSent(kept.event);
+      } else return;
+    }
+  }
+
+  async function publish(envelope: NostrEvent, eventId: string): Promise<void> {
+    try {
+      await voice.publish(envelope);
+    } catch (failure) {
+      // it has come back from the room, whatever relays say
+      if (steps.has(eventId)) throw failure;
+    }
+  }
+
+  /** A relay that was only away could bring an offer back beside the one that has taken its place. */
+  async function look({ event, envelope }: KeptUnsent): Promise<void> {
+    const answer = envelope && (await newestStored(transport, { ids: [envelope.id], limit: 1 }, signal));
+    const isOld = nowSeconds(clock) - event.created_at > DAY;
+    if (!answer || (answer.events.length === 0 && (answer.isWhole || isOld))) gone.add(event.id);
+  }
+
+  return {
+    unsent: () => [...steps.values()].filter(({ isOver }) => !isOver).map(shown),
+    get error() {
+      return error;
+    },
+    find: (request) => [...steps.values()].find(({ step }) => step.request === request),
+    resume(kept) {
+      for (const step of kept) steps.set(step.event.id, step);
+    },
+    add(step, holds) {
+      if (holds) reviews.set(step.event.id, holds);
+      gone.delete(step.event.id);
+      return keep(step);
+    },
+    send,
+    async retry() {
+      for (const kept of [...steps.values()].filter(({ isOver }) => !isOver)) {
+        try {
+          if (shown(kept).review === 'unknown') await look(kept);
+          await send(kept.event.id);
+        } catch (failure) {
+          if (signal.aborted) return;
+          error = messageOf(failure);
+          onChange();
+        }
+      }
+    },
+    settle(isKnown) {
+      for (const id of steps.keys()) if (isKnown(id)) steps.delete(id);
+    },
+  };
+}

@@ -1,0 +1,32 @@
+import { type Clock, pause } from '../flow/clock.ts';
+import type { ChannelVoice } from '../session/room-channel.ts';
+import type { KnownStep } from './fold.ts';
+import { contentOf } from './outgoing-steps.ts';
+
+export type ReturningNeeds = {
+  readonly clock: Clock;
+  readonly voice: ChannelVoice;
+  readonly signal: AbortSignal;
+  /** It may have come from elsewhere meanwhile. */
+  isLost(step: KnownStep): boolean;
+};
+
+/** Relays take some 240 frames a minute, in which the person writes and reads as well. */
+const BETWEEN_STEPS_MS = 2000;
+
+/** Sends again what whoever comes into the room now would miss: it lies under an older key, or relays have lost it. */
+export async function returnLostSteps(steps: readonly KnownStep[], needs: ReturningNeeds): Promise<void> {
+  const { clock, voice, signal, isLost } = needs;
+  for (const step of steps.toSorted((a, b) => a.event.created_at - b.event.created_at)) {
+    await pause(clock, BETWEEN_STEPS_MS);
+    if (signal.aborted) return;
+    if (!isLost(step)) continue;
+    try {
+      await voice.publish(await voice.seal(contentOf(step)));
+    } catch (error) {
+      // the next reading finds what is still missing
+      console.info('A step of an assignment could not be sent again:', error);
+      return;
+    }
+  }
+}

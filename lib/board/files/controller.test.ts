@@ -1,0 +1,154 @@
+import { expect, test } from 'vitest';
+import { uploadsOf } from './entry.ts';
+import { createFilesDevice, type FilesDevice, photo } from './files-fixture.ts';
+import { sealAttachment } from './seal.ts';
+
+type Program = Awaited<ReturnType<FilesDevice['start']>>;
+
+const down = { refuse: () => 503 };
+
+/** Takes uploads drop by drop, until it is let go. */
+function createSlowServer() {
+  let go = () => {};
+  const held = new Promise<undefined>((resolve) => {
+    go = () => resolve(undefined);
+  });
+  return { go, refuse: (method: string) => (method === 'PUT' ? held : undefined) };
+}
+
+const untilNothingWaits = (device: FilesDevice) => expect.poll(device.waiting).toEqual([]);
+
+test('a file comes to its card, and back from there', async () => {
+  const ann = await createFilesDevice({}, {});
+  const { files, card, rows } = await ann.start();
+  expect(await files.attach(ann.cardId, [photo()])).toEqual([]);
+  await untilNothingWaits(ann);
+  await expect
+    .poll(rows)
+    .toMatchObject([{ name: 'tea.png', type: 'image/png', size: 7, isOnCard: true, state: { kind: 'saved' } }]);
+  expect(card().activity.at(-1)?.text).toBe('attached tea.png');
+  const [file] = card().attachments;
+  for (const { blobs } of ann.servers) expect([...blobs.keys()]).toEqual([file?.hash]);
+  expect(await (await files.read(card(), file?.id ?? ''))?.text()).toBe('tea.png');
+
+  expect(await files.remove(card(), file?.id ?? '')).toBe('taken-off');
+  expect(rows()).toEqual([]);
+});
+
+test('a file that came with an import is shared once', async () => {
+  const ann = await createFilesDevice({});
+  const { files, card, rows } = await ann.start();
+  const imported = { id: 'imported', cardId: ann.cardId, ...(await sealAttachment(photo())) };
+  await files.share(imported);
+  await untilNothingWaits(ann);
+  await expect.poll(rows).toMatchObject([{ id: 'imported', isOnCard: true }]);
+  await files.remove(card(), 'imported');
+  await expect(files.share(imported)).rejects.toThrow('it will not be recreated');
+});
+
+test('whenever the program ends, the file is on its card once afterwards, or was never there', async () => {
+  const ends = { isWhole: false, wasKept: false };
+  for (let steps = 1; !ends.isWhole; steps++) {
+    const ann = await createFilesDevice({}, {});
+    const first = await ann.start(steps);
+    void first.files.attach(ann.cardId, [photo()]).catch(() => {});
+    await expect.poll(() => first.isKilled() || first.completions.includes('attached')).toBe(true);
+    ends.isWhole = !first.isKilled();
+    // the disk ends what it was at
+    ends.wasKept ||= (await ann.waiting()).length > 0;
+    const again = await ann.start();
+    await untilNothingWaits(ann);
+    const names = again.card().attachments.map(({ name }) => name);
+    expect(names, `after ${steps} steps`).toEqual(ends.wasKept ? ['tea.png'] : []);
+  }
+  expect(ends.wasKept).toBe(true);
+});
+
+test('the others see a file as soon as one server has it, and that one is sent it only once', async () => {
+  const ann = await createFilesDevice({}, createSlowServer());
+  const [quick, slow] = ann.servers;
+  const { files, card, rows, kill } = await ann.start();
+  await files.attach(ann.cardId, [photo()]);
+  await expect.poll(() => card().attachments).toMatchObject([{ servers: [quick?.url] }]);
+  await expect.poll(rows).toMatchObject([{ state: { kind: 'uploading' } }]);
+  // nor does the next one wait for the slow server
+  await files.attach(ann.cardId, [photo('cake.png')]);
+  await expect.poll(() => card().attachments).toHaveLength(2);
+  await expect.poll(() => slow?.uploads).toHaveLength(2);
+  kill();
+
+  const again = await ann.start();
+  await expect.poll(() => slow?.uploads).toHaveLength(3);
+  expect(quick?.uploads).toHaveLength(2);
+  expect(again.card().attachments).toHaveLength(2);
+});
+
+test('what one server refuses, the next one of the board gets by itself', async () => {
+  const ann = await createFilesDevice({}, { largestBlob: 10 });
+  const [kind, small] = ann.servers;
+  const { rows, files } = await ann.start();
+  await files.attach(ann.cardId, [photo()]);
+  const failure = { server: small?.url, reason: 'too-large' };
+  await expect.poll(rows).toMatchObject([{ state: { kind: 'partial', saved: 1, of: 2, failure } }]);
+  expect(small?.uploads).toEqual([]);
+
+  const other = await ann.startServer({});
+  await ann.moveTo([kind?.url ?? '', other.url]);
+  await ann.clock.pass(30_000);
+  await untilNothingWaits(ann);
+  expect(other.blobs.size).toBe(1);
+  expect(rows()).toMatchObject([{ state: { kind: 'saved' } }]);
+});
+
+test('a server that is away for a week keeps nobody from attaching twenty files', async () => {
+  const ann = await createFilesDevice(down, {});
+  const { files, card } = await ann.start();
+  for (let count = 1; count <= 20; count++) {
+    expect(await files.attach(ann.cardId, [photo(`${count}.png`)])).toEqual([]);
+    await expect.poll(() => card().attachments).toHaveLength(count);
+  }
+  expect((await ann.waiting()).length).toBeLessThanOrEqual(16);
+  await ann.clock.sleep(7 * 24 * 60 * 60 * 1000);
+  await untilNothingWaits(ann);
+});
+
+test('without a server, sixteen files wait and no more', async () => {
+  const ann = await createFilesDevice(down);
+  const { files, rows, setOnline } = await ann.start();
+  setOnline(false);
+  const seventeen = Array.from({ length: 17 }, (_, index) => photo(`${index}.png`));
+  const problems = await files.attach(ann.cardId, [photo('none.png', ''), ...seventeen, photo('late.png')]);
+  expect(problems).toMatchObject([{ kind: 'empty' }, { kind: 'queue-full' }]);
+  expect(rows()).toHaveLength(16);
+  await expect.poll(() => rows()[0]?.state).toEqual({ kind: 'queued', reason: 'offline' });
+  setOnline(true);
+  files.wake();
+  await expect.poll(() => rows()[0]?.state.kind).toBe('failed');
+});
+
+/** As when the person was removed. */
+async function endBoard({ session, person }: Program): Promise<void> {
+  const ended = { kind: 'removed', epoch: 1, rekeyId: '', rekeyCreatedAt: 1, at: 1, unsentChanges: 0 } as const;
+  await session.turn(['boards', 'device'], async ({ rows }) => {
+    const board = await rows.get('boards');
+    if (board) await rows.put('boards', { ...board, ended: { ...ended, acknowledged: false } });
+    await rows.device.deleteStartingWith(uploadsOf({ person, boardId: session.boardId }));
+  });
+}
+
+test.each<[string, (program: Program, cardId: string) => Promise<unknown>]>([
+  ['its card was deleted', ({ session }, id) => session.dispatch({ type: 'deleteRecord', id })],
+  ['it was taken off', ({ files, card, rows }) => files.remove(card(), rows()[0]?.id ?? '')],
+  ['the board has ended', endBoard],
+])('a file that is on its way comes to no card when %s', async (_what, happens) => {
+  const slow = createSlowServer();
+  const ann = await createFilesDevice(slow);
+  const program = await ann.start();
+  await program.files.attach(ann.cardId, [photo()]);
+  await expect.poll(() => ann.servers[0]?.uploads).toHaveLength(1);
+  await happens(program, ann.cardId);
+  slow.go();
+  await untilNothingWaits(ann);
+  await expect.poll(() => program.files.activity().uploading).toBe(false);
+  expect(program.session.snapshot().records.flatMap(({ attachments }) => attachments)).toEqual([]);
+});

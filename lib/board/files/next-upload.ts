@@ -1,0 +1,26 @@
+import { lastWordOf, openServers, type WaitingFile } from './entry.ts';
+
+export type NextUpload = { readonly file: WaitingFile; readonly server: string };
+
+/**
+ * One file goes to one server at a time. Each gets its first copy before any gets a second one, as the others see it from then on, and a
+ * server may be slow or away for days: `isPaused` says which ones have just failed. They are asked for a file that nobody else takes.
+ */
+export function nextUpload(
+  files: readonly WaitingFile[],
+  current: readonly string[],
+  isPaused: (server: string) => boolean,
+): NextUpload | null {
+  for (const file of files) {
+    if (file.saved.length > 0) continue;
+    const open = openServers(file, current);
+    const untried = open.filter((server) => !lastWordOf(file, server));
+    const server = [...untried, ...open].find((each) => !isPaused(each)) ?? untried[0];
+    if (server) return { file, server };
+  }
+  for (const file of files) {
+    const server = file.saved.length > 0 && openServers(file, current).find((each) => !isPaused(each));
+    if (server) return { file, server };
+  }
+  return null;
+}

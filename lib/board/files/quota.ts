@@ -1,0 +1,35 @@
+import type { DeviceRows } from '../store/rows.ts';
+import { ALL_UPLOADS, readWaitingFile } from './entry.ts';
+
+/** What may wait on this device for file servers, of all boards together. */
+const MOST_FILES = 16;
+const MOST_BYTES = 512 * 1024 * 1024;
+
+export class QueueFullError extends Error {
+  override readonly name = 'QueueFullError';
+
+  constructor() {
+    super('Too many attachments are waiting to upload; finish or remove a pending file first');
+  }
+}
+
+/**
+ * Throws when there is no room for a file of that size. What is on its card already gives way, the oldest first: others have it, and a
+ * server that stays away must not keep anybody from attaching more.
+ */
+export async function makeRoom(rows: DeviceRows, bytes: number): Promise<void> {
+  const waiting = (await rows.startingWith(ALL_UPLOADS)).flatMap((row) => {
+    const file = readWaitingFile(row);
+    return file
+      ? [{ key: row.id, size: file.envelope.size, attachedAt: file.attachedAt ?? Number.POSITIVE_INFINITY }]
+      : [];
+  });
+  let left = waiting.toSorted((a, b) => a.attachedAt - b.attachedAt);
+  const isFull = () => left.length >= MOST_FILES || left.reduce((sum, { size }) => sum + size, bytes) > MOST_BYTES;
+  while (isFull()) {
+    const [oldest, ...others] = left;
+    if (!oldest || oldest.attachedAt === Number.POSITIVE_INFINITY) throw new QueueFullError();
+    await rows.delete(oldest.key);
+    left = others;
+  }
+}

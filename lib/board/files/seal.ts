@@ -1,0 +1,31 @@
+import { openEnvelopeBlob, sealEnvelopeStream } from '../../files/envelope-blob.ts';
+import { describeEnvelope, ENVELOPE_HEADER_BYTES } from '../../files/envelope-format.ts';
+import { checkAttachmentReference, type SealedFile } from '../document/attachment-reference.ts';
+
+/** A file as servers get it, and what a card has to say of it. */
+type SealedAttachment = { readonly file: SealedFile; readonly envelope: Blob };
+
+const FORMAT = 'TVRKENC2';
+
+export async function sealAttachment(source: File, signal?: AbortSignal): Promise<SealedAttachment> {
+  // the envelope goes into the database right away: a file of its own before that takes twice as long
+  const sealed = await sealEnvelopeStream(source, source, { createSpool: async () => null, signal });
+  const { envelope, sha256: hash, key, name, type, size } = sealed;
+  return { file: { hash, key, name, type, size, encryptedSize: envelope.size }, envelope };
+}
+
+/** Opens an envelope that has the hash of its reference. Throws when something else was attached than the card says. */
+export async function openAttachment(envelope: Blob, reference: SealedFile, signal?: AbortSignal): Promise<Blob> {
+  checkAttachmentReference(reference);
+  const { key, name, type, size, encryptedSize } = reference;
+  if (envelope.size !== encryptedSize) throw new Error('Attachment envelope length mismatch');
+  const start = new Uint8Array(await envelope.slice(0, ENVELOPE_HEADER_BYTES).arrayBuffer());
+  if (describeEnvelope(start, envelope.size).format !== FORMAT) {
+    throw new Error('Unsupported attachment envelope version');
+  }
+  const opened = await openEnvelopeBlob(envelope, key, { signal });
+  if (opened.name !== name || opened.type !== type || opened.size !== size) {
+    throw new Error('Attachment metadata mismatch');
+  }
+  return opened.source;
+}

@@ -1,0 +1,212 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import * as Y from 'yjs';
+import { createLateLine } from '../../../testing/late-line.ts';
+import { nowSeconds } from '../../flow/clock.ts';
+import { signEvent, tagValue } from '../../nostr/event.ts';
+import { KINDS } from '../../room/kinds.ts';
+import { authoritySk, createWorld, type World } from '../../session/session-fixture.ts';
+import { createKeptRecords, createWriter } from './room-log-fixture.ts';
+
+const DAY = 24 * 60 * 60 * 1000;
+/** Until whoever notices that something is missing has sent it. */
+const SETTLED = 10_000;
+
+let world: World;
+
+beforeEach(() => {
+  world = createWorld();
+});
+afterEach(() => void vi.restoreAllMocks());
+
+/** Ann keeps the room. */
+const createAnn = () => createWriter(world, 'Ann', { room: { authoritySk } });
+
+async function open(...people: readonly ReturnType<typeof createWriter>[]): Promise<void> {
+  for (const person of people) {
+    await person.comes();
+    await person.looks();
+  }
+  await world.clock.pass(SETTLED);
+}
+
+test('what one writes the others have within a second, and whoever comes later has all of it', async () => {
+  const [ann, ben, clara] = [createAnn(), createWriter(world, 'Ben'), createWriter(world, 'Clara')];
+  await open(ann, ben);
+  expect(world.relay.events.filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);
+  await ann.writes('Tea');
+  await ben.writes('Cake');
+  await world.clock.pass(1000);
+  expect([ann.cards(), ben.cards()]).toEqual([
+    ['Cake', 'Tea'],
+    ['Cake', 'Tea'],
+  ]);
+  await open(clara);
+  expect(clara.cards()).toEqual(['Cake', 'Tea']);
+  expect(clara.status()).toEqual({ ready: true, pending: false, isKept: true, error: null });
+});
+
+test('a board is there without relays, and what was written then goes out a week later', async () => {
+  const [ann, ben] = [createAnn(), createWriter(world, 'Ben')];
+  await open(ann, ben);
+  await ann.writes('Tea');
+  await world.clock.pass(SETTLED);
+  world.relay.refuse = () => ({ error: new Error('no relay could be reached') });
+  await ben.writes('Cake');
+  await world.clock.pass(1000);
+  expect(ben.status()).toMatchObject({ pending: true, error: 'no relay could be reached' });
+  await ben.ends();
+  await ann.ends();
+  await world.clock.sleep(7 * DAY);
+  await open(ben);
+  expect(ben.cards()).toEqual(['Cake', 'Tea']);
+  world.relay.refuse = () => null;
+  await world.clock.pass(120_000);
+  await ben.ends();
+  await open(ann);
+  expect(ann.cards()).toEqual(['Cake', 'Tea']);
+});
+
+test('a change is not called kept that the disk did not take', async () => {
+  const records = createKeptRecords();
+  const { write } = records;
+  const ben = createWriter(world, 'Ben', {}, records);
+  await open(ben);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  records.write = () => Promise.reject(new Error('The disk is full.'));
+  world.relay.refuse = () => ({ error: new Error('no relay could be reached') });
+  await ben.writes('Tea');
+  await world.clock.pass(1000);
+  expect(ben.status()).toMatchObject({ pending: true, isKept: false, error: 'no relay could be reached' });
+  records.write = write;
+  await world.clock.pass(SETTLED);
+  expect(ben.status()).toMatchObject({ pending: true, isKept: true });
+});
+
+test('after somebody was removed the board lies under the new key, and nothing comes from them any more', async () => {
+  const line = createLateLine(world.relay.connect());
+  const [ann, ben, clara] = [createAnn(), createWriter(world, 'Ben'), createWriter(world, 'Clara')];
+  const eve = createWriter(world, 'Eve', { device: { transport: line } });
+  await open(ann, ben, eve);
+  await eve.writes('Tea');
+  await world.clock.pass(SETTLED);
+  await ben.ends();
+  line.keepBack(({ kind }) => kind === KINDS.ROOM_REKEY);
+  await ann.here().rekey({ removed: [eve.pubkey] });
+  await eve.writes('Buy my watches');
+  await world.clock.pass(SETTLED);
+  await ann.writes('Cake');
+  await world.clock.pass(SETTLED);
+  ann.here().letIn(clara.pubkey);
+  await open(ben, clara);
+  for (const person of [ann, ben, clara]) expect(person.cards()).toEqual(['Cake', 'Tea']);
+});
+
+test('what only relays have, under an older key, is found there', async () => {
+  const [ann, ben] = [createAnn(), createWriter(world, 'Ben')];
+  await open(ann, ben);
+  await ben.ends();
+  await ann.writes('Tea');
+  await world.clock.pass(SETTLED);
+  await ann.ends();
+  await ann.comes();
+  ann.here().letIn(ben.pubkey);
+  await ann.here().rekey({ scheduled: true });
+  await open(ben);
+  expect(ben.cards()).toEqual(['Tea']);
+});
+
+test('strangers who send 20,000 events with the channel’s tag keep nothing from anybody', async () => {
+  const [ann, ben] = [createAnn(), createWriter(world, 'Ben')];
+  await open(ann);
+  await ann.writes('Tea');
+  await world.clock.pass(SETTLED);
+  const tags = [['d', ann.here().dataChannel('board').stream]];
+  const stranger = new Uint8Array(32).fill(9);
+  const one = signEvent({ kind: KINDS.CHAT, created_at: nowSeconds(world.clock), tags, content: 'junk' }, stranger);
+  const junk = Array.from({ length: 20_000 }, (_, index) => ({
+    ...one,
+    id: index.toString(16).padStart(64, '0'),
+    created_at: one.created_at + Math.floor(index / 100),
+  }));
+  (world.relay.events as typeof junk).push(...junk);
+  await open(ben);
+  expect(ben.cards()).toEqual(['Tea']);
+  await ben.writes('Cake');
+  await world.clock.pass(1000);
+  expect(ann.cards()).toEqual(['Cake', 'Tea']);
+});
+
+test('a whole board that lacks most of it takes nothing from those who come days later', async () => {
+  const [ann, ben, clara] = [createAnn(), createWriter(world, 'Ben'), createWriter(world, 'Clara')];
+  await open(ann);
+  await ann.writes('Tea');
+  await world.clock.sleep(3 * DAY);
+  const events = world.relay.events.filter(({ kind }) => kind === KINDS.CHAT);
+  // the relay with Ann's cards is down, and Ben writes out what he has
+  for (const { id } of events) world.relay.lose(id);
+  await ann.ends();
+  await open(ben);
+  await ben.writes('Cake');
+  await world.clock.pass(SETTLED);
+  (world.relay.events as typeof events).push(...events);
+  await open(ann);
+  await world.clock.sleep(2 * DAY);
+  await ann.ends();
+  await ben.ends();
+  await open(clara);
+  expect(clara.cards()).toEqual(['Cake', 'Tea']);
+});
+
+test('a board larger than any change may be comes under the next key, and to whoever joins then', async () => {
+  const [ann, clara] = [createAnn(), createWriter(world, 'Clara')];
+  await open(ann);
+  const large = new Y.Doc();
+  for (let index = 0; index < 30; index++) {
+    const before = Y.encodeStateVector(large);
+    large.getMap('records').set(`${index}`, 'A long story. '.repeat(8000));
+    ann.log().apply(Y.encodeStateAsUpdate(large, before), {});
+  }
+  await world.clock.pass(SETTLED);
+  ann.here().letIn(clara.pubkey);
+  await ann.here().rekey({ scheduled: true });
+  await world.clock.pass(SETTLED);
+  expect(ann.status()).toEqual({ ready: true, pending: false, isKept: true, error: null });
+  // relays have lost what lay under the older one
+  const past = new Set(
+    world.relay.events.filter(({ kind }) => kind === KINDS.CHAT).map((event) => tagValue(event, 'd')),
+  );
+  expect(past.size).toBe(2);
+  for (const event of [...world.relay.events]) {
+    if (event.kind === KINDS.CHAT && tagValue(event, 'd') === [...past][0]) world.relay.lose(event.id);
+  }
+  await open(clara);
+  const copy = new Y.Doc();
+  Y.applyUpdate(copy, clara.log().state());
+  expect(copy.getMap('records').size).toBe(30);
+});
+
+test('relays that have lost the board get it back', async () => {
+  const transport = world.relay.connect();
+  const hearing = new Set<() => void>();
+  const ann = createWriter(world, 'Ann', {
+    room: { authoritySk },
+    device: {
+      transport: Object.assign(transport, {
+        onConnection(listener: () => void) {
+          hearing.add(listener);
+          return () => hearing.delete(listener);
+        },
+      }),
+    },
+  });
+  const ben = createWriter(world, 'Ben');
+  await open(ann);
+  await ann.writes('Tea');
+  await world.clock.pass(SETTLED);
+  world.relay.forget();
+  for (const tell of hearing) tell();
+  await world.clock.pass(SETTLED);
+  await ann.ends();
+  await open(ben);
+  expect(ben.cards()).toEqual(['Tea']);
+});

@@ -1,0 +1,53 @@
+import { createPerson } from '../../session/person-fixture.ts';
+import type { SessionChanges, World } from '../../session/session-fixture.ts';
+import type { LargeRecords } from '../../storage/large-records.ts';
+import { type HostedBoard, openHostedBoard } from '../hosted/hosted-board.ts';
+import { openRoomBoardLog, type RoomBoardLog } from './room-board-log.ts';
+
+/** What a device keeps, also when the program is killed. */
+export function createKeptRecords(): Pick<LargeRecords, 'all' | 'write'> {
+  const kept = new Map<string, string>();
+  return {
+    all: async () => new Map(kept),
+    async write(changes) {
+      for (const [name, text] of changes)
+        if (text === null) kept.delete(name);
+        else kept.set(name, text);
+    },
+  };
+}
+
+/** Somebody in the room with its board on screen. */
+export function createWriter(world: World, name: string, changes: SessionChanges = {}, records = createKeptRecords()) {
+  const person = createPerson(world, name, changes);
+  const random = changes.device?.random ?? (() => 0);
+  let log: RoomBoardLog | null = null;
+  let board: HostedBoard | null = null;
+
+  return Object.assign(person, {
+    /** Opens the board in the room. */
+    async looks() {
+      const opened = await openRoomBoardLog({ channel: person.here().dataChannel('board'), records, random });
+      const shown = openHostedBoard({
+        self: person.pubkey,
+        clock: world.clock,
+        state: opened.state,
+        push: (update) => opened.apply(update, person),
+      });
+      opened.onUpdate((update, origin) => origin !== person && shown.applyRemote(update));
+      [log, board] = [opened, shown];
+    },
+    async writes(title: string) {
+      await board?.dispatch({ type: 'createRecord', input: { title, status: 'todo' } });
+    },
+    cards: () => (board?.snapshot().records ?? []).map(({ title }) => title).sort(),
+    status: () => log?.status(),
+    log: () => log as RoomBoardLog,
+    /** Closes the board and leaves the room. */
+    async ends() {
+      await log?.close();
+      [log, board] = [null, null];
+      await person.goes();
+    },
+  });
+}

@@ -1,0 +1,48 @@
+import type { Clock } from '../../flow/clock.ts';
+import type { Choice } from '../../ui/action-dialog.tsx';
+import { BOARDS_DATABASE } from '../frame.ts';
+
+/** What somebody who signs out is asked about their boards on this device. */
+export type BoardsAtSignOut = {
+  /** Null for somebody who has none. */
+  question(person: string): Promise<Choice | null>;
+  /** All of them, with what was never sent. */
+  remove(person: string): Promise<void>;
+};
+
+export function signOutQuestion(unsent: number): Choice {
+  const lost = unsent > 0 ? ` ${unsent} changes have not reached a relay.` : '';
+  return {
+    title: 'Sign out of this device?',
+    message: `Your boards stay on this device until you sign in again with the same key.
+
+Removing boards also removes local files, keeper access and changes saved only here. Boards kept only on this device will be lost. Shared boards can be joined again.${lost}`,
+    confirmLabel: 'Sign out',
+    alternativeLabel: 'Sign out and remove boards',
+    alternativeDanger: true,
+    cancelLabel: 'Stay signed in',
+  };
+}
+
+/** Loads nothing of boards for somebody who has never had one. */
+export function createBoardsAtSignOut(clock: Pick<Clock, 'nowMs'>): BoardsAtSignOut {
+  const open = async () => {
+    const [{ openPlosketDatabase }, { countOwnBoards, removeSignedOutBoards }] = await Promise.all([
+      import('./open-database.ts'),
+      import('./remove-person.ts'),
+    ]);
+    return { database: await openPlosketDatabase(), countOwnBoards, removeSignedOutBoards };
+  };
+  return {
+    async question(person) {
+      if (!(await indexedDB.databases()).some(({ name }) => name === BOARDS_DATABASE)) return null;
+      const { database, countOwnBoards } = await open();
+      const { boards, unsent } = await countOwnBoards(database, person).finally(database.close);
+      return boards > 0 ? signOutQuestion(unsent) : null;
+    },
+    async remove(person) {
+      const { database, removeSignedOutBoards } = await open();
+      await removeSignedOutBoards({ database, clock, person }).finally(database.close);
+    },
+  };
+}

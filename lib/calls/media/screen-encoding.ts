@@ -1,0 +1,22 @@
+/** What a shared screen may take, by its size in pixels: text has to stay sharp. In bits a second. */
+const BITRATES: readonly (readonly [above: number, maxBitrate: number])[] = [
+  [2560 * 1440, 8_000_000],
+  [1920 * 1080, 6_500_000],
+  [1280 * 720, 4_500_000],
+];
+const LEAST_BITRATE = 2_500_000;
+
+export function screenBitrate({ width = 0, height = 0 }: Pick<MediaTrackSettings, 'width' | 'height'>): number {
+  const [, found = LEAST_BITRATE] = BITRATES.find(([above]) => width * height > above) ?? [];
+  return found;
+}
+
+/** Without it, the engine sends a screen to older versions as if it were a camera, and blurs what is written there. */
+export async function applyScreenEncoding(sender: RTCRtpSender): Promise<void> {
+  const parameters = sender.getParameters();
+  const [encoding] = parameters.encodings;
+  const maxBitrate = screenBitrate(sender.track?.getSettings() ?? {});
+  if (!sender.track || !encoding || encoding.maxBitrate === maxBitrate) return;
+  Object.assign(encoding, { maxBitrate, maxFramerate: 30, scaleResolutionDownBy: 1 });
+  await sender.setParameters(parameters);
+}

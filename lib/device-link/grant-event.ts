@@ -1,0 +1,110 @@
+import { isHexKey, isRecord } from '../check.ts';
+import { type EventSigner, type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
+import { verifyEventUncached } from '../nostr/event-verifier.ts';
+import { KINDS, ROOM_EVENT_KINDS } from '../room/kinds.ts';
+
+/**
+ * Tells a home server who may read and write under one identifier. Whoever grants signs the end of it at the same time, so that
+ * it can be taken back without the signer.
+ */
+export type GrantPair = { readonly active: NostrEvent; readonly revoked: NostrEvent };
+
+export type Grantee = { readonly persona: string; readonly device: string };
+
+export type GrantTerms = Grantee & {
+  /** The event address of the home server. */
+  readonly server: string;
+  /** What the events carry as their `d` tag. */
+  readonly scope: string;
+  /** 32 hex digits. Stays the same when the grant is renewed. */
+  readonly grant: string;
+  /** Whole seconds. */
+  readonly expires: number;
+};
+
+export const GRANT_KIND = 24242;
+export const READ_KINDS: readonly number[] = [KINDS.CHAT, KINDS.ROOM_REKEY, ROOM_EVENT_KINDS.ROSTER];
+export const WRITE_KINDS: readonly number[] = [KINDS.CHAT, ROOM_EVENT_KINDS.ROSTER];
+
+const NAMES = ['t', 'server', 'd', 'p', 'device', 'grant', 'expiration', 'status'];
+const GRANT_ID = /^[0-9a-f]{32}$/;
+const SECONDS = /^[1-9]\d{0,15}$/;
+
+type GrantStatus = 'active' | 'revoked';
+
+const MISMATCH = 'Room grant does not match its saved consent.';
+
+export function grantTemplate(terms: GrantTerms, status: GrantStatus, now: number): UnsignedEvent {
+  const { server, scope, persona, device, grant, expires } = terms;
+  const tags = [
+    ['t', 'event-grant'],
+    ['server', server],
+    ['d', scope],
+    ['p', persona],
+    ['device', device],
+    ['grant', grant],
+    ...READ_KINDS.map((kind) => ['read', String(kind)]),
+    ...WRITE_KINDS.map((kind) => ['write', String(kind)]),
+    ['expiration', String(expires)],
+    ['status', status],
+  ];
+  return { kind: GRANT_KIND, created_at: now, tags, content: '' };
+}
+
+/** Signers may change what they are given: only exactly that counts. */
+export async function signExactly(signer: EventSigner, wanted: UnsignedEvent, refusal: string): Promise<NostrEvent> {
+  const event = readEvent(await signer.signEvent(structuredClone(wanted)));
+  const { kind, created_at, tags, content } = event ?? {};
+  const isSame = JSON.stringify([kind, created_at, tags, content]) === JSON.stringify(Object.values(inOrder(wanted)));
+  if (!event || !isSame || event.pubkey !== signer.pubkey || !verifyEventUncached(event)) throw new Error(refusal);
+  return event;
+}
+
+const inOrder = ({ kind, created_at, tags, content }: UnsignedEvent) => ({ kind, created_at, tags, content });
+
+/** Throws what is wrong with the pair. */
+export function readGrantPair(value: unknown, account: string): GrantPair & { readonly terms: GrantTerms } {
+  const { active: first, revoked: second } = isRecord(value) ? value : {};
+  const [active, revoked] = [readSigned(first, account), readSigned(second, account)];
+  const [begin, end] = [readTerms(active), readTerms(revoked)];
+  if (begin.status !== 'active' || end.status !== 'revoked') throw new Error(MISMATCH);
+  const isLater = revoked.created_at > active.created_at && end.terms.expires >= begin.terms.expires;
+  if (!isLater || JSON.stringify({ ...end.terms, expires: begin.terms.expires }) !== JSON.stringify(begin.terms)) {
+    throw new Error('Grant withdrawal does not match activation.');
+  }
+  return { active, revoked, terms: begin.terms };
+}
+
+/** One half, as the home server gets it. Throws what is wrong with it. */
+export function readGrant(
+  value: unknown,
+  account: string,
+): { readonly terms: GrantTerms; readonly status: GrantStatus } {
+  return readTerms(readSigned(value, account));
+}
+
+function readSigned(value: unknown, account: string): NostrEvent {
+  const event = readEvent(value);
+  const isOwn = event?.kind === GRANT_KIND && event.pubkey === account && event.content === '';
+  if (!isOwn || !verifyEventUncached(event)) throw new Error('Invalid signed room grant.');
+  return event;
+}
+
+function readTerms(event: NostrEvent): { readonly terms: GrantTerms; readonly status: GrantStatus } {
+  const kindsOf = (name: string) => event.tags.filter((tag) => tag[0] === name).map(([, kind]) => kind);
+  const others = event.tags.map(([name]) => name).filter((name) => name !== 'read' && name !== 'write');
+  const isKnown = others.length === NAMES.length && NAMES.every((name) => others.includes(name));
+  const areKinds = String(kindsOf('read')) === String(READ_KINDS) && String(kindsOf('write')) === String(WRITE_KINDS);
+  if (!isKnown || !areKinds || event.tags.some(({ length }) => length !== 2)) {
+    throw new Error('Invalid room grant kinds.');
+  }
+  const [type, server = '', scope, persona, device, grant = '', expiration = '', status] = NAMES.map((name) =>
+    tagValue(event, name),
+  );
+  const areKeys = isHexKey(scope) && isHexKey(persona) && isHexKey(device);
+  const isStatus = status === 'active' || status === 'revoked';
+  if (type !== 'event-grant' || !areKeys || !isStatus || !GRANT_ID.test(grant) || !SECONDS.test(expiration)) {
+    throw new Error(MISMATCH);
+  }
+  return { terms: { server, scope, persona, device, grant, expires: Number(expiration) }, status };
+}

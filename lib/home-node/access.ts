@@ -1,0 +1,80 @@
+import { isRecord, isWholeNumber } from '../check.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import type { NodeGrant, NodeReset } from '../node-grants/access-event.ts';
+import type { EventSigner } from '../nostr/event.ts';
+import { type NodeClosure, nodeClosureFromProof } from './closure.ts';
+import { currentNodeDescriptor, type NodeRoomDescriptor } from './descriptor.ts';
+import { readMemberGrant, readRoomAccess } from './member-grant.ts';
+import { AHEAD_SECONDS, isToken, MONTH_SECONDS } from './node-event.ts';
+import { sound } from './request-error.ts';
+import { type NodeAnswer, type NodeRequestNeeds, nodeRequest } from './signed-request.ts';
+
+/** How a device stands with the node of a room. All but the first and the last are the signed word of the room's authority. */
+export type NodeAccess =
+  | { readonly state: 'ended' }
+  | { readonly state: 'closed'; readonly closure: NodeClosure }
+  | { readonly state: 'reset'; readonly reset: NodeReset }
+  | { readonly state: 'removed'; readonly grant: NodeGrant }
+  | ActiveNodeAccess;
+
+export type ActiveNodeAccess = {
+  readonly state: 'active';
+  readonly grant: NodeGrant;
+  readonly offer: CallOffer;
+  /** The node carries no more calls now. Null when it does not say. */
+  readonly callsFull: boolean | null;
+};
+
+/** What the node takes in exchange for a login to its TURN server. */
+export type CallOffer = { readonly token: string; readonly expiresAt: number };
+
+/**
+ * `known` is the newest grant of this device. Null asks for any, which only rooms that were on relays before have. Nobody can make
+ * an old word count again: a reset or an end from before that grant is none.
+ */
+export async function checkNodeAccess(
+  needs: NodeRequestNeeds,
+  node: NodeRoomDescriptor,
+  known: NodeGrant | null,
+  device: EventSigner,
+): Promise<NodeAccess> {
+  const before = nowSeconds(needs.clock);
+  const { room, origin, existing, endsAt } = sound(currentNodeDescriptor(node, before));
+  if (endsAt !== undefined && endsAt <= before) return { state: 'ended' };
+  sound(known ?? existing);
+  const answer = await nodeRequest(needs, origin, '/node/v1/access', { room, grant: known?.grantId }, device);
+  return sound(readAccess(answer, node, known, device.pubkey, nowSeconds(needs.clock)));
+}
+
+function readAccess(
+  { state, proof, event, offer, callCapacity }: NodeAnswer,
+  node: NodeRoomDescriptor,
+  known: NodeGrant | null,
+  device: string,
+  now: number,
+): NodeAccess | null {
+  if (state === 'closed') {
+    const closure = nodeClosureFromProof(proof, node, now);
+    return closure && { state, closure };
+  }
+  const access = readRoomAccess(event, node, now);
+  if (!access) return null;
+  const isNews = access.createdAt >= (known?.createdAt ?? 0);
+  if (access.type === 'reset') return state === 'reset' && isNews ? { state, reset: access } : null;
+  if (access.device !== device || (known && access.grantId !== known.grantId)) return null;
+  if (state === 'removed') return access.status === 'revoked' && isNews ? { state, grant: access } : null;
+
+  const grant = state === 'active' ? readMemberGrant(event, node, device, now) : null;
+  const calls = grant && readOffer(offer, node.origin, now);
+  return grant && calls && { state: 'active', grant, offer: calls, callsFull: readFull(callCapacity) };
+}
+
+function readOffer(value: unknown, origin: string, now: number): CallOffer | null {
+  if (!isRecord(value) || value.v !== 1 || value.endpoint !== origin || !isToken(value.token)) return null;
+  const { token, expiresAt } = value;
+  const isTimely = isWholeNumber(expiresAt) && expiresAt > now && expiresAt <= now + MONTH_SECONDS + AHEAD_SECONDS;
+  return isTimely ? { token, expiresAt } : null;
+}
+
+const readFull = (value: unknown): boolean | null =>
+  isRecord(value) && value.v === 1 && typeof value.full === 'boolean' ? value.full : null;

@@ -1,0 +1,31 @@
+export type NodeRefusal = 'unavailable' | 'expired' | 'refused' | 'invalid';
+
+const SENTENCES: Readonly<Record<NodeRefusal, string>> = {
+  unavailable: 'Your Quendle node cannot be reached.',
+  expired: 'Your access to this node has expired.',
+  refused: 'Your Quendle node refused this request.',
+  invalid: 'Your Quendle node returned invalid information.',
+};
+
+/** Why a home node was of no use. Its message is what the person reads. */
+export class NodeRequestError extends Error {
+  override readonly name = 'NodeRequestError';
+  readonly reason: NodeRefusal;
+  /** Of HTTP; 0 when there was no answer. */
+  readonly status: number;
+  /** The node's own word for it. */
+  readonly code: string | undefined;
+
+  constructor(reason: NodeRefusal, status = 0, code?: string) {
+    super(SENTENCES[reason]);
+    this.reason = reason;
+    this.status = status;
+    this.code = code;
+  }
+}
+
+/** Gives the checked value. Whatever fails its check is no use to anybody. */
+export function sound<T>(value: T | null | undefined | false): T {
+  if (value === null || value === undefined || value === false) throw new NodeRequestError('invalid');
+  return value;
+}

@@ -1,0 +1,94 @@
+import { hasExactly, isHexKey, isRecord } from '../check.ts';
+import { wipe } from '../crypto/bytes.ts';
+import { conversationKey, decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
+import { newSecretKey, publicKeyOf } from '../crypto/nostr-keys.ts';
+import { GIFT_WRAP_KIND, SEAL_KIND } from '../gift-wrap/layers.ts';
+import { eventId, type NostrEvent, signEvent } from '../nostr/event.ts';
+import { parseJson } from '../parse-json.ts';
+import { AHEAD_SECONDS, readNodeEvent, readSeconds, soleTag } from './node-event.ts';
+
+/**
+ * What a device and a room's authority write to each other through the node, before the device is in: a gift wrap as private
+ * messages have it, but dated as it is, and over after ten minutes. The node sees for whom it is, and not from whom.
+ */
+export type NodeMessage = Omit<NostrEvent, 'sig'>;
+
+export const LONGEST_WAIT_SECONDS = 600;
+const LONGEST_WRAP = 65_536;
+const LONGEST_SEAL = 49_152;
+const MESSAGE_FIELDS = ['id', 'kind', 'created_at', 'tags', 'content', 'pubkey'];
+
+export type NewNodeMessage = {
+  readonly kind: number;
+  readonly content: object;
+  readonly senderSk: Uint8Array;
+  readonly recipient: string;
+  readonly createdAt: number;
+  readonly expiresAt: number;
+};
+
+/** `id` is that of the message inside, by which an answer names it. */
+export function wrapNodeMessage(message: NewNodeMessage): { readonly id: string; readonly event: NostrEvent } {
+  const { kind, content, senderSk, recipient, createdAt: created_at, expiresAt } = message;
+  const fields = { kind, created_at, tags: [], content: JSON.stringify(content), pubkey: publicKeyOf(senderSk) };
+  const id = eventId(fields);
+  const sealed = sealFor(recipient, senderSk, { ...fields, id });
+  const seal = signEvent({ kind: SEAL_KIND, created_at, tags: [], content: sealed }, senderSk);
+  const tags = [
+    ['p', recipient],
+    ['expiration', String(expiresAt)],
+  ];
+  const onceSk = newSecretKey();
+  const wrapped = sealFor(recipient, onceSk, seal);
+  const event = signEvent({ kind: GIFT_WRAP_KIND, created_at, tags, content: wrapped }, onceSk);
+  wipe(onceSk);
+  return { id, event };
+}
+
+export function unwrapNodeMessage(
+  value: unknown,
+  recipientSk: Uint8Array,
+  now: number,
+): { readonly message: NodeMessage; readonly expiresAt: number } | null {
+  const wrap = readNodeEvent(value, LONGEST_WRAP);
+  if (wrap?.kind !== GIFT_WRAP_KIND || wrap.tags.length !== 2) return null;
+  const { created_at: createdAt } = wrap;
+  const expiresAt = readSeconds(soleTag(wrap, 'expiration'));
+  if (soleTag(wrap, 'p') !== publicKeyOf(recipientSk) || expiresAt === null) return null;
+  if (createdAt < now - LONGEST_WAIT_SECONDS || createdAt > now + AHEAD_SECONDS) return null;
+  if (expiresAt <= now || expiresAt > createdAt + LONGEST_WAIT_SECONDS) return null;
+
+  const seal = readNodeEvent(open(wrap, recipientSk), LONGEST_SEAL);
+  if (seal?.kind !== SEAL_KIND || seal.tags.length > 0 || seal.created_at !== createdAt) return null;
+  const message = readMessage(open(seal, recipientSk), seal);
+  return message && { message, expiresAt };
+}
+
+function readMessage(value: unknown, seal: NostrEvent): NodeMessage | null {
+  if (!isRecord(value) || !hasExactly(value, MESSAGE_FIELDS)) return null;
+  const { id, kind, content, tags } = value;
+  if (!isHexKey(id) || typeof kind !== 'number' || typeof content !== 'string') return null;
+  if (!Array.isArray(tags) || tags.length > 0) return null;
+  if (value.pubkey !== seal.pubkey || value.created_at !== seal.created_at) return null;
+  const fields = { kind, created_at: seal.created_at, tags: [], content, pubkey: seal.pubkey };
+  return eventId(fields) === id ? { id, ...fields } : null;
+}
+
+function sealFor(recipient: string, secretKey: Uint8Array, what: object): string {
+  const key = conversationKey(secretKey, recipient);
+  const content = encryptNip44(JSON.stringify(what), key);
+  wipe(key);
+  return content;
+}
+
+/** Undefined for what is not for the owner of the key. */
+function open({ pubkey, content }: NostrEvent, secretKey: Uint8Array): unknown {
+  try {
+    const key = conversationKey(secretKey, pubkey);
+    const text = decryptNip44(content, key);
+    wipe(key);
+    return parseJson(text);
+  } catch {
+    return undefined;
+  }
+}

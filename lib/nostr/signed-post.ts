@@ -1,0 +1,55 @@
+import { concatBytes, fromUtf8, randomBytes, toBase64, toBase64url, toHex, utf8 } from '../crypto/bytes.ts';
+import { sha256 } from '../crypto/hash.ts';
+import type { NostrEvent, UnsignedEvent } from './event.ts';
+
+/** A request that names who asks, by an event that fits this request alone (NIP-98). */
+export type SignedPost = { readonly url: string; readonly body: string; readonly event: NostrEvent };
+
+const HTTP_AUTHORISATION = 27_235;
+
+/** Nobody learns more than the request says, and nobody else gets it. */
+export const PRIVATE_REQUEST = {
+  credentials: 'omit',
+  redirect: 'error',
+  referrerPolicy: 'no-referrer',
+  cache: 'no-store',
+} as const satisfies RequestInit;
+
+/** `now` in whole seconds. */
+export const postAuthorisation = (url: string, body: string, now: number): UnsignedEvent => ({
+  kind: HTTP_AUTHORISATION,
+  created_at: now,
+  tags: [
+    ['u', url],
+    ['method', 'POST'],
+    ['payload', toHex(sha256(body))],
+    ['nonce', toBase64url(randomBytes(32))],
+  ],
+  content: '',
+});
+
+export const postSigned = (load: typeof fetch, { url, body, event }: SignedPost, signal: AbortSignal) =>
+  load(url, {
+    ...PRIVATE_REQUEST,
+    method: 'POST',
+    headers: {
+      'Content-Type': 'application/json',
+      Authorization: `Nostr ${toBase64(utf8(JSON.stringify(event)))}`,
+    },
+    body,
+    signal,
+  });
+
+/** Stops at the first byte too many. */
+export async function readShortText({ body }: Response, mostBytes: number): Promise<string> {
+  const reader = body?.getReader();
+  let bytes = new Uint8Array();
+  for (let next = await reader?.read(); next && !next.done; next = await reader?.read()) {
+    bytes = concatBytes(bytes, next.value);
+    if (bytes.length > mostBytes) {
+      void reader?.cancel().catch(() => {});
+      throw new Error('The answer is too long.');
+    }
+  }
+  return fromUtf8(bytes);
+}

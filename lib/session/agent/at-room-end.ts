@@ -1,0 +1,16 @@
+import { type Clock, nowSeconds } from '../../flow/clock.ts';
+
+/** The time of day may be corrected at any moment. */
+const LOOK_AGAIN_SECONDS = 60;
+
+/** Runs once when the room's time is over, in whole seconds. Gives the way to call it off. */
+export function atRoomEnd(clock: Clock, endsAt: number, run: () => void): () => void {
+  let stop = () => {};
+  function look(): void {
+    const left = endsAt - nowSeconds(clock);
+    if (left > 0) stop = clock.later(look, Math.min(left, LOOK_AGAIN_SECONDS) * 1000);
+    else run();
+  }
+  look();
+  return () => stop();
+}

@@ -1,0 +1,172 @@
+import { useState } from 'preact/hooks';
+import type { AgentAction } from '../../../lib/chat/agent-actions.ts';
+import { messageOf } from '../../../lib/message-of.ts';
+import { ExactRecord } from './audience.tsx';
+import { cardOf, type Installation, installations } from './desk.ts';
+import {
+  LONGEST_CRITERIA,
+  LONGEST_INPUT,
+  LONGEST_OBJECTIVE,
+  prepareOffer,
+  type ReviewedOffer,
+  sendOffer,
+  wordsFor,
+} from './offer.ts';
+import type { AgentSheetProps, Words } from './sheet-parts.ts';
+
+export const OFFER_ONLY = 'Offer only — no execution action';
+const NO_AGENT = 'No admitted agent installation is advertised. Plosket cannot offer this card yet.';
+const NO_ACTION = 'Choose an advertised action before assigning to an agent';
+const EXACTLY = 'Review this exact room-visible content. Comments, checklist, files and other cards are excluded.';
+
+const keyOf = ({ pubkey, device }: Installation) => `${pubkey}/${device}`;
+
+/** The one that was chosen, or the only one. */
+const chosenOf = <Each,>(all: readonly Each[], isChosen: (each: Each) => boolean): Each | undefined =>
+  all.find(isChosen) ?? (all.length === 1 ? all[0] : undefined);
+
+/** Hands the card to an agent. What was typed stays, whatever changes in the room meanwhile. */
+export function OfferForm({ desk, isHosted, kept, audience, see, isBusy, words, say, request }: AgentSheetProps) {
+  const [agentKey, setAgent] = useState('');
+  const [actionId, setAction] = useState<string | null>(null);
+  const [hasDescription, setDescription] = useState(false);
+  const [reviewed, setReviewed] = useState<ReviewedOffer | null>(null);
+  const card = cardOf(desk);
+  if (!card) return null;
+  const agents = installations(desk);
+  const agent = chosenOf(agents, (each) => keyOf(each) === agentKey);
+  const actions = agent ? desk.room.actionsOf(agent.pubkey, agent.device) : [];
+  const action = actionId === '' ? undefined : chosenOf(actions, ({ id }) => id === actionId);
+  const first = wordsFor(card, isHosted);
+  const objective = words('Task for an agent', first.objective);
+  const criteria = words('Acceptance criteria for an agent', first.criteria);
+  const inputs = (action?.inputs ?? []).map((input) => ({ input, told: words(`${input.label} for an agent`) }));
+
+  function prepare(): ReviewedOffer {
+    if (!agent) throw new Error('Choose a current admitted agent installation');
+    if (isHosted && !action) throw new Error(NO_ACTION);
+    const draft = {
+      agent,
+      action: action ?? null,
+      objective: hasDescription ? `${objective.text}\n\n${card?.description}` : objective.text,
+      criteria: criteria.text,
+      inputs: Object.fromEntries(inputs.map(({ input, told }) => [input.id, told.text])),
+    };
+    return { offer: prepareOffer(desk, draft, isHosted ? kept.offers : []), action: draft.action, audience };
+  }
+  async function send(offered: () => ReviewedOffer): Promise<void> {
+    if (!(await request(async () => sendOffer(desk, offered())))) return;
+    setReviewed(null);
+    for (const { forget } of [objective, criteria, ...inputs.map(({ told }) => told)]) forget();
+  }
+  function review(): void {
+    try {
+      // who is there is part of what is reviewed
+      const seen = desk.room.people();
+      setReviewed(Object.assign(prepare(), { audience: seen }));
+      see(seen);
+      say(EXACTLY);
+    } catch (error) {
+      say(messageOf(error));
+    }
+  }
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault();
+    if (isHosted) void send(prepare);
+    else review();
+  };
+  /** Agents answer within seconds what they do. */
+  const hasOffer = agents.length > 0 && !(isHosted && agent && actions.length === 0);
+  const isForWords = actions.length > 1 || inputs.some(({ input }) => input.required);
+
+  return (
+    <form noValidate autocomplete="off" onInput={() => reviewed && setReviewed(null)} onSubmit={submit}>
+      <div class="field">
+        <label for="agent-installation">{isHosted ? 'Assign to' : 'Agent installation'}</label>
+        <select
+          id="agent-installation"
+          value={agent ? keyOf(agent) : ''}
+          onChange={({ currentTarget }) => {
+            setAgent(currentTarget.value);
+            setAction(null);
+          }}
+        >
+          <option value="">Choose an admitted agent installation</option>
+          {agents.map((each) => (
+            <option key={keyOf(each)} value={keyOf(each)}>
+              {each.name}
+            </option>
+          ))}
+        </select>
+        {!hasOffer && <p class="hint">{agents.length === 0 ? NO_AGENT : NO_ACTION}</p>}
+      </div>
+      <details open={!isHosted || isForWords}>
+        <summary>Task details</summary>
+        {!isHosted && (
+          <label class="check">
+            <input
+              type="checkbox"
+              checked={hasDescription}
+              onChange={({ currentTarget }) => setDescription(currentTarget.checked)}
+            />
+            Include this card’s description in the objective
+          </label>
+        )}
+        <ActionChoice actions={actions} action={action} choose={setAction} />
+        {inputs.map(({ input, told }) => (
+          <Field
+            key={input.id}
+            label={`Action input shared with the room: ${input.label}${input.required ? ' (required)' : ''}`}
+            most={LONGEST_INPUT}
+            words={told}
+          />
+        ))}
+        <Field label="Objective shared with the room" most={LONGEST_OBJECTIVE} words={objective} />
+        <Field label="Acceptance criteria shared with the room" most={LONGEST_CRITERIA} words={criteria} />
+      </details>
+      {reviewed && (
+        <>
+          <ExactRecord label="Exact disclosure preview" record={reviewed.offer.operation} />
+          <button class="primary" type="button" disabled={isBusy} onClick={() => void send(() => reviewed)}>
+            Send exactly this disclosure
+          </button>
+        </>
+      )}
+      {!reviewed && (
+        <button class="primary" type="submit" disabled={isBusy || !hasOffer}>
+          {isHosted ? 'Assign to agent' : 'Review disclosure'}
+        </button>
+      )}
+    </form>
+  );
+}
+
+type ActionChoiceProps = {
+  readonly actions: readonly AgentAction[];
+  readonly action: AgentAction | undefined;
+  choose(id: string): void;
+};
+
+const ActionChoice = ({ actions, action, choose }: ActionChoiceProps) => (
+  <div class="field">
+    <label for="agent-action">Agent action</label>
+    <select id="agent-action" value={action?.id ?? ''} onChange={({ currentTarget }) => choose(currentTarget.value)}>
+      <option value="">{OFFER_ONLY}</option>
+      {actions.map(({ id, label }) => (
+        <option key={id} value={id}>
+          {label}
+        </option>
+      ))}
+    </select>
+    <p class="hint">{action?.description ?? 'This offer names no execution action.'}</p>
+  </div>
+);
+
+type FieldProps = { readonly label: string; readonly most: number; readonly words: Words };
+
+export const Field = ({ label, most, words }: FieldProps) => (
+  <label class="field">
+    {label}
+    <textarea rows={2} maxLength={most} {...words.field} />
+  </label>
+);

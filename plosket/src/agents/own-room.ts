@@ -1,0 +1,75 @@
+import { openAssignmentLog } from '../../../lib/assignments/assignment-log.ts';
+import { type AgentRoom, createAgentRoom } from '../../../lib/board/agents/agent-room.ts';
+import { loadLocalIdentity } from '../../../lib/board/keys/local-identity.ts';
+import { ASSIGNMENTS_CHANNEL } from '../../../lib/chat/message.ts';
+import { wipe } from '../../../lib/crypto/bytes.ts';
+import { hmacSha256 } from '../../../lib/crypto/hash.ts';
+import { createLife, type Life } from '../../../lib/flow/life.ts';
+import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
+import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
+import { joinRoomAgent } from '../../../lib/session/agent/join-room.ts';
+import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
+import type { PersonBoards } from '../boards/person-boards.ts';
+
+const LONGEST_LINK = 32_768;
+const DISPLAY_NAME = 'Plosket';
+
+/** Goes into a room as the person, for one card. Where no chat page lends one, they choose it by its invitation. */
+export async function connectAgentRoom(
+  { person, database, device: installation, clock }: PersonBoards,
+  link: string,
+  signal: AbortSignal,
+): Promise<AgentRoom> {
+  if (!link) throw new Error('Enter the chosen room invitation');
+  if (link.length > LONGEST_LINK) throw new Error('Room invitation is too long');
+  if (parseRoomLink(link).pairingCode) throw new Error('Use a room invitation, not a device-pairing link');
+  const life = createLife();
+  const end = () => void life.close();
+  for (const each of [signal, person.signal]) each.addEventListener('abort', end, { signal: life.signal });
+  try {
+    await holdAlone(`plosket-agent-connection:${person.pubkey}:${installation}`, life);
+    const { secretKey } = await loadLocalIdentity(database, 'device');
+    const joined = await joinRoomAgent({
+      link,
+      clock,
+      random: Math.random,
+      openTransport: (relays) =>
+        new RelayPool(relays, { clock, random: Math.random, openSocket: (url) => new WebSocket(url) }),
+      name: DISPLAY_NAME,
+      identity: person.signer,
+      // the same one each time that this device comes back
+      deviceKeyFor: (roomId) => hmacSha256(secretKey, `plosket/quendle-device/v1:${person.pubkey}:${roomId}`),
+      agent: null,
+      on: { removed: end, closed: end, ended: end },
+    }).finally(() => wipe(secretKey));
+    life.onClose(joined.leave);
+    const { session, endsAt, destructs } = joined;
+    const { roomId, participant, device } = session;
+    if (!life.current()) throw new Error('Room access or sign-in changed');
+    const log = openAssignmentLog({
+      channel: session.dataChannel(ASSIGNMENTS_CHANNEL),
+      records: createLargeRecordStore().of(roomId, `board tasks of ${participant}`),
+      participant,
+      device,
+      signer: person.signer,
+    });
+    const needs = { session, log, clock, label: null, endsAt, destructs, signal: life.signal };
+    return Object.assign(createAgentRoom(needs), { close: life.close });
+  } catch (error) {
+    await life.close();
+    throw error;
+  }
+}
+
+/** Two windows would be one device there that says two things. */
+function holdAlone(name: string, life: Life): Promise<void> {
+  const released = new Promise<void>((release) => life.onClose(release));
+  return new Promise((resolve, reject) => {
+    const hold = async (lock: Lock | null) => {
+      if (!lock) throw new Error('Another agent room is open in a Plosket tab');
+      resolve();
+      await released;
+    };
+    navigator.locks.request(name, { ifAvailable: true }, hold).catch(reject);
+  });
+}

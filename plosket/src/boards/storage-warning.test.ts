@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
+import {
+  askForLastingStorage,
+  dismissStorageWarning,
+  readStorageAnswer,
+  type StorageEnvironment,
+  storageWarning,
+} from './storage-warning.ts';
+
+const tab: StorageEnvironment = { iosTab: false, installable: false };
+
+test('whoever may lose their boards hears it, until they have seen it', async () => {
+  const database = await openPlosketDatabase();
+  const warning = async (environment = tab) => storageWarning(await readStorageAnswer(database), environment);
+  expect(await warning()).toBeNull();
+  // there the browser clears them whatever it has said
+  expect(await warning({ iosTab: true, installable: false })).toContain('Add Plosket to your Home Screen');
+
+  const refusing = { persist: () => Promise.reject(new Error('not now')) };
+  for (const browser of [{}, refusing, { persist: async () => true, persisted: async () => false }]) {
+    await askForLastingStorage(database, browser, 1);
+    expect(await warning()).toMatch(/low on space\. A board/);
+  }
+  expect(await warning({ iosTab: false, installable: true })).toContain('less likely to be cleared once installed');
+  await askForLastingStorage(database, { persist: async () => true }, 2);
+  expect(await warning()).toBeNull();
+
+  await dismissStorageWarning(database, 3);
+  await askForLastingStorage(database, {}, 4);
+  expect(await warning({ iosTab: true, installable: true })).toBeNull();
+});

@@ -1,0 +1,45 @@
+import type { AttachmentController } from '../../../lib/board/files/controller.ts';
+import type { AttachmentRow } from '../../../lib/board/files/file-row.ts';
+import type { CardSnapshot } from '../../../lib/board/view.ts';
+import { FILE_ACTIONS, type FileAction, fileRowActions, fileRowText } from '../board/files/row-words.ts';
+import type { BoardFiles, CardFile } from '../board/options.ts';
+
+export type FileDeeds = {
+  add(cardId: string, files: readonly File[]): void;
+  /** Somebody has chosen what to do with a file. */
+  run(action: FileAction, card: CardSnapshot, file: AttachmentRow): void;
+};
+
+const FAILED: ReadonlySet<string> = new Set(['failed', 'gone', 'unanswered', 'unreadable', 'no-servers']);
+
+/** The files of a board as its cards draw them. */
+export const showFiles = (
+  { rows, onChange }: Pick<AttachmentController, 'rows' | 'onChange'>,
+  { add, run }: FileDeeds,
+): BoardFiles => ({
+  onChange,
+  add,
+  rows: (card) =>
+    rows(card).map((file): CardFile => {
+      const { id, name, type, size, isOnCard, state } = file;
+      const progress = progressOf(file);
+      return {
+        id,
+        name,
+        type,
+        size,
+        text: fileRowText(size, state),
+        hasFailed: FAILED.has(state.kind),
+        ...(progress && { progress }),
+        actions: fileRowActions(type, isOnCard, state).map((action) => ({
+          label: FILE_ACTIONS[action],
+          run: () => run(action, card, file),
+        })),
+      };
+    }),
+});
+
+function progressOf({ state }: AttachmentRow): CardFile['progress'] {
+  if (state.kind === 'uploading') return { done: state.sent, total: state.total };
+  return state.kind === 'downloading' ? { done: state.received, total: state.total } : undefined;
+}

@@ -1,0 +1,22 @@
+import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
+import { createCardFiles } from './card-files.ts';
+import { createImportedFiles } from './imported.tsx';
+
+/** The files on a board's cards, and how somebody takes the board along with them. */
+export function filesPart(board: BoardOnScreen): BoardPart {
+  const files = createCardFiles(board);
+  const imported = createImportedFiles(board, files);
+  const { rows, add, mayAdd, note, onChange } = files;
+  return {
+    files: { rows, add, mayAdd, note, onChange, more: imported.section },
+    more: () => [
+      {
+        label: 'Export board',
+        async run() {
+          const { openExport } = await import('./export-dialog.tsx');
+          openExport(board, files.controller, imported.all);
+        },
+      },
+    ],
+  };
+}

@@ -1,0 +1,39 @@
+import type { PersonBoards } from '../boards/person-boards.ts';
+
+type Problem = { readonly title: string; readonly text: string; readonly isWaiting?: boolean };
+
+export const NOT_HERE: Problem = {
+  title: 'Board not on this device',
+  text: 'This board is not on this device. Ask someone in the board for an invite link.',
+};
+
+export const notOpened = (name: string): Problem => ({
+  title: name,
+  text: 'This board couldn’t be opened on this device.',
+});
+
+export const stillOpening = (name: string): Problem => ({
+  title: name,
+  text: 'Still opening. If this board is open in another tab or window, close it there.',
+  isWaiting: true,
+});
+
+/** In place of a board that is not to be seen. */
+export const BoardProblem = ({ title, text, isWaiting = false }: Problem) => (
+  <section class="door">
+    <div class="door-card">
+      <h1 tabIndex={-1} aria-describedby="screen-explanation">
+        {title}
+      </h1>
+      <p id="screen-explanation" role={isWaiting ? 'status' : 'alert'}>
+        {text}
+      </p>
+      <a class="button primary" href="#/">
+        Open Boards
+      </a>
+    </div>
+  </section>
+);
+
+export const showBoardProblem = (boards: PersonBoards, problem: Problem): void =>
+  void boards.show({ title: problem.title, view: () => <BoardProblem {...problem} /> });

@@ -1,0 +1,21 @@
+import { LANES, laneOfRelays } from '../../../lib/room/links/relay-lanes.ts';
+
+/** How public the way is on which a board travels. Nobody's own circle runs relays for boards yet. Null for a board that is on none. */
+export function laneOfBoard(relays: readonly string[]): (typeof LANES)[keyof typeof LANES] | null {
+  const lane = laneOfRelays(relays, []);
+  return lane && LANES[lane];
+}
+
+type LaneChipProps = { readonly relays: readonly string[]; open(): void };
+
+/** Beside how the board is saved. */
+export function LaneChip({ relays, open }: LaneChipProps) {
+  const lane = laneOfBoard(relays);
+  if (!lane) return null;
+  const { glyph, label, meaning } = lane;
+  return (
+    <button class="link-button lane-chip" type="button" aria-label={`Lane: ${label}`} title={meaning} onClick={open}>
+      {glyph} {label}
+    </button>
+  );
+}

@@ -1,0 +1,78 @@
+import { type BoardOnScreen, type BoardPart, whileServed } from '../boards/board-on-screen.ts';
+import { createPeopleModel, type PeopleModel } from '../people/change-model.ts';
+import { peopleNotices } from '../people/notices.ts';
+import type { PageName } from '../people/pages.ts';
+import { YOU } from '../people/people-words.ts';
+import { createPeopleSheet } from '../people/sheet.tsx';
+import { personName } from '../words/people.ts';
+import { LaneChip } from './lane-chip.tsx';
+import { openSyncSheet } from './sync-sheet.tsx';
+
+type Served = { readonly model: PeopleModel; open(at?: PageName, focus?: string): void };
+
+/** Who is on the board, and who decides that. */
+export function peoplePart(board: BoardOnScreen): BoardPart {
+  const own = board.boards.person.pubkey;
+  let served: Served | null = null;
+  let isListHidden = false;
+
+  whileServed(board, (serving, life) => {
+    const model = createPeopleModel(board, serving, life);
+    served = { model, open: createPeopleSheet({ board, own: serving, model, life }) };
+    life.onClose(model.onChange(board.redraw));
+    life.onClose(() => {
+      served = null;
+    });
+    board.redraw();
+  });
+
+  board.openPlaces = (what = 'relay') => served?.open('relays', `#add-${what}`);
+  const openSync = () =>
+    openSyncSheet({
+      board,
+      places: () => served?.model.facts?.places ?? null,
+      tryNow: () => served?.model.tryNow(),
+      openRelays: () => board.openPlaces(),
+    });
+
+  return {
+    /** Until they have been read, those who have told the board their name. */
+    members() {
+      const { memberNames = {} } = board.view ?? {};
+      const people = served?.model.facts?.people.people.map(({ person }) => person) ?? Object.keys(memberNames);
+      return [
+        { pubkey: own, name: YOU },
+        ...people.flatMap((pubkey) => (pubkey === own ? [] : [{ pubkey, name: personName(pubkey, memberNames) }])),
+      ];
+    },
+    actions({ ended }) {
+      if (!served || ended) return [];
+      const { model, open } = served;
+      const people = model.facts?.people.people ?? [];
+      const faces = people.map(({ person }) => ({ pubkey: person, name: model.nameOf(person) }));
+      return [{ label: 'People', faces, run: () => open() }];
+    },
+    statusChip({ localOnly, ended }) {
+      if (!served || localOnly || ended) return null;
+      const relays = served.model.facts?.places.relays ?? [];
+      return <LaneChip relays={relays.map(({ url }) => url)} open={openSync} />;
+    },
+    more({ ended }) {
+      if (ended) return [];
+      const relays = { label: 'Relays', run: () => served?.open('relays') };
+      return [...(served ? [relays] : []), { label: 'Sync and storage', run: openSync }];
+    },
+    notices({ ended }) {
+      if (!served || ended) return [];
+      return peopleNotices(served.model, {
+        board: board.name,
+        isListHidden,
+        hideList() {
+          isListHidden = true;
+          board.redraw();
+        },
+        open: served.open,
+      });
+    },
+  };
+}

@@ -1,0 +1,78 @@
+import type { BoardStanding } from '../../../lib/board/standing.ts';
+import { type BoardOnScreen, type BoardPart, whileServed } from '../boards/board-on-screen.ts';
+import { type SyncStatus, syncStatusText } from '../words/sync-status.ts';
+
+const NEEDS_APPROVAL = 'This device needs approval from your signer.';
+
+const REPAIRS: Readonly<Record<NonNullable<BoardStanding['repair']>, (board: string) => string>> = {
+  repairing: () => 'Checking this board. Changes are saved on this device and are not sent yet.',
+  'waiting-snapshot': () =>
+    'Waiting for a checked copy of this board. Changes are saved on this device and are not sent yet.',
+  'out-of-step': (board) =>
+    `Waiting for whoever looks after ${board} to open it. Some changes are only on their device.`,
+};
+
+/** Changes that have only just been made are on their way: nobody needs to read that. */
+const SAID_AFTER_MS = 5_000;
+
+const lostText = (count: number) =>
+  count === 1
+    ? '1 change made on this device could not be brought back after the check.'
+    : `${count} changes made on this device could not be brought back after the check.`;
+
+/** The line below the board's name: whether others have what was written here. */
+export function statusPart(board: BoardOnScreen): BoardPart {
+  const { boards } = board;
+  let standing: BoardStanding | null = null;
+  let isOnline = () => true;
+  let isHeard = () => true;
+  /** Some changes have been waiting for a while. */
+  let isLate = false;
+  let stopWaiting = () => {};
+  let lost = 0;
+
+  function hear(next: BoardStanding): void {
+    if (next.unsent > 0 && (standing?.unsent ?? 0) === 0) {
+      stopWaiting = boards.clock.later(() => {
+        isLate = true;
+        board.redraw();
+      }, SAID_AFTER_MS);
+    }
+    if (next.unsent === 0) {
+      stopWaiting();
+      isLate = false;
+    }
+    if (next.unrestored > lost) boards.announce(lostText(next.unrestored - lost));
+    lost = next.unrestored;
+    standing = next;
+    board.redraw();
+  }
+
+  whileServed(board, ({ served }, life) => {
+    ({ isOnline, isHeard } = served);
+    hear(served.standing.now);
+    life.onClose(served.standing.onChange(() => hear(served.standing.now)));
+    life.onClose(() => {
+      stopWaiting();
+      standing = null;
+    });
+  });
+
+  function status({ epoch }: BoardStanding): SyncStatus {
+    if (epoch) return epoch;
+    if (!isOnline()) return 'offline';
+    if (!isHeard()) return 'waiting';
+    return isLate ? 'idle' : 'sending';
+  }
+
+  return {
+    statusNote({ localOnly, ended, name }) {
+      if (!standing || localOnly || ended) return null;
+      const { repair, unsent, epoch, needsApproval } = standing;
+      if (repair) return REPAIRS[repair](name.trim() || 'this board');
+      if (needsApproval) return NEEDS_APPROVAL;
+      const isUpToDate = unsent === 0 && !epoch && isOnline();
+      return syncStatusText(isUpToDate ? 'idle' : status(standing), name, isLate ? unsent : 0);
+    },
+  };
+}

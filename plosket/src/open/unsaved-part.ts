@@ -1,0 +1,31 @@
+import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
+import { copyDrafts, draftTitle } from '../boards/unsaved-words.ts';
+
+/** What somebody was writing when another window took the board, or when it ended: its fields take no words any more. */
+export function unsavedPart(board: BoardOnScreen): BoardPart {
+  const { boards, boardId, here } = board;
+  const { drafts, announce } = boards;
+  const own = () => drafts.all().filter((draft) => draft.boardId === boardId);
+
+  return {
+    notices(view) {
+      const isElsewhere = here.session === null;
+      if (!view.ended && !isElsewhere) return [];
+      return own().map((draft) => ({
+        id: `unsaved ${draft.cardId} ${draft.columnId} ${draft.field}`,
+        text: `Not saved when the board ${isElsewhere ? 'moved' : 'ended'}: ${draftTitle(draft, view)}`,
+        detail: draft.typed,
+        actions: [
+          { label: 'Copy unsaved text', run: () => void copyDrafts(own(), view).then(announce) },
+          {
+            label: 'Discard',
+            run() {
+              drafts.forget(draft);
+              board.redraw();
+            },
+          },
+        ],
+      }));
+    },
+  };
+}

@@ -1,0 +1,89 @@
+import 'axe-core';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { nowSeconds, systemClock } from '../../../lib/flow/clock.ts';
+import { PATIENCE_MS } from '../../../testing/patience.ts';
+import { createTestNetwork, startTestBoards } from './app-fixture.ts';
+
+/** The package has no other way out. */
+const { axe } = window as unknown as { readonly axe: typeof import('axe-core') };
+
+async function problems() {
+  const { violations } = await axe.run('#app');
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+}
+
+const makes = async (name: string) => {
+  await page.getByRole('link', { name: /^Create (a )?board$/ }).click();
+  await page.getByLabelText('Board name').fill(name);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('heading', { level: 1 })).toHaveTextContent(name);
+};
+
+test('somebody makes boards, finds them in their list, and finds cards of all of them', async () => {
+  const [onBoard, onBoards] = [vi.fn(), vi.fn()];
+  const { inside, root } = await startTestBoards('ann makes boards', { onBoard, onBoards });
+  await expect.element(inside.getByText('No boards on this device yet.')).toBeVisible();
+  expect(await problems()).toEqual([]);
+
+  await page.getByRole('link', { name: 'Create board' }).click();
+  await expect.element(page.getByRole('heading', { name: 'Name your first board' })).toBeVisible();
+  expect(await problems()).toEqual([]);
+  await page.getByRole('link', { name: 'Back to boards' }).click();
+  await makes('Summer party');
+  await page.getByLabelText('Add a card to To do').fill('Borrow the lanterns');
+  await userEvent.keyboard('{Enter}');
+  expect(onBoard.mock.lastCall?.[0]).toMatchObject({ name: 'Summer party' });
+  await page.getByRole('button', { name: 'All boards' }).click();
+  await expect.poll(() => onBoard.mock.lastCall?.[0]).toBeNull();
+
+  // the list tells boards apart by the second in which they were made
+  const madeBy = nowSeconds(systemClock);
+  await vi.waitUntil(() => nowSeconds(systemClock) > madeBy, { timeout: PATIENCE_MS });
+  await makes('Garden');
+  await page.getByRole('button', { name: 'All boards' }).click();
+  await expect
+    .poll(() => [...root.querySelectorAll('.board-list .row-title')].map((row) => row.textContent))
+    .toEqual(['Garden', 'Summer party']);
+  expect(onBoards.mock.lastCall?.[0]).toHaveLength(2);
+  await page.getByRole('button', { name: 'Search' }).click();
+  await userEvent.keyboard('lanterns');
+  await expect.element(page.getByText('Summer party · To do')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('heading', { name: 'Borrow the lanterns' })).toBeVisible();
+});
+
+test('a link that is cut short, and a board that is not here, say what to do', async () => {
+  const { signOut } = await startTestBoards('ben', { invitation: 'https://boards.example/#abc' });
+  await expect.element(page.getByRole('heading', { name: 'This invite link doesn’t work' })).toBeVisible();
+  await page.getByRole('link', { name: 'Open Boards' }).click();
+  window.location.hash = '#/b/unknown';
+  await expect.element(page.getByRole('heading', { name: 'Board not on this device' })).toBeVisible();
+  await signOut();
+  await expect.element(page.getByRole('heading', { name: 'Board connection closed' })).toBeVisible();
+});
+
+test('words that nobody has stored can be copied when the account goes, and when another window takes the board', async () => {
+  const network = createTestNetwork();
+  const first = await startTestBoards('clara', {}, network);
+  await makes('Choir');
+  const second = await startTestBoards('clara', {}, network, window.location.hash);
+  await first.inside.getByLabelText('Add a card to To do').fill('Half a card');
+  await second.inside.getByRole('button', { name: 'Edit here' }).click();
+  await expect.element(page.getByText('Finish or clear the unsaved work in the other tab')).toBeVisible();
+
+  await first.signOut();
+  await expect.element(first.inside.getByLabelText('New card')).toHaveValue('Half a card');
+  await expect.element(second.inside.getByLabelText('Add a card to To do')).toBeVisible();
+});
+
+test('a window that somebody presses "Edit here" in has the board, and the one before follows', async () => {
+  const first = await startTestBoards('dora');
+  await makes('Choir');
+  const second = await startTestBoards('dora', {}, undefined, window.location.hash);
+  await second.inside.getByRole('button', { name: 'Edit here' }).click();
+  await second.inside.getByLabelText('Add a card to To do').fill('Tea');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => first.root.textContent).toContain('Tea');
+  await expect.element(first.inside.getByRole('button', { name: 'Edit here' })).toBeVisible();
+});

@@ -1,0 +1,159 @@
+import { shareError, shareFailureText } from '../../../lib/board/create/share-failure.ts';
+import { inspectInviteLink } from '../../../lib/board/link/current-link.ts';
+import { fileServerOrigin } from '../../../lib/board/places/file-server-origin.ts';
+import { readFileServers, saveFileServers } from '../../../lib/board/store/boards-here.ts';
+import { openSheet } from '../../../lib/ui/sheet.ts';
+import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
+import type { BoardOnScreen } from '../boards/board-on-screen.ts';
+import { shareBoard } from '../boards/share-board.ts';
+import { InviteLink } from './invite-link.tsx';
+
+const TEXTS = {
+  checking: 'Checking this board…',
+  choose:
+    'Before you share, choose a file server to keep a scrambled list of your boards. The server sees scrambled data, its size and your connection.',
+  hint: 'Starts with https://',
+  badAddress: 'That isn’t a file server address. It starts with https://.',
+  notSaved: 'That file server couldn’t be saved on this device. Try again.',
+  sharing: 'Sharing the board. Your signer may ask you to approve.',
+  reach: 'Changes reach people in the board while it is open on their device, usually within half a minute.',
+} as const;
+
+type Step =
+  | { readonly is: 'working'; readonly text: string }
+  | { readonly is: 'choosing'; readonly problem?: string }
+  | { readonly is: 'shared'; readonly link: string }
+  | { readonly is: 'failed'; readonly text: string; readonly server: string | null };
+
+/** Puts a board that only this device has on its relays, and gives its link. Each try goes on where the last one ended. */
+export function openShareDialog(board: BoardOnScreen): void {
+  const { boards, boardId, here } = board;
+  const { document, database, person, fileServers } = boards;
+  let step: Step = { is: 'working', text: TEXTS.checking };
+  let said = '';
+
+  const sheet = openSheet(document, {
+    id: 'board-share',
+    label: 'share-heading',
+    life: board,
+    view:
+      ({ close }) =>
+      () => (
+        <SheetPage id="share-heading" title={`Invite people to ${board.name}`} close={close}>
+          {view(step)}
+        </SheetPage>
+      ),
+  });
+
+  function view(now: Step) {
+    switch (now.is) {
+      case 'working':
+        return <p role="status">{now.text}</p>;
+      case 'choosing':
+        return (
+          <form class="field" noValidate onSubmit={choose}>
+            <p>{TEXTS.choose}</p>
+            <label for="file-server">Add a file server</label>
+            <input
+              id="file-server"
+              name="file-server"
+              type="url"
+              autocomplete="off"
+              spellcheck={false}
+              defaultValue={fileServers[0]}
+              aria-describedby="file-server-hint file-server-error"
+              aria-invalid={now.problem !== undefined}
+            />
+            <p id="file-server-hint" class="hint">
+              {TEXTS.hint}
+            </p>
+            <p id="file-server-error" class="error" role="alert">
+              {now.problem}
+            </p>
+            <button class="primary" type="submit">
+              Add file server
+            </button>
+          </form>
+        );
+      case 'shared':
+        return (
+          <>
+            <InviteLink
+              link={now.link}
+              boardName={board.name}
+              mode="link"
+              said={said}
+              say={(text) => {
+                said = text;
+                sheet.redraw();
+              }}
+            />
+            <p class="hint">{TEXTS.reach}</p>
+          </>
+        );
+      case 'failed':
+        return (
+          <>
+            <p role="alert">{now.text}</p>
+            {now.server !== null && <p class="hint">File server: {now.server || 'none'}</p>}
+            <div class="button-pair">
+              <button class="primary" type="button" onClick={() => void share()}>
+                Try again
+              </button>
+              {now.server !== null && (
+                <button type="button" onClick={() => go({ is: 'choosing' }, '#file-server')}>
+                  Change file server
+                </button>
+              )}
+            </div>
+          </>
+        );
+    }
+  }
+
+  /** The focus goes along, so that whoever hears the page knows what is next. */
+  function go(next: Step, focus = 'h2'): void {
+    if (!sheet.current()) return;
+    step = next;
+    sheet.redraw();
+    sheet.dialog.querySelector<HTMLElement>(focus)?.focus({ preventScroll: true });
+  }
+
+  async function choose(event: SubmitEvent): Promise<void> {
+    event.preventDefault();
+    const text = new FormData(event.currentTarget as HTMLFormElement).get('file-server');
+    const server = fileServerOrigin(text);
+    if (!server) return go({ is: 'choosing', problem: TEXTS.badAddress }, '#file-server');
+    try {
+      await saveFileServers(database, person.pubkey, [server]);
+    } catch (error) {
+      console.warn('boards: a file server is not kept:', error);
+      return go({ is: 'choosing', problem: TEXTS.notSaved }, '#file-server');
+    }
+    await share();
+  }
+
+  async function share(): Promise<void> {
+    const phase = board.view?.creationPhase;
+    go({ is: 'working', text: TEXTS.sharing });
+    try {
+      if (board.view?.localOnly && here.session) await shareBoard(here.session, boards);
+      const invite = await inspectInviteLink(database, boardId, person.pubkey);
+      if (!invite || invite.problem) throw shareError('invite');
+      go({ is: 'shared', link: invite.link }, '.copy-link');
+    } catch (error) {
+      if (!sheet.current()) return;
+      console.warn('boards: one could not be shared:', error);
+      const [server = ''] = await readFileServers(database, person.pubkey).catch(() => []);
+      const text = shareFailureText(error, { phase, isOnline: navigator.onLine });
+      go({ is: 'failed', text, server: phase === 'stash-pending' ? server : null }, '.primary');
+    }
+  }
+
+  async function begin(): Promise<void> {
+    const hasServer = (await readFileServers(database, person.pubkey)).length > 0;
+    if (board.view?.creationPhase === 'stash-pending' && !hasServer) go({ is: 'choosing' }, '#file-server');
+    else await share();
+  }
+  void begin().catch((error) => sheet.current() && console.warn('boards: the share dialog:', error));
+}

@@ -1,0 +1,10 @@
+import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
+import { openShareDialog } from './share-dialog.tsx';
+
+/** A board that only this device has can be shared by whoever made it. */
+export const sharePart = (board: BoardOnScreen): BoardPart => ({
+  actions: ({ localOnly, creationPhase, ended }) =>
+    localOnly && creationPhase && !ended && board.here.session
+      ? [{ label: 'Invite people', run: () => openShareDialog(board) }]
+      : [],
+});

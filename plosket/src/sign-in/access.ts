@@ -1,0 +1,133 @@
+import { SIGNER_APP } from '../../../lib/config/endpoints.ts';
+import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
+import { completeAndroidCallback } from '../../../obrin-login/src/android-callback.ts';
+import { awaitExtension } from '../../../obrin-login/src/await-extension.ts';
+import { type LoginStorage, OBRIN_LOGIN_KEYS, readText } from '../../../obrin-login/src/login-storage.ts';
+import type { LoginMethod, SignerSession } from '../../../obrin-login/src/login-types.ts';
+import { logout } from '../../../obrin-login/src/logout.ts';
+import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
+import { restoreSession } from '../../../obrin-login/src/restore-session.ts';
+import { checkSignerCapability } from '../../../obrin-login/src/signer-readiness.ts';
+import { clearClientKey } from '../../../obrin-login/src/stored-session.ts';
+import { signerProblem } from './judge.ts';
+import { APP_NAME, localBoardPerson } from './local-proof.ts';
+
+export type SignerAccessNeeds = RelayNeeds & {
+  readonly window: Window & ExtensionHost;
+  readonly storage: LoginStorage;
+  /** Over which signers on other devices answer. */
+  readonly relayUrls: readonly string[];
+  /** Somebody has boards on this device. */
+  hasBoards(person: string): Promise<boolean>;
+};
+
+/** How people sign in where no chat page does it. */
+export type SignerAccess = {
+  /** Null when they gave up. */
+  login(): Promise<SignerSession | null>;
+  /** As at the last start. A signer on another device is not asked: until `reach`, its session only says who the person is. */
+  restore(): Promise<SignerSession | null>;
+  /** The same with that signer. Null when it doesn't answer now. */
+  reach(): Promise<SignerSession | null>;
+  logout(session: SignerSession): Promise<void>;
+};
+
+/** Why somebody is not signed in, in a sentence for them. */
+export class SignInError extends Error {
+  override readonly name = 'SignInError';
+}
+
+const METHODS: readonly LoginMethod[] = [
+  'local-obrin',
+  'remote-obrin',
+  'nip07',
+  'nostrconnect',
+  'bunker',
+  'amber',
+  'nsec',
+];
+const ADVANCED = METHODS.slice(3);
+
+/** What boards ask of a signer: the proof of the sign-in, its word for this device, the list of boards, and taking such a word back. */
+const PERMISSIONS = [21236, 20460, 30819, 5]
+  .map((kind) => `sign_event:${kind}`)
+  .concat('nip44_encrypt', 'nip44_decrypt');
+
+const DECLINED = 'Your signer declined. You are not signed in.';
+const INCOMPLETE = 'Sign-in did not complete. Try again.';
+const EXPIRED = 'Your sign-in has expired. Sign in again to open your boards.';
+
+export function createSignerAccess(needs: SignerAccessNeeds): SignerAccess {
+  const { window, storage, relayUrls, hasBoards, clock, openSocket, random } = needs;
+  const relays: RelayNeeds = { clock, openSocket, random };
+
+  /** Throws why a signer is of no use for boards. */
+  function check(session: SignerSession): void {
+    const readiness = checkSignerCapability(session, clock.nowMs());
+    if (!readiness.ready) throw new SignInError(signerProblem(readiness.reason));
+  }
+
+  /** The boards that are here open without a signer. One on another device is only away. */
+  async function mayOpenBoards(session: SignerSession): Promise<boolean> {
+    const person = localBoardPerson(session, { nowMs: clock.nowMs(), origin: window.location.origin });
+    return person !== null && (session.method === 'redirect' || (await hasBoards(person)));
+  }
+
+  async function forget(session: SignerSession): Promise<void> {
+    await logout(session, storage, session.pubkey);
+    await clearClientKey(storage);
+  }
+
+  async function bringBack(): Promise<SignerSession | null> {
+    const back = await completeAndroidCallback({ page: window, storage, nowMs: clock.nowMs() });
+    if (back.kind === 'session') return back.session;
+    if (back.kind !== 'no-callback') throw new SignInError(back.kind === 'denied' ? DECLINED : INCOMPLETE);
+    const expiresAt = await readText(storage, OBRIN_LOGIN_KEYS.expiresAt);
+    if ((await readText(storage, OBRIN_LOGIN_KEYS.method)) === 'nip07') await awaitExtension(window, clock);
+    const session = await restoreSession({ storage, host: window, clock });
+    if (!session && expiresAt && Number(expiresAt) < clock.nowMs()) throw new SignInError(EXPIRED);
+    return session;
+  }
+
+  return {
+    async login() {
+      const [{ login }, { loginDialog }] = await Promise.all([
+        import('../../../obrin-login/src/login.ts'),
+        import('../../../obrin-login/src/dialog/login-dialog.tsx'),
+      ]);
+      const { origin, pathname } = window.location;
+      const session = login({
+        appName: APP_NAME,
+        origin,
+        callback: `${origin}${pathname}`,
+        signerApp: SIGNER_APP,
+        storage,
+        check,
+        methods: METHODS,
+        advancedMethods: ADVANCED,
+        nostrConnectPerms: PERMISSIONS,
+        host: window,
+        relayUrls,
+        openSocket,
+        clock,
+        random,
+        dialog: loginDialog(window.document),
+      });
+      return session.catch((error) => {
+        throw error instanceof SignInError ? error : new SignInError(INCOMPLETE, { cause: error });
+      });
+    },
+
+    async restore() {
+      const session = await bringBack();
+      if (!session || (await mayOpenBoards(session))) return session;
+      await forget(session);
+      check(session);
+      return null;
+    },
+
+    reach: () => restoreSession({ storage, host: window, clock, remote: { relays, signInRelay: relayUrls[0] } }),
+
+    logout: forget,
+  };
+}

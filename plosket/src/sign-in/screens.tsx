@@ -1,0 +1,98 @@
+import { type ComponentChildren, render } from 'preact';
+import { createLife } from '../../../lib/flow/life.ts';
+import { messageOf } from '../../../lib/message-of.ts';
+import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
+import { BoardMark } from '../boards/board-mark.tsx';
+import type { Invitation } from '../boards/invitation.ts';
+import type { SignerAccess } from './access.ts';
+
+const OFFLINE =
+  'You’re offline. Browser extensions and pasted keys still work; signers on another device need a connection.';
+
+type SignInNeeds = {
+  readonly root: HTMLElement;
+  readonly access: Pick<SignerAccess, 'login'>;
+  /** Why nobody is signed in any more. */
+  readonly problem: string;
+  /** The board to whose link the person has come. */
+  invitation(): Invitation | null;
+};
+
+/** What a page shows on which nobody is signed in, until somebody is. */
+export function untilSignedIn({ root, access, invitation, ...first }: SignInNeeds): Promise<SignerSession> {
+  const { ownerDocument: document } = root;
+  const window = document.defaultView as Window;
+  const shown = createLife();
+  let { problem } = first;
+  let isBusy = false;
+
+  function draw(): void {
+    const invited = invitation();
+    document.title = `${invited ? `Join ${invited.name ?? 'a board'}` : 'Sign in'} · Plosket`;
+    render(
+      <Card>
+        {invited ? <Invited {...invited} /> : <Welcome />}
+        <button class="primary" type="button" aria-disabled={isBusy} onClick={() => void signIn()}>
+          {invited ? 'Sign in to join' : 'Sign in to start'}
+        </button>
+        <p class="door-problem" role="alert">
+          {problem}
+        </p>
+        {!window.navigator.onLine && <p>{OFFLINE}</p>}
+        <p>New to Nostr? The sign-in window can make you a key.</p>
+      </Card>,
+      root,
+    );
+  }
+
+  let signedIn = (_session: SignerSession) => {};
+
+  async function signIn(): Promise<void> {
+    if (isBusy) return;
+    [isBusy, problem] = [true, ''];
+    draw();
+    try {
+      const session = await access.login();
+      if (session) return signedIn(session);
+    } catch (error) {
+      console.warn('boards: nobody is signed in:', error);
+      problem = messageOf(error);
+    }
+    isBusy = false;
+    draw();
+  }
+
+  for (const event of ['online', 'offline', 'hashchange']) {
+    window.addEventListener(event, draw, { signal: shown.signal });
+  }
+  draw();
+  root.querySelector('button')?.focus();
+  return new Promise((resolve) => {
+    signedIn = (session) => {
+      void shown.close();
+      resolve(session);
+    };
+  });
+}
+
+const Welcome = () => (
+  <>
+    <h1>Make a board, then send the link.</h1>
+    <p>Cards and checklists for your family, friends or team. Only the people you invite can read them.</p>
+  </>
+);
+
+const Invited = ({ name }: Pick<Invitation, 'name'>) => (
+  <>
+    <BoardMark name={name ?? ''} />
+    <h1>{name ? `You’re invited to ${name}` : 'You’re invited to a board'}</h1>
+    <p>Cards and checklists shared between the people in this board.</p>
+  </>
+);
+
+/** In the middle of an empty page. */
+export const Card = ({ children }: { readonly children: ComponentChildren }) => (
+  <section class="door">
+    <div class="door-card">{children}</div>
+  </section>
+);

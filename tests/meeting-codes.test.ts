@@ -1,0 +1,51 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, inject, onTestFinished, test } from 'vitest';
+import { startMeetingCodes } from '../testing/meeting-codes.ts';
+import { startPerson } from '../testing/person.ts';
+
+test('a short code leads into a room, by its link or typed, and nowhere once the room has ended', async () => {
+  const service = await startMeetingCodes();
+  onTestFinished(service.close);
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-codes-'));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+  const servers = { relay: inject('relay'), meetingCodes: service.url };
+  const ann = await startPerson({ ...servers, profile });
+  await ann.startsRoom('Ann', 'Choir');
+  await ann.clicks('Invite');
+  await ann.clicks('Get a meeting code');
+  await ann.sees('This code works until');
+  const read = (id: string) => ann.evaluate<string>(`document.getElementById('${id}').value`);
+  const link = await read('meetingCodeLink');
+  const [, code = '', words = ''] = /\?c=(\w+)#([a-z-]+)$/.exec(link) ?? [];
+  expect(JSON.stringify([...service.codes])).not.toContain(new URL(await read('shareUrl')).hash.slice(1));
+  await ann.clicks('Close');
+
+  const [ben, carl] = await Promise.all([startPerson({ ...servers, link }), startPerson(servers)]);
+  onTestFinished(async () => void (await Promise.all([ben.close(), carl.close()])));
+  await ben.fills('Your name', 'Ben');
+  await ben.clicks('Join');
+  await ann.sees('2 here');
+  await carl.clicks('Join with a code');
+  await carl.fills('Meeting code', code.toLowerCase());
+  await carl.clicks('Join');
+  await carl.fills('Enter the password words you were given', 'abacus above absorb abundant');
+  await carl.clicks('Join');
+  await carl.sees('Those words do not match. Check them and try again.');
+  await carl.fills('Enter the password words you were given', words.replaceAll('-', ' '));
+  await carl.clicks('Join');
+  await carl.fills('Your name', 'Carl');
+  await carl.clicks('Join');
+  await ann.sees('3 here');
+
+  service.health.isUp = false;
+  for (const name of ['Room info', 'End room for everyone…', 'End room']) await ann.clicks(name);
+  await ben.sees('This room was ended by the person who started it.');
+  await ann.close();
+  expect(service.codes.size).toBe(1);
+  service.health.isUp = true;
+  const again = await startPerson({ ...servers, profile });
+  onTestFinished(again.close);
+  await expect.poll(() => service.codes.size).toBe(0);
+});

@@ -1,0 +1,75 @@
+import { npubEncode } from 'nostr-tools/nip19';
+import { getPublicKey } from 'nostr-tools/pure';
+import { expect, onTestFinished, test } from 'vitest';
+import { keepProfiles } from '../testing/kept-profiles.ts';
+
+/** People share a set of rooms. */
+
+const [ANN, BEN] = ['11', '22'].map((digits) => digits.repeat(32)) as [string, string];
+const BENS_NPUB = npubEncode(getPublicKey(Buffer.from(BEN, 'hex')));
+
+const profiles = await keepProfiles();
+
+async function start(name: string) {
+  const person = await profiles.start(name);
+  onTestFinished(() => person.close());
+  return {
+    ...person,
+    async opensProjects(item: string) {
+      await person.clicks('New room or invite link');
+      await person.clicks(item);
+    },
+    /** Takes it into the project, or out of it. */
+    chooses: (name: string) =>
+      person.evaluate(
+        `[...document.querySelectorAll('.pill')].find(({ innerText }) => innerText.includes('${name}')).control.click()`,
+      ),
+    rooms: () => person.evaluate<string>(`document.querySelector('#rooms').innerText`),
+  };
+}
+
+test('the rooms of a project stand in the list of whoever joins it, until they are taken out', async () => {
+  let [ann, ben] = await Promise.all([start('ann'), start('ben')]);
+  await Promise.all([ann.signsIn(ANN), ben.signsIn(BEN)]);
+  await ann.startsRoom('Ann', 'Beds');
+  await ann.sees('Beds');
+
+  await ann.opensProjects('New project…');
+  await ann.fills('Name', 'Garden');
+  await ann.clicks('Somebody else…');
+  await ann.fills('Their Nostr public key', BENS_NPUB);
+  await ann.clicks('Add');
+  await ann.chooses('Beds');
+  await ann.clicks('Create and share project');
+  await ann.sees('Your project · 2 people · 1 room');
+
+  await expect
+    .poll(async () => {
+      await ben.clicks('New room or invite link');
+      const menu = await ben.screen();
+      await ben.presses('Escape');
+      return menu;
+    })
+    .toContain('Projects · 1 invitation');
+  await ben.opensProjects('Projects · 1 invitation');
+  await ben.clicks('Review and join');
+  await ben.clicks('Join project');
+  await ben.clicks('Close');
+  await expect.poll(ben.rooms).toContain('Beds');
+
+  // also without a question to anybody
+  await ben.close();
+  ben = await start('ben');
+  await expect.poll(ben.rooms).toContain('Beds');
+  await ben.evaluate(`document.querySelector('.account-button').click()`);
+  for (const name of ['Sign in again', 'Advanced', 'Paste private key']) await ben.clicks(name);
+  await ben.fills('nsec, ncryptsec or hex key', BEN);
+  await ben.clicks('Sign in');
+
+  await ann.clicks('More for Garden');
+  await ann.clicks('Edit project');
+  await ann.chooses(BENS_NPUB.slice(0, 10));
+  await ann.clicks('Save shared project');
+  await ann.sees('Your project · 1 person · 1 room');
+  await expect.poll(ben.rooms).not.toContain('Beds');
+});

@@ -1,0 +1,81 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startAgent } from '../testing/agent.ts';
+import { startPerson } from '../testing/person.ts';
+import { startPublicRelay } from '../testing/relay.ts';
+
+test('somebody is given a task and does it, and so is an agent', async () => {
+  const relay = await startPublicRelay();
+  onTestFinished(relay.close);
+  const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
+  await ann.startsRoom('Ann', 'Saturday workshop');
+  const link = await ann.invites();
+  await ben.joins(link, 'Ben');
+  await ann.sees('2 here');
+
+  await ann.clicks('More');
+  await ann.clicks('New task…');
+  await ann.fills('What needs doing?', 'Bring the big kettle');
+  await ann.fills('What will count as done?', 'There is tea');
+  await ann.chooses('assignmentOwner', 'Ben');
+  await ann.clicks('Share assignment with this room');
+  await ann.sees('Ben has not started');
+
+  await ben.sees('1 assignment needs your attention');
+  await ben.clicks('Review decisions');
+  await ben.sees('Ann asks you');
+  await ben.fills('Your next action', 'I fetch it on the way');
+  await ben.clicks('Start work');
+  await ann.sees('I fetch it on the way');
+  await ben.clicks('All');
+  await ben.fills('Result and evidence', 'It stands in the hall');
+  await ben.clicks('Submit for review');
+  await ann.sees('Ben is done');
+  await ann.clicks('Accept this result');
+  await ben.sees('You have done it');
+
+  const agent = await startAgent(link);
+  onTestFinished(agent.close);
+  await ann.clicks('Close');
+  await ann.write('My notes from last Saturday are long');
+  await ann.sees('2 people, 1 agent');
+  // the message's own buttons are there while it has the focus
+  await expect
+    .poll(() =>
+      ann.evaluate(`document.querySelector('.msg')?.focus() === undefined && document.activeElement.matches('.msg')`),
+    )
+    .toBe(true);
+  await ann.clicks('Actions for message from Ann');
+  await ann.clicks('Summarise this');
+  await ann.sees('The agent must accept before work starts.');
+  await ann.clicks('Share assignment with this room');
+  await ann.sees('How long may it be?');
+  await ann.fills('Answer for the owner', 'One page');
+  await ann.clicks('Send answer');
+  await ann.sees('As you said: One page');
+});
+
+test('what waits for somebody in any room stands under Boards, and leads there', async () => {
+  const relay = await startPublicRelay();
+  onTestFinished(relay.close);
+  const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
+  await ben.signsIn('5'.repeat(64));
+  await ann.startsRoom('Ann', 'Saturday workshop');
+  await ben.opens(await ann.invites());
+  await ben.fills('Your name', 'Ben');
+  await ben.clicks('Continue with your Nostr account');
+  await ann.sees('2 here');
+  await ann.clicks('More');
+  await ann.clicks('New task…');
+  await ann.fills('What needs doing?', 'Bring the big kettle');
+  await ann.fills('What will count as done?', 'There is tea');
+  await ann.chooses('assignmentOwner', 'Ben');
+  await ann.clicks('Share assignment with this room');
+  await ben.sees('1 assignment needs your attention');
+  await ben.clicks('Close this room');
+  await ben.clicks('Boards');
+  await ben.sees('1 item needs attention.');
+  await ben.clicks('Bring the big kettle');
+  await ben.fills('Your next action', 'I fetch it on the way');
+  await ben.clicks('Start work');
+  await ann.sees('Ben is at it');
+});
