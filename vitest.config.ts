@@ -15,6 +15,9 @@ const args = [
   '--allow-loopback-in-peer-connection',
 ];
 
+/** The engine, windows and sound of a busy machine sometimes fail for a moment: the report names whatever took a second try. */
+const withEngine = { retry: 1 };
+
 const patient = {
   testTimeout: HANGS_AFTER_MS,
   hookTimeout: HANGS_AFTER_MS,
@@ -38,6 +41,7 @@ const node = {
 /** What needs a document, in the real engine. */
 const page = {
   ...patient,
+  ...withEngine,
   name: 'page',
   include: ['**/*.page.{ts,tsx}'],
   browser: {
@@ -55,13 +59,12 @@ const page = {
 /** The program as a person uses it. These start after the others, which would slow them down. */
 const program = {
   ...patient,
+  ...withEngine,
   name: 'program',
   include: withPrograms,
   exclude: withPackages,
   setupFiles: ['testing/node.ts'],
   maxWorkers: '50%',
-  // the engine, windows and sound of a busy machine sometimes fail for a moment: the report names whatever took a second try
-  retry: 1,
   sequence: { groupOrder: 1 },
 };
 

@@ -1,7 +1,4 @@
 import * as Y from 'yjs';
-import { openBoardDocument } from '../lib/board/document/board-document.ts';
-import { addColumn } from '../lib/board/document/columns.ts';
-import { runBoardCommand } from '../lib/board/document/run-command.ts';
 import { openHostedBoard } from '../lib/board/hosted/hosted-board.ts';
 import { systemClock } from '../lib/flow/clock.ts';
 import { mountBoardPage } from '../plosket/src/board/board-page.tsx';
@@ -9,30 +6,17 @@ import { createDrafts } from '../plosket/src/board/drafts.ts';
 import '../web/styles/tokens.css';
 import '../web/styles/components.css';
 import '../web/styles/board.css';
+import { createBoardOf } from './busy-board-content.ts';
 
 const PERSON = 'ab'.repeat(32);
-const LISTS = 10;
+/** A board that has just come on screen is still being painted. */
+const SETTLING_MS = 250;
 /** In one picture. */
 const PANNED_PIXELS = 40;
 
-function createBoardOf(cards: number): Uint8Array {
-  const board = openBoardDocument(systemClock);
-  board.doc.transact(() => {
-    const lists = Array.from({ length: LISTS }, (_, index) => addColumn(board, `List ${index}`));
-    for (let index = 0; index < cards; index++) {
-      const status = lists[index % LISTS] as string;
-      runBoardCommand(board, {
-        type: 'createRecord',
-        input: { status, title: `Card ${index} of those on this board` },
-      });
-    }
-  });
-  return Y.encodeStateAsUpdate(board.doc);
-}
-
 /** The screen of a board with so many cards. */
 function showBoard(cards: number) {
-  const state = createBoardOf(cards);
+  const state = Y.encodeStateAsUpdate(createBoardOf(cards).doc);
   const board = openHostedBoard({ self: PERSON, clock: systemClock, state: () => state, push() {} });
   const root = document.createElement('main');
   root.style.height = '100vh';
@@ -47,6 +31,7 @@ function showBoard(cards: number) {
     async change(): Promise<number> {
       document.body.replaceChildren(root);
       root.getBoundingClientRect();
+      await new Promise((resolve) => setTimeout(resolve, SETTLING_MS));
       const title = `Changed: ${++changes}.`;
       const begin = performance.now();
       await board.dispatch({ type: 'updateRecordFields', id, patch: { title } });

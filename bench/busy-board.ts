@@ -17,3 +17,29 @@ export async function timePanning(cards: number, rounds: number, seconds: number
     await program.close();
   }
 }
+
+/** From the press on a board in the list of boards to its first cards, in milliseconds: on one with many, by turns with one that has few. Both were open before. */
+export async function timeBoardOpenings(
+  many: number,
+  few: number,
+  runs: number,
+): Promise<{ readonly many: readonly number[]; readonly few: readonly number[] }> {
+  const program = await startTestShell({ pages: await buildPage('busy-board-opening.browser.ts') });
+  const times = { many: [] as number[], few: [] as number[] };
+  const open = (cards: number) => program.evaluate<number>(`openBoard(${cards})`);
+  try {
+    await program.main.load(`${TEST_ORIGIN}/j/`);
+    for (const cards of [many, few]) await program.evaluate(`make(${cards})`);
+    await program.evaluate(`openBoard(${many}, true)`);
+    // the first ones find code that has never run
+    for (let run = 0; run <= runs; run++) {
+      const [long, short] = [await open(many), await open(few)];
+      if (run === 0) continue;
+      times.many.push(long);
+      times.few.push(short);
+    }
+    return times;
+  } finally {
+    await program.close();
+  }
+}

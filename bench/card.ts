@@ -20,6 +20,7 @@ export async function startTwoOnBoard() {
   for (const [index, person] of people.entries()) {
     await person.signsIn(`${index + 1}`.repeat(64));
     await person.clicks('Boards');
+    await person.clicks('Your own boards');
   }
   await ann.makes('Summer party');
   await ann.sees('To do');

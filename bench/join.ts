@@ -73,7 +73,10 @@ async function answerNewcomers(socket: WebSocket, { roomId, keys, people }: Live
 
 /** A page that goes on would know the messages that it has checked before. */
 export async function loadAnew({ evaluate }: Pick<Program, 'evaluate'>): Promise<void> {
-  await evaluate(`isOldPage = true, setTimeout(() => location.reload())`);
+  // the new page may come before the old one's answer
+  await evaluate(`isOldPage = true, setTimeout(() => location.reload())`).catch((error) => {
+    if (error.name !== 'EngineError') throw error;
+  });
   const isOldPage = () => evaluate<boolean>('globalThis.isOldPage === true').catch(() => true);
   while (await isOldPage()) await new Promise((resolve) => setTimeout(resolve, 20));
 }

@@ -14,9 +14,18 @@ export const DAY = 24 * 60 * MINUTE;
 export type LivedInRoom = ReturnType<typeof createLivedInRoom>;
 type Member = ReturnType<typeof createMember>;
 
+type RoomOptions = {
+  readonly members?: number;
+  readonly name?: string;
+  /** Of a room that is there already. */
+  readonly secret?: Uint8Array;
+};
+
 /** A room whose people write to each other. Everybody spends their time in such rooms, not in empty ones. */
-export function createLivedInRoom(relay: string, { members = 3, name }: { members?: number; name?: string } = {}) {
-  const secret = generateRoomSecret();
+export function createLivedInRoom(
+  relay: string,
+  { members = 3, name, secret = generateRoomSecret() }: RoomOptions = {},
+) {
   const { roomId, roomKey } = deriveRoom(secret);
   const people = Array.from({ length: members }, () => createMember(roomId));
 

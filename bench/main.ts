@@ -2,17 +2,20 @@ import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
 import { timeArrivingEdits } from './board-edits.ts';
 import { timeSnapshots } from './board-snapshot.ts';
-import { type PanningPace, timePanning } from './busy-board.ts';
+import { type PanningPace, timeBoardOpenings, timePanning } from './busy-board.ts';
 import { type CallTime, timeCalls, weighCall } from './call.ts';
 import { type CameraPace, timeCameras } from './camera.ts';
 import { weighCameraCall } from './camera-call.ts';
 import { timeCards } from './card.ts';
 import { measureComingBack } from './coming-back.ts';
+import { type CustodyTime, timeCustody } from './custody.ts';
 import { timeDroppedFiles } from './dropped-file.ts';
 import { timeFiles } from './files.ts';
 import { timeImports } from './first-code.ts';
 import { timeFolding } from './fold.ts';
+import { type HelpedCallTime, timeHelpedCalls } from './helped-call.ts';
 import { type HistoryTimes, timeHistorySearch } from './history.ts';
+import { timeHome, timeNodeRooms } from './home.ts';
 import { timeJoins } from './join.ts';
 import type { JoiningTime } from './joining.browser.ts';
 import { timeJoining } from './joining.ts';
@@ -166,6 +169,12 @@ const overRelay = (whose: keyof RelayedCallTime) => relayed.map((call) => call[w
 line(`\nMedian of ${CALLS}, address hidden`.padEnd(29), "friend's relay", 'own relay', 'ratio');
 compare('Join call to first picture', 'ms', overRelay('hosted'), overRelay('own'));
 
+const HELPED_CALLS = isSmoke ? 1 : 5;
+const helpedCalls = await timeHelpedCalls(HELPED_CALLS);
+const inHelped = (whose: keyof HelpedCallTime) => helpedCalls.map((call) => call[whose]);
+line(`\nMedian of ${HELPED_CALLS}, no direct way`.padEnd(29), 'by a friend', 'own relay', 'ratio');
+compare('Join call to first picture', 'ms', inHelped('helped'), inHelped('turn'));
+
 const { plain, blurred, bare: sameCall } = await weighCameraCall(ON_CALL, isSmoke ? 1 : 30);
 line(`\nOne of ${ON_CALL}, cameras on`.padEnd(29), 'Quendle', 'bare WebRTC', 'ratio');
 compare('Processor', '%', [plain.processor], [sameCall.processor]);
@@ -288,6 +297,10 @@ line(
   `${(median(changes.long) / median(changes.short)).toFixed(2)} ×`,
 );
 
+const openings = await timeBoardOpenings(CARDS, 50, OPENINGS);
+line(`\nMedian of ${OPENINGS}`.padEnd(29), `${CARDS} cards`, '50 cards', 'ratio');
+compare('From the list to its cards', 'ms', openings.many, openings.few);
+
 const PANS = isSmoke ? 1 : 5;
 const pans = await timePanning(CARDS, PANS, isSmoke ? 1 : 2);
 line(`\nMedian of ${PANS}`.padEnd(29), `${CARDS} cards`, 'empty page', 'ratio');
@@ -333,6 +346,33 @@ const NOTES = isSmoke ? 50 : 1000;
 const keeping = await timeKeeping(NOTES);
 line('\nOnce'.padEnd(29), 'Quendle', 'bare requests', 'ratio');
 compare(`Bringing ${NOTES} notes home`, 'ms', [keeping.run], [keeping.bare]);
+
+const ENTRIES = isSmoke ? 1 : 10;
+const entries = await timeNodeRooms(ENTRIES);
+line(`\nMedian of ${ENTRIES}`.padEnd(29), 'on a node', 'on a relay', 'ratio');
+compare('Into a room', 'ms', ...([entries.map((time) => time.onNode), entries.map((time) => time.onRelay)] as const));
+
+const HOME = isSmoke ? { events: 100, rooms: 10, people: 3 } : { events: 2000, rooms: 100, people: 10 };
+const atHome = await timeHome(HOME, READINGS);
+const inMoves = (whose: 'first' | 'second' | 'bare') => atHome.map(({ moved }) => moved[whose]);
+line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'bare relay', 'ratio');
+compare(`Moving ${HOME.events} events`, 'ms', inMoves('first'), inMoves('bare'));
+line(`\nMedian of ${READINGS}`.padEnd(29), 'the second', 'the first', 'ratio');
+compare('A device that follows', 'ms', inMoves('second'), inMoves('first'));
+const inRooms = (whose: 'routed' | 'plain') => atHome.map(({ connected }) => connected[whose]);
+line(`\nMedian of ${READINGS}, ${HOME.rooms} rooms`.padEnd(29), 'own relays', 'none', 'ratio');
+compare('Connecting', 'ms', inRooms('routed'), inRooms('plain'));
+line('\nLongest'.padEnd(29), 'Quendle');
+line(
+  `Page busy, quiet room of ${HOME.people}`,
+  `${Math.round(Math.max(...atHome.map(({ quiet }) => quiet.longestBusy)))} ms`,
+);
+
+const GROUPS = isSmoke ? 2 : 20;
+const custody = (await timeCustody(GROUPS, UNCOUNTED + READINGS)).slice(UNCOUNTED);
+const inCustody = (what: keyof CustodyTime) => custody.map((times) => times[what]);
+line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'two writes', 'ratio');
+compare(`Keys of ${GROUPS} private groups`, 'ms', inCustody('change'), inCustody('bare'));
 
 const DROPS = isSmoke ? 1 : 5;
 const MEGABYTES = isSmoke ? 1 : 100;

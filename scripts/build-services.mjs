@@ -9,7 +9,9 @@ await build({
   ssr: { noExternal: true },
   build: {
     ssr: true,
-    rolldownOptions: { input: ['testing/local-services.ts', 'testing/wirrel-node.ts'] },
+    rolldownOptions: {
+      input: ['testing/local-services.ts', 'testing/wirrel-node.ts', 'testing/device-link-engine.js'],
+    },
     outDir,
     emptyOutDir: true,
     target: 'node20',

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { build } from 'vite';
+import { programBuild } from './program-build.mjs';
 
 const { name, version, type } = JSON.parse(await readFile('package.json', 'utf8'));
 const common = { configFile: false, logLevel: 'warn' };
@@ -37,16 +38,57 @@ const preloadStart = {
 /** Where the pages are served. */
 const base = '/j/';
 
+/** What a build with private groups is made with. What is shipped has none of it. */
+const GROUP_SETTINGS = [
+  'MLS_INVITATION_PROFILE',
+  'ACCOUNT_NETWORK_DEFAULT',
+  'BROWSER_MLS_PREVIEW',
+  'BROWSER_MLS_INVITATION_PREVIEW',
+  'BROWSER_MLS_ADMIN_INVITATION_PREVIEW',
+  'MIXED_INVITATION_LAB',
+];
+const { hasPrivateGroups, folder: dist } = programBuild('.');
+
+/** They are in no other build, so THIRD-PARTY.txt does not name them. */
+const ENGINE_PACKAGES = ['ts-mls', '@hpke/core', '@hpke/common'];
+
+/** The engine for private groups is a file of its own. The page runs it only if it is this very one. */
+async function buildEngine() {
+  const [{ output }] = await build({
+    ...common,
+    publicDir: false,
+    build: {
+      write: false,
+      target,
+      lib: { entry: 'lib/mls/engine/engine.ts', formats: ['es'], fileName: 'qmls' },
+      // the MLS library asks for the code of each cipher suite by itself
+      rolldownOptions: { output: { codeSplitting: false } },
+    },
+  });
+  return output[0].code;
+}
+const engine = hasPrivateGroups ? await buildEngine() : null;
+
+const constants = {
+  VERSION: version,
+  HAS_PRIVATE_GROUPS: hasPrivateGroups,
+  ...Object.fromEntries(GROUP_SETTINGS.filter((name) => process.env[name]).map((name) => [name, process.env[name]])),
+  ...(engine && { QMLS_ENGINE: { 'qmls.js': createHash('sha256').update(engine).digest('hex') } }),
+};
+const define = Object.fromEntries(
+  Object.entries(constants).map(([name, value]) => [`import.meta.env.${name}`, JSON.stringify(value)]),
+);
+
 /** The two pages share no files: each would run what the other's begin with. */
 const page = (input, { isFirst = false, plugins = [], output = {} } = {}) =>
   build({
     ...common,
     root: 'web',
     base,
-    define: { 'import.meta.env.VERSION': JSON.stringify(version) },
+    define,
     plugins,
     build: {
-      outDir: '../dist/web',
+      outDir: `../${dist}/web`,
       emptyOutDir: isFirst,
       copyPublicDir: isFirst,
       chunkSizeWarningLimit,
@@ -77,8 +119,8 @@ async function copyCameraRuntime() {
   for (const [file, digest] of Object.entries(files)) {
     const content = await readFile(`node_modules/@litertjs/core/wasm/${file}`);
     if (createHash('sha256').update(content).digest('hex') !== digest) throw new Error(`${file} is not the pinned one`);
-    await mkdir(`dist/web/camera-vision/runtime/${digest}`, { recursive: true });
-    await writeFile(`dist/web/camera-vision/runtime/${digest}/${file}`, content);
+    await mkdir(`${dist}/web/camera-vision/runtime/${digest}`, { recursive: true });
+    await writeFile(`${dist}/web/camera-vision/runtime/${digest}/${file}`, content);
   }
 }
 
@@ -92,27 +134,33 @@ await page('web/plosket/embedded/room.html');
 // for browsers: meetings' links lead there
 await page('web/n/weekly.html');
 await copyCameraRuntime();
+if (engine) {
+  await mkdir(`${dist}/web/qmls`);
+  await writeFile(`${dist}/web/qmls/qmls.js`, engine);
+  const texts = ENGINE_PACKAGES.map((name) => readFile(`node_modules/${name}/LICENSE`, 'utf8'));
+  await writeFile(`${dist}/web/qmls/licences.txt`, (await Promise.all(texts)).join('\n'));
+}
 const licences = await Promise.all(['LICENSE', 'THIRD-PARTY.txt'].map((file) => readFile(file, 'utf8')));
-await writeFile('dist/web/licences.txt', licences.join('\n'));
+await writeFile(`${dist}/web/licences.txt`, licences.join('\n'));
 await build({
   ...common,
   build: {
     ssr: 'desktop/src/main.ts',
-    outDir: 'dist/desktop',
+    outDir: `${dist}/desktop`,
     chunkSizeWarningLimit,
     target: 'node20',
     sourcemap: true,
   },
 });
 // for browsers: the desktop program serves no worker
-await single('dist/web', 'sw', 'app/src/page/browser-worker.ts');
-const scripts = 'dist/desktop/page';
+await single(`${dist}/web`, 'sw', 'app/src/page/browser-worker.ts');
+const scripts = `${dist}/desktop/page`;
 await Promise.all([
   single(scripts, 'preload', 'desktop/src/bridge/preload.ts'),
   single(scripts, 'layer', 'desktop/src/shell/chromium/page/layer.ts'),
   single(scripts, 'main-world', 'desktop/src/shell/chromium/page/main-world.ts'),
 ]);
 await cp('desktop/src/shell/chromium/page/layer.css', `${scripts}/layer.css`);
-await cp('desktop/src/attachment-viewer', 'dist/desktop/attachment-viewer', { recursive: true });
-await cp('compositors', 'dist/compositors', { recursive: true });
-await writeFile('dist/package.json', JSON.stringify({ name, version, type }));
+await cp('desktop/src/attachment-viewer', `${dist}/desktop/attachment-viewer`, { recursive: true });
+await cp('compositors', `${dist}/compositors`, { recursive: true });
+await writeFile(`${dist}/package.json`, JSON.stringify({ name, version, type }));

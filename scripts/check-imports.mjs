@@ -19,6 +19,7 @@ const KEPT_PACKAGES = [
   { package: /^@(noble|scure)\//, folder: 'lib/crypto/' },
   { package: /^(@jellybrick\/dbus-next|x11)$/, folder: 'desktop/src/shell/' },
   { package: /^(yjs|lib0)(\/|$)/, folder: 'lib/board/' },
+  { package: /^ts-mls(\/|$)/, folder: 'lib/mls/engine/' },
 ];
 
 /** Parts of the shell that only its own folder and the program's start may know. */

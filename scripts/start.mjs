@@ -7,14 +7,15 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { findCommand } from '../desktop/src/shell/find-browser.mjs';
 import { buildAndMark, isUpToDate } from './build-when-changed.mjs';
 import { noteProgram, programsRun, withLock } from './processes.mjs';
+import { programBuild } from './program-build.mjs';
 import { startServices } from './start-services.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 /** Tests start something small in the program's place, and keep its services apart. */
 const { QUENDLE_START_PROGRAM: standIn, QUENDLE_START_FOLDER: folder } = process.env;
 const local = resolve(folder ?? join(root, '.local'));
-const main = join(root, 'dist/desktop/main.js');
-const SOURCES = ['app', 'desktop', 'lib', 'obrin-login', 'plosket', 'web', 'scripts/build.mjs', 'package-lock.json'];
+const { folder: built, product } = programBuild(root);
+const main = join(root, built, 'desktop/main.js');
 
 if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
   stop('Quendle opens a window, and there is no display here to open it on.');
@@ -42,7 +43,6 @@ async function start() {
 }
 
 function buildProgram() {
-  const product = { root, sources: SOURCES, mark: join(root, 'dist/built-from'), build: ['scripts/build.mjs'] };
   if (isUpToDate(product)) return;
   if (existsSync(main) && programsRun(local)) {
     // that one serves its pages from the built files

@@ -9,6 +9,7 @@ import type { EventSigner } from '../lib/nostr/event.ts';
 import { RelayPool } from '../lib/nostr/relay-pool.ts';
 import { generateDeviceKeys, localIdentity } from '../lib/room/credentials/local-identity.ts';
 import { joinRoomAgent } from '../lib/session/agent/join-room.ts';
+import type { AgentSelf } from '../lib/session/agent-self.ts';
 import type { RoomSession } from '../lib/session/room-session.ts';
 import { createKeptRecords } from './kept-records.ts';
 import { certificate } from './tls.ts';
@@ -26,23 +27,27 @@ const OFFERED = {
   actions: [SUMMARY],
 };
 
+/** With relays on this computer. */
+export const connectHere = (relays: readonly string[]) =>
+  new RelayPool(relays, {
+    clock: systemClock,
+    random: Math.random,
+    openSocket: (url) => new WebSocket(url, { ca: certificate().cert }) as unknown as globalThis.WebSocket,
+  });
+
 /** A program that comes into a room by its link and offers one agent, which people can call in and send away. */
-export async function startAgent(link: string) {
+export async function startAgent(link: string, agent?: AgentSelf) {
   /** Whole seconds. Null while nobody has called it in. */
   let since: number | null = null;
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const room = await joinRoomAgent({
     link,
     identity,
-    openTransport: (relays) =>
-      new RelayPool(relays, {
-        clock: systemClock,
-        random: Math.random,
-        openSocket: (url) => new WebSocket(url, { ca: certificate().cert }) as unknown as globalThis.WebSocket,
-      }),
+    openTransport: connectHere,
     clock: systemClock,
     random: Math.random,
     name: OFFERED.name,
+    agent,
     on: {
       request(request) {
         if (request.op !== 'catalogue?') {

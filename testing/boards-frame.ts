@@ -51,10 +51,14 @@ export function atBoards({ evaluate: inWindow, press, shell }: Parameters<typeof
     },
     /** From the disk onto the open card. */
     async drops(...files: readonly string[]) {
-      const place = await evaluate<{ x: number; y: number }>(`(() => {
-        const { x, y, width, height } = document.querySelector('.card-body').getBoundingClientRect();
-        return { x: x + width / 2, y: y + height / 2 };
-      })()`);
+      const find = () =>
+        evaluate<{ x: number; y: number } | null>(`(() => {
+          const card = document.querySelector('.card-body')?.getBoundingClientRect();
+          return card ? { x: card.x + card.width / 2, y: card.y + card.height / 2 } : null;
+        })()`);
+      let place = await find();
+      // it opens once it is drawn
+      while (!place) place = await find();
       const data = { items: [], files: [...files], dragOperationsMask: 1 };
       for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
         await shell.page().send('Input.dispatchDragEvent', { type, ...place, data });

@@ -174,7 +174,7 @@ export function boxStatus({ boxSk, claim, nodeKey, now, serial, more = [] }: Sta
   return signEvent({ kind: 10_640, created_at: now, content: '', tags }, boxSk);
 }
 
-type NodeKey = ReturnType<typeof createNodeKey>;
+export type NodeKey = ReturnType<typeof createNodeKey>;
 
 /** The Ed25519 key of a machine, with which it signs where it is reached. */
 export function createNodeKey(seed: Uint8Array) {
@@ -183,6 +183,7 @@ export function createNodeKey(seed: Uint8Array) {
   const bytes = new Uint8Array(createPublicKey(key).export({ format: 'der', type: 'spki' }).subarray(-32));
   return {
     bytes,
+    sign: (message: Uint8Array): Uint8Array => new Uint8Array(sign(null, message, key)),
     signCard(now: number, serial: number) {
       const expiresAt = now + A_DAY;
       const head = new Uint8Array(62);

@@ -6,14 +6,16 @@ export default async function init() {}
 
 export class TovrelEngine {
   #line;
+  #writer;
   #count = 0;
   /** By number, what a question or a connection hears. */
   #hears = new Map();
   /** What the next frame of bytes belongs to. */
   #next = null;
 
-  static async start({ relayUrls: [url] }) {
+  static async start({ relayUrls: [url], transportSeed }) {
     const engine = new TovrelEngine();
+    engine.#writer = await publicKeyOf(transportSeed);
     engine.#line = new WebSocket(url);
     engine.#line.binaryType = 'arraybuffer';
     await new Promise((resolve, reject) => {
@@ -36,8 +38,9 @@ export class TovrelEngine {
   removeRoute() {}
 
   async request({ method, path, authorization, body }) {
-    const { status, bytes } = await this.#ask({ method, path, authorization }, body);
-    return { status, body: bytes };
+    const asked = { method, path, authorization, writer: this.#writer };
+    const { status, bytes, witnessRefused } = await this.#ask(asked, body);
+    return { status, body: bytes, witnessRefused };
   }
 
   async openSocket(_eventUrl, _routeId, { onText, onClosed }) {
@@ -83,4 +86,13 @@ export class TovrelEngine {
     for (const hear of [...this.#hears.values()]) hear({ problem: 'The home server is gone.' });
     this.#hears.clear();
   }
+}
+
+/** By which a home server knows who has opened the link: the Ed25519 key of the seed, as hex. */
+async function publicKeyOf(seed) {
+  const head = [0x30, 0x2e, 2, 1, 0, 0x30, 5, 6, 3, 0x2b, 0x65, 0x70, 4, 0x22, 4, 0x20];
+  const key = await crypto.subtle.importKey('pkcs8', new Uint8Array([...head, ...seed]), 'Ed25519', true, ['sign']);
+  const { x } = await crypto.subtle.exportKey('jwk', key);
+  const bytes = atob(x.replaceAll('-', '+').replaceAll('_', '/'));
+  return [...bytes].map((letter) => letter.charCodeAt(0).toString(16).padStart(2, '0')).join('');
 }

@@ -1,6 +1,7 @@
 import type { Event } from 'nostr-tools/core';
 import type { Filter } from 'nostr-tools/filter';
 import { GRANT_KIND, type GrantTerms, READ_KINDS, readGrant, WRITE_KINDS } from '../lib/device-link/grant-event.ts';
+import type { Journal } from './event-journal.ts';
 import type { RelayClientNeeds } from './relay-client.ts';
 
 export type GrantDoorOptions = {
@@ -10,11 +11,13 @@ export type GrantDoorOptions = {
   owner?: string;
   /** Unix seconds. */
   readonly now: () => number;
+  /** Relays keep no events of this kind, and grants outlive them. */
+  readonly journal?: Journal<Event> | undefined;
 };
 
 /** The door of a person's own relay: it lets in whom its owner has granted that, each to what the grant names. */
 export function createGrantDoor(options: GrantDoorOptions) {
-  const { eventUrl, now } = options;
+  const { eventUrl, now, journal } = options;
   let { owner } = options;
   const grants = new Map<string, { readonly terms: GrantTerms; readonly isActive: boolean; readonly at: number }>();
 
@@ -33,6 +36,8 @@ export function createGrantDoor(options: GrantDoorOptions) {
     }
   }
 
+  for (const event of journal?.read().values ?? []) take(event);
+
   const granted = (persona: string, scope = '') =>
     [...grants.values()].filter(
       ({ terms, isActive }) => isActive && terms.persona === persona && terms.scope === scope && terms.expires > now(),
@@ -44,7 +49,11 @@ export function createGrantDoor(options: GrantDoorOptions) {
       return isAsked === true && scopes?.every((scope) => granted(pubkey, scope).length > 0) === true;
     },
     refuses(event) {
-      if (event.kind === GRANT_KIND) return take(event);
+      if (event.kind === GRANT_KIND) {
+        const problem = take(event);
+        if (problem === null) journal?.append(event);
+        return problem;
+      }
       const scope = event.tags.find(([name]) => name === 'd')?.[1];
       const isGranted = granted(pubkey, scope).some(({ terms }) => terms.device === event.pubkey);
       return isGranted && WRITE_KINDS.includes(event.kind) ? null : 'restricted: nobody granted that';

@@ -43,6 +43,8 @@ export type HomeNodeNeeds = {
   /** 32 bytes. All that the node signs or hands out comes from them. */
   readonly secret: Uint8Array;
   readonly origin: string;
+  /** Where its TURN server listens, when that is not the usual port. */
+  readonly turnPort?: number | undefined;
   /** By the node's own clock, in whole seconds. */
   now(): number;
   readonly mood: NodeMood;
@@ -55,6 +57,8 @@ export type HomeNodeNeeds = {
 
 const CODE_SECONDS = 360;
 const LOGIN_SECONDS = 300;
+const TURN_PORT = 3478;
+const TURN_TLS_PORT = 5349;
 const MONTH_SECONDS = 30 * 24 * 60 * 60;
 const RECEIPT = 27544;
 
@@ -69,7 +73,7 @@ export function pairingLink(secret: Uint8Array, origin: string, now: number): st
 }
 
 /** What a node at home knows of its rooms, and answers to whoever signed a request. */
-export function createNodeRooms({ secret, origin, now, mood, journal, publish, lose }: HomeNodeNeeds) {
+export function createNodeRooms({ secret, origin, turnPort, now, mood, journal, publish, lose }: HomeNodeNeeds) {
   const { host, hostname } = new URL(origin);
   const serviceSk = derive(secret, 'service');
   const serviceKey = publicKeyOf(serviceSk);
@@ -199,9 +203,9 @@ export function createNodeRooms({ secret, origin, now, mood, journal, publish, l
     const username = `${expiresAt}:${derive(secret, `${grantId} ${device}`).toString('hex').slice(0, 24)}`;
     const credential = createHmac('sha1', derive(secret, 'turn').toString('hex')).update(username).digest('base64');
     const urls = [
-      `turn:${host}:3478?transport=udp`,
-      `turn:${host}:3478?transport=tcp`,
-      `turns:${host}:5349?transport=tcp`,
+      `turn:${host}:${turnPort ?? TURN_PORT}?transport=udp`,
+      `turn:${host}:${turnPort ?? TURN_PORT}?transport=tcp`,
+      `turns:${host}:${TURN_TLS_PORT}?transport=tcp`,
       `turns:turn.${host}:443?transport=tcp`,
     ];
     return give({ urls, username, credential, issuedAt, expiresAt, accessExpiresAt });
@@ -263,6 +267,7 @@ export function createNodeRooms({ secret, origin, now, mood, journal, publish, l
       origin,
       serviceKey,
       relay: `wss://${host}/events`,
+      ...(turnPort !== undefined && { turnPorts: { udpTcp: turnPort, tls: TURN_TLS_PORT } }),
       calls: 'relay-only',
       files: 'off',
     },

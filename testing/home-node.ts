@@ -13,6 +13,7 @@ import { createNodeRooms, type HomeNodeNeeds, type NodeChange, type NodeMood, pa
 import { startRelay } from './relay.ts';
 import type { Door } from './relay-client.ts';
 import type { Certificate } from './tls.ts';
+import { freePort, hasTurnServer, startTurnServer } from './turn.ts';
 
 /** Under this name programs find the node, and are led to this computer. */
 export const NODE_NAME = 'node.example';
@@ -94,6 +95,8 @@ const answerWith = (status: number, error: string) => Response.json({ error }, {
 
 export type StartedNodeOptions = {
   readonly port?: number;
+  /** Where its TURN server listens, over which people in its rooms call each other. Without it there is none. */
+  readonly turnPort?: number;
   /** Where it keeps what it knows; without it that ends with the node. */
   readonly folder?: string;
   readonly tls?: Certificate;
@@ -106,10 +109,11 @@ const ANY_PAGE = {
 };
 
 /** The same on this computer's own network, for the real program. */
-export async function startHomeNode({ port, folder, tls }: StartedNodeOptions = {}) {
+export async function startHomeNode({ port, turnPort, folder, tls }: StartedNodeOptions = {}) {
   const mood: NodeMood = {};
   const now = () => Math.floor(Date.now() / 1000);
   const secret = folder ? nodeSecret(folder) : randomBytes(32);
+  if (turnPort !== undefined) await freePort(turnPort); // coturn would go on trying for a minute
   const relay = await startRelay({
     auth: true,
     ...(port !== undefined && { port }),
@@ -138,6 +142,7 @@ export async function startHomeNode({ port, folder, tls }: StartedNodeOptions = 
   const node = createHomeNode({
     secret,
     origin: NODE_ORIGIN,
+    turnPort,
     now,
     mood,
     journal: folder ? new Journal<NodeChange>(join(folder, 'rooms')) : undefined,
@@ -145,13 +150,31 @@ export async function startHomeNode({ port, folder, tls }: StartedNodeOptions = 
     lose: relay.lose,
   });
   const nodePort = Number(new URL(relay.url).port);
+  const carryCalls = () =>
+    startTurnServer([
+      `realm=${NODE_NAME}`,
+      'listening-ip=127.0.0.1',
+      'relay-ip=127.0.0.1',
+      `listening-port=${turnPort}`,
+      'use-auth-secret',
+      `static-auth-secret=${node.turnSecret}`,
+      'allow-loopback-peers',
+    ]);
+  let turn = turnPort !== undefined && hasTurnServer() ? await carryCalls() : null;
   return {
     ...node,
     mood,
     port: nodePort,
     /** Leads a program of the tests to the node. */
     flag: `--host-resolver-rules=MAP ${NODE_NAME}:443 127.0.0.1:${nodePort}, MAP ${NODE_NAME} 127.0.0.1, MAP ${NODE_NAME}. 127.0.0.1, MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost`,
-    close: relay.close,
+    /** Every call loses its way for a moment. */
+    async restartsCalls() {
+      await turn?.close();
+      turn = await carryCalls();
+    },
+    async close() {
+      await Promise.all([relay.close(), turn?.close()]);
+    },
   };
 }
 

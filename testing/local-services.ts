@@ -2,6 +2,7 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startFiles } from './files.ts';
 import { NODE_NAME, startHomeNode } from './home-node.ts';
+import { ENGINE, startHomeServer } from './home-server.ts';
 import { startRelay } from './relay.ts';
 import { startStun } from './stun.ts';
 import { keptCertificate, publicKeyHash } from './tls.ts';
@@ -11,6 +12,10 @@ type Ports = { readonly relay: number; readonly files: number };
 
 /** From the relay's port to that of the node at home. */
 const TO_NODE = 1000;
+/** To that of the home server. */
+const TO_HOME_SERVER = 2000;
+/** To that by which calls go over the node. */
+const TO_NODE_CALLS = 3000;
 
 /** Rooms remember the addresses of their servers, so the first ports that were free are used ever after. */
 const CHOICES: readonly Ports[] = Array.from({ length: 50 }, (_, index) => ({
@@ -19,7 +24,7 @@ const CHOICES: readonly Ports[] = Array.from({ length: 50 }, (_, index) => ({
 }));
 
 /**
- * The relay, the file server and a node at home for programs started from this checkout, and what lets them call each other without a network.
+ * The relay, the file server, a node at home and a home server for programs started from this checkout, and what lets them call each other without a network.
  * What they hold lies in the folder, beside `services.json`, which tells those programs where to find them and which certificate
  * they show.
  */
@@ -39,8 +44,12 @@ export async function startLocalServices(folder: string) {
       const relay = keep(await startRelay({ port: ports.relay, file: join(folder, 'events'), tls }));
       const files = keep(await startFiles({ port: ports.files, folder: join(folder, 'blobs'), tls }));
       const stun = keep(await startStun(ports.relay)); // the same number, which nobody holds for UDP
-      const node = keep(await startHomeNode({ port: ports.relay + TO_NODE, folder: join(folder, 'home-node'), tls }));
-      return { relay, files, stun, node, close };
+      const atNode = { port: ports.relay + TO_NODE, turnPort: ports.relay + TO_NODE_CALLS };
+      const node = keep(await startHomeNode({ ...atNode, folder: join(folder, 'home-node'), tls }));
+      const home = keep(
+        await startHomeServer({ port: ports.relay + TO_HOME_SERVER, folder: join(folder, 'home-server'), tls }),
+      );
+      return { relay, files, stun, node, home, close };
     } catch (error) {
       await close();
       throw error;
@@ -49,13 +58,15 @@ export async function startLocalServices(folder: string) {
 
   for (const ports of remembered ? [remembered] : CHOICES) {
     try {
-      const { relay, files, stun, node, close } = await start(ports);
+      const { relay, files, stun, node, home, close } = await start(ports);
       const description = {
         relays: [relay.url, relay.url.replace('127.0.0.1', RELAY_NAME)],
         fileServers: [files.url],
         stunServers: [stun.url],
         certificate: publicKeyHash(tls.cert),
         hosts: { [NODE_NAME]: node.port },
+        homeServer: home.url,
+        linkEngine: ENGINE,
       };
       writeWirrelNode(folder, import.meta.dirname, { certificate: tls.cert });
       writeFileSync(portsFile, JSON.stringify(ports), { mode: 0o600 });

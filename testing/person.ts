@@ -85,6 +85,11 @@ export function personAt(
       await person.fills('Message', text);
       await person.clicks('Send');
     },
+    /** Opens what can be done with the last message of somebody. The button for that is there while the message has the focus. */
+    async actsOnMessageOf(name: string) {
+      await until(`a message of ${name}`, () => evaluate<boolean>(focusMessageOf(name)));
+      await person.clicks(`Actions for message from ${name}`);
+    },
     presses: program.press,
     async takesPicture(file: string) {
       const { data } = await send('Page.captureScreenshot', { format: 'png' });
@@ -161,6 +166,12 @@ const focusField = (label: string) => `(() => {
   field?.focus();
   field?.select();
   return Boolean(field);
+})()`;
+
+const focusMessageOf = (name: string) => `(() => {
+  const message = [...document.querySelectorAll('.msg')].findLast(({ innerText }) => innerText.includes(${JSON.stringify(name)}));
+  message?.focus();
+  return message !== undefined && document.activeElement === message;
 })()`;
 
 const chooseOption = (list: string, text: string) => `(() => {

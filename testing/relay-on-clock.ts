@@ -64,6 +64,7 @@ export function createRelayOnClock(clock: Clock, limits?: RelayLimits, door?: Re
       store.add(event as Event);
       spread(event as Event);
     },
+    find: store.find.bind(store),
     lose(isLost: (event: Event) => boolean) {
       for (const [address, event] of store.events) if (isLost(event)) store.events.delete(address);
     },

@@ -3,6 +3,7 @@ import type { Event } from 'nostr-tools/core';
 import { decrypt, encrypt, getConversationKey } from 'nostr-tools/nip44';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { WebSocket } from 'ws';
+import { handOutRendezvousKey } from './rendezvous.ts';
 import { certificate } from './tls.ts';
 
 type Answer = { readonly result?: string | null; readonly error?: string };
@@ -115,6 +116,8 @@ export class RemoteSigner {
         return { result: encrypt(second, key()) };
       case 'nip44_decrypt':
         return { result: decrypt(second, key()) };
+      case 'brindlecot_provision_rendezvous':
+        return { result: this.#handOut(params) };
       case 'ping':
         return { result: 'pong' };
       case 'logout':
@@ -123,6 +126,16 @@ export class RemoteSigner {
       default:
         return { error: 'unsupported method' };
     }
+  }
+
+  #handOut([device = '', index, nonce = '', expiry]: readonly string[]): string {
+    return handOutRendezvousKey({
+      personKey: this.#personKey,
+      device,
+      index: Number(index),
+      nonce,
+      expiry: Number(expiry),
+    });
   }
 
   #connect(client: string, secret: string | undefined): Answer | null {

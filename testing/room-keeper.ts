@@ -2,6 +2,7 @@ import { WebSocket } from 'ws';
 import { parseControlMessage } from '../lib/chat/control-message.ts';
 import { randomBytes, toHex } from '../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../lib/crypto/nostr-keys.ts';
+import { DELETION_KIND } from '../lib/deletion/deletion-request.ts';
 import { nowSeconds, systemClock } from '../lib/flow/clock.ts';
 import { createNodeGrant } from '../lib/node-grants/sign-access.ts';
 import { RelayPool } from '../lib/nostr/relay-pool.ts';
@@ -68,6 +69,14 @@ export async function startRoomKeeper(relay: string) {
       control.onChange(look);
       look();
     },
+    devicesOf: (name: string) => session.participants().flatMap((each) => (each.name === name ? each.devices : [])),
+    /** Kinds of what the relay still has by the device. */
+    async writtenBy(device: string) {
+      const { events } = await transport.query(relay, [{ authors: [device] }]);
+      return events.flatMap(({ kind }) => (kind === DELETION_KIND ? [] : kind));
+    },
+    /** Everybody deletes what they have of the room. */
+    destroys: () => agent.closeRoom(undefined, { destruct: true }),
     async close() {
       await agent.leave();
       transport.close();

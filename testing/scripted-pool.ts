@@ -1,8 +1,9 @@
 import { onTestFinished } from 'vitest';
 import { nowSeconds } from '../lib/flow/clock.ts';
 import { signEvent } from '../lib/nostr/event.ts';
+import type { RelayPoolNeeds } from '../lib/nostr/pool-needs.ts';
 import { RelayBackoff } from '../lib/nostr/relay-backoff.ts';
-import { RelayPool, type RelayPoolNeeds } from '../lib/nostr/relay-pool.ts';
+import { RelayPool } from '../lib/nostr/relay-pool.ts';
 import { createFakeClock } from './fake-clock.ts';
 import { type ScriptedSocket, scriptedSockets } from './scripted-socket.ts';
 

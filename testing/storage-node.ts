@@ -61,6 +61,8 @@ export function createStorageNode({ base, authority, roomId, now, fault }: Stora
     const blob = blobs.get(hash);
     if (!blob) return refuse(404, 'absent');
     if (verb === 'delete') blobs.delete(hash);
+    const [, first, last] = /^bytes=(\d+)-(\d+)$/.exec(new Headers(headers).get('Range') ?? '') ?? [];
+    if (first && last) return new Response(blob.slice(Number(first), Number(last) + 1), { status: 206 });
     return new Response(verb === 'get' && method === 'GET' ? blob : null);
   }
 

@@ -5,6 +5,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { findCommand } from '../desktop/src/shell/find-browser.mjs';
 
 export type TurnOptions = {
   /** Lets people in, and then passes nothing on. */
@@ -30,6 +31,8 @@ export async function startTurn({ carriesNothing = false, secret }: TurnOptions 
   ]);
   return { ...login, url: `turn:127.0.0.1:${port}`, close: server.close };
 }
+
+export const hasTurnServer = (): boolean => process.platform === 'linux' && findCommand('turnserver') !== null;
 
 /** Starts coturn, which ends with this process in any case. Nobody else can read its settings. */
 export async function startTurnServer(settings: readonly string[], hear: (line: string) => void = () => {}) {
@@ -60,8 +63,9 @@ export async function startTurnServer(settings: readonly string[], hear: (line: 
   };
 }
 
-async function freePort(): Promise<number> {
-  const socket = createSocket('udp4').bind(0, '127.0.0.1');
+/** For UDP. Throws when it is to be one that somebody else has. */
+export async function freePort(wished = 0): Promise<number> {
+  const socket = createSocket('udp4').bind(wished, '127.0.0.1');
   await once(socket, 'listening');
   const { port } = socket.address();
   socket.close();

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { type BrowserContext, chromium, type Page } from 'playwright';
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
 import { findBrowser } from '../desktop/src/shell/find-browser.mjs';
+import { KINDS } from '../lib/room/kinds.ts';
 import { startAgent } from '../testing/agent.ts';
 import { startBoardsPage } from '../testing/boards-page.ts';
 import { PATIENCE_MS } from '../testing/patience.ts';
@@ -48,6 +49,7 @@ test('somebody signs in by themselves, makes a board, finds it the next time, an
   const link = await page.getByLabel('Invite link').inputValue();
   await page.getByRole('button', { name: 'Close', exact: true }).click();
   await page.getByRole('button', { name: 'All boards' }).click();
+  await page.getByRole('heading', { name: 'Boards', exact: true }).waitFor();
   // the link leads to whoever has the board onto it, and into no history
   await page.evaluate(`location.hash = ${JSON.stringify(new URL(link).hash)}`);
   await page.getByRole('heading', { name: 'Garden' }).waitFor();
@@ -74,7 +76,9 @@ test('somebody signs in by themselves, makes a board, finds it the next time, an
 });
 
 test('a card goes to an agent of a room that the person has chosen by its link', async () => {
-  const { link } = await startRoomKeeper(inject('relay'));
+  const keeper = await startRoomKeeper(inject('relay'));
+  onTestFinished(keeper.close);
+  const { link } = keeper;
   const agent = await startAgent(link);
   onTestFinished(agent.close);
   const page = await (await openBrowser()).newPage();
@@ -96,6 +100,11 @@ test('a card goes to an agent of a room that the person has chosen by its link',
   await page.getByText('"criteria": "Two rows"').waitFor();
   await page.getByRole('button', { name: 'Send exactly this disclosure' }).click();
   await page.getByText('Question: How long may it be?').waitFor();
+
+  const [device = ''] = keeper.devicesOf('Plosket');
+  expect(await keeper.writtenBy(device)).toContain(KINDS.CHAT);
+  await keeper.destroys();
+  await expect.poll(() => keeper.writtenBy(device)).toEqual([]);
 });
 
 /** A dashboard on this computer, which tells of one agent at work on whichever card it is asked about. */

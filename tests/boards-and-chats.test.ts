@@ -26,7 +26,7 @@ test('a card of somebody’s own board goes to an agent of a chat, and is talked
   const boards = atBoards(ann);
   await boards.makes('Garden');
   await boards.adds('Add a card to To do', 'Sow the beans');
-  await ann.clicks('Labels');
+  await ann.clicks('Belongs to…');
   await ann.chooses('boardsRoom', 'Saturday workshop');
   await ann.clicks('Use these labels');
   await ann.sees('Quendle · Saturday workshop · Garden');

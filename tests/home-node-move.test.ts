@@ -1,9 +1,19 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Event } from 'nostr-tools/core';
 import { expect, onTestFinished, test } from 'vitest';
+import { createLivedInRoom, MINUTE } from '../bench/lived-in-room.ts';
 import { ORIGIN } from '../lib/config/endpoints.ts';
+import { systemClock } from '../lib/flow/clock.ts';
+import { generateDeviceKeys, localIdentity } from '../lib/room/credentials/local-identity.ts';
+import { openRoomLink } from '../lib/session/agent/open-room-link.ts';
+import { connectHere } from '../testing/agent.ts';
 import { type Caller, startCaller } from '../testing/caller.ts';
 import { startHomeNode } from '../testing/home-node.ts';
 import { startPublicRelay } from '../testing/relay.ts';
-import { startTurnServer } from '../testing/turn.ts';
+import { traces } from '../testing/traces.ts';
+import { freePort } from '../testing/turn.ts';
 
 const ANN = '02'.repeat(32);
 
@@ -18,22 +28,17 @@ const addressInUse = ({ evaluate }: Caller) =>
     return candidateType + ' ' + port;
   })()`);
 
-test('Ann’s room moves to her node with its history, Ben follows, and they call each other over it', async () => {
-  const [node, relay] = await Promise.all([startHomeNode(), startPublicRelay()]);
-  const turn = await startTurnServer([
-    'realm=node.example',
-    'listening-ip=127.0.0.1',
-    'relay-ip=127.0.0.1',
-    'listening-port=3478',
-    'use-auth-secret',
-    `static-auth-secret=${node.turnSecret}`,
-    'allow-loopback-peers',
-  ]);
+/** Ann has a node, and a room on a relay with Ben. */
+async function roomBesideNode() {
+  const [node, relay] = await Promise.all([startHomeNode({ turnPort: await freePort() }), startPublicRelay()]);
   onTestFinished(async () => {
-    await Promise.all([node.close(), relay.close(), turn.close()]);
+    await Promise.all([node.close(), relay.close()]);
   });
-  const start = (link?: string) => startCaller({ relay: relay.url, extraFlags: [node.flag], link });
-  const [ann, ben] = await Promise.all([start(`${ORIGIN}/j/${new URL(node.link()).hash}`), start()]);
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-node-'));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+  const start = (name: string, link?: string) =>
+    startCaller({ relay: relay.url, extraFlags: [node.flag], link, profile: join(profile, name) });
+  const [ann, ben] = await Promise.all([start('ann', `${ORIGIN}/j/${new URL(node.link()).hash}`), start('ben')]);
   await ann.signsIn(ANN);
   await ann.clicks('Pair');
   await ann.clicks('Pair node');
@@ -41,12 +46,29 @@ test('Ann’s room moves to her node with its history, Ben follows, and they cal
   await ann.clicks('Chats');
   await ann.startsRoom('Ann', 'Garden');
   await ann.write('The beans are coming up');
-  await ben.joins(await ann.invites(), 'Ben');
+  const link = await ann.invites();
+  await ben.joins(link, 'Ben');
   await ben.sees('The beans are coming up');
+  return {
+    ann,
+    ben,
+    node,
+    relay,
+    link,
+    profile,
+    async move(): Promise<void> {
+      await ann.clicks('Room info');
+      await ann.clicks('Move to my Quendle node');
+      // who is there first does not say so for long
+      await Promise.all([ann, ben].map((each) => each.sees('This room now uses node.example for messages and calls.')));
+    },
+  };
+}
 
-  await ann.clicks('Room info');
-  await ann.clicks('Move to my Quendle node');
-  for (const each of [ann, ben]) await each.sees('This room now uses node.example for messages and calls.');
+test('Ann’s room moves to her node with its history, Ben follows, and they call each other over it', async () => {
+  const { ann, ben, node, link, profile, move } = await roomBesideNode();
+  await move();
+  const linkThere = await ann.invites();
   await ben.write('Nice and quiet here');
   await ann.sees('Nice and quiet here');
   await ann.sees('The beans are coming up');
@@ -60,5 +82,34 @@ test('Ann’s room moves to her node with its history, Ben follows, and they cal
   await expect.poll(() => addressInUse(ann)).not.toBe(first);
   expect(await addressInUse(ann)).toMatch(/^relay /);
   await ben.sees('On the call with Ann.');
+  await Promise.all([ann.close(), ben.close()]);
+  const secrets = [link, linkThere].map((each) => new URL(each).hash.slice(1));
+  expect(await traces(profile, [...secrets, 'Nice and quiet here'])).toEqual([]);
+});
+
+test('a room with 2,000 messages moves with every one of them', async () => {
+  const { ann, ben, node, relay, link, move } = await roomBesideNode();
+  const { room } = await openRoomLink(link, {
+    clock: systemClock,
+    name: 'Cem',
+    identity: localIdentity(generateDeviceKeys().secretKey),
+    ownRelays: [],
+    openTransport: connectHere,
+    entersQuiet: false,
+  });
+  const { roomId, talk } = createLivedInRoom(relay.url, { secret: room.secret, members: 10 });
+  const said = await talk(2000, 10 * MINUTE, 'See you on Saturday');
+  // signing has kept the relay from answering
+  await ben.write('Who comes?');
+  await ann.sees('Who comes?');
+  for (const event of said) relay.publish(event as Event);
+  for (const each of [ann, ben]) await each.sees('See you on Saturday');
+
+  await move();
+  const held = node.rooms.get(roomId)?.events;
+  expect(said.filter(({ id }) => !held?.has(id)).length).toBe(0);
+  for (const each of [ann, ben]) await each.sees('See you on Saturday');
+  await ben.write('All here?');
+  await ann.sees('All here?');
   await Promise.all([ann.close(), ben.close()]);
 });

@@ -102,6 +102,25 @@ test('two people take their room to a home server, where no public relay hears o
   await leavesDetails(ann);
   await ann.write('Outside again');
   await expect.poll(() => heard.some((frame) => frame.includes(String(room)))).toBe(true);
+
+  await opensRouting(ben);
+  await ben.clicks('Withdraw');
+  await ben.sees('The local room selection was withdrawn.');
+  await leavesDetails(ben);
+  await ben.sees('Outside again');
+  for (const name of ['More', 'End room for everyone…', 'End room']) await ann.clicks(name);
+  await ben.sees('ended');
+  for (const name of ['Settings', 'Privacy', 'Yarnel connection', 'Private uploads']) await ben.clicks(name);
+  await ben.clicks('Delete this upload');
+  await ben.sees('The box confirmed deletion of your upload.');
+  expect(home.blobs.size).toBe(0);
+  await leavesDetails(ben);
+  for (const name of ['Chats', 'Settings']) await ben.clicks(name);
+  await ben.evaluate(`document.querySelector('[data-opens=account]')?.click()`);
+  for (const name of ['Forget this browser', 'Forget this browser']) await ben.clicks(name);
+  await expect
+    .poll(() => ben.evaluate(`document.body.innerText.includes('Welcome to Quendle')`).catch(() => false))
+    .toBe(true);
   await Promise.all([ann.close(), ben.close()]);
   await Promise.all([relay.close(), home.close()]);
 });

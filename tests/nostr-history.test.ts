@@ -68,6 +68,10 @@ test('somebody brings their history home, finds it without a network and after a
   await ann.close();
   ann = await profiles.start('ann');
   await opensHistory(ann);
+  const { send } = ann.shell.page();
+  await send('Network.enable');
+  const noNetwork = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+  await send('Network.emulateNetworkConditions', noNetwork);
   await finds('A kettle and twenty cups', '1 matching item shown.');
   expect(box.barriers.size).toBe(2);
 });

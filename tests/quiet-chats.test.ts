@@ -24,5 +24,5 @@ test('two people begin a quiet chat out of a room, and what they write there wai
   await ben.clicks('Join');
   await ben.sees('Quiet chat');
   await ben.write('Tonight at eight');
-  await ben.sees("Waiting for this quiet room's next slot, within");
+  await ben.sees('Waiting for this quiet room’s next slot, within');
 });

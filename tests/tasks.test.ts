@@ -38,13 +38,7 @@ test('somebody is given a task and does it, and so is an agent', async () => {
   await ann.clicks('Close');
   await ann.write('My notes from last Saturday are long');
   await ann.sees('2 people, 1 agent');
-  // the message's own buttons are there while it has the focus
-  await expect
-    .poll(() =>
-      ann.evaluate(`document.querySelector('.msg')?.focus() === undefined && document.activeElement.matches('.msg')`),
-    )
-    .toBe(true);
-  await ann.clicks('Actions for message from Ann');
+  await ann.actsOnMessageOf('Ann');
   await ann.clicks('Summarise this');
   await ann.sees('The agent must accept before work starts.');
   await ann.clicks('Share assignment with this room');
@@ -78,4 +72,15 @@ test('what waits for somebody in any room stands under Boards, and leads there',
   await ben.fills('Your next action', 'I fetch it on the way');
   await ben.clicks('Start work');
   await ann.sees('Ben is at it');
+
+  await ben.clicks('Close');
+  await ben.clicks('Close this room');
+  await ann.clicks('Close');
+  await ann.write('@Ben is there milk, too?');
+  await ann.write('And who brings the cups?');
+  await ben.clicks('Boards');
+  await ben.clicks('@Ben is there milk, too?');
+  await expect
+    .poll(() => ben.evaluate(`document.activeElement.matches('.msg') && document.activeElement.innerText`))
+    .toContain('milk');
 });

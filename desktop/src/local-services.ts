@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { isIP } from 'node:net';
 import { isRecord, isWholeNumber } from '../../lib/check.ts';
 import { type Endpoints, readEndpoints } from '../../lib/config/endpoints.ts';
+import type { ProgramFiles } from './program-files.ts';
 import type { LocalName } from './shell/shell.ts';
 
 /** A relay and a file server on this computer: with them a program started from its source works without internet. */
@@ -11,6 +12,8 @@ export type LocalServices = {
   readonly certificate: string;
   /** By these names they are found on this computer alone. */
   readonly names: readonly LocalName[];
+  /** The file with the engine by which pages find home servers. It is no part of the program. */
+  readonly linkEngine: string | null;
 };
 
 const HOST_NAME = /^[a-z\d.-]+$/;
@@ -25,5 +28,17 @@ export async function readLocalServices(file: string): Promise<LocalServices> {
   const hosts = Object.entries(isRecord(value.hosts) ? value.hosts : {}).flatMap(([name, port]) =>
     HOST_NAME.test(name) && isWholeNumber(port) ? [{ name, port }] : [],
   );
-  return { endpoints, certificate: value.certificate, names: [...[...names].map((name) => ({ name })), ...hosts] };
+  return {
+    endpoints,
+    certificate: value.certificate,
+    names: [...[...names].map((name) => ({ name })), ...hosts],
+    linkEngine: typeof value.linkEngine === 'string' ? value.linkEngine : null,
+  };
 }
+
+/** Where pages look for the engine. */
+const ENGINE = 'web/tovrel-web/tovrel_web.js';
+
+export const withLinkEngine = (files: ProgramFiles, engine: string): ProgramFiles => ({
+  read: (name) => (name === ENGINE ? readFile(engine) : files.read(name)),
+});

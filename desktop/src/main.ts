@@ -10,7 +10,7 @@ import { isRecord } from '../../lib/check.ts';
 import { ORIGIN } from '../../lib/config/endpoints.ts';
 import { chooseHosting } from './call-relay/choose-hosting.ts';
 import { bundleOf, findInstalledCopy } from './installed-copy.ts';
-import { readLocalServices } from './local-services.ts';
+import { readLocalServices, withLinkEngine } from './local-services.ts';
 import { logFailure } from './log-failure.ts';
 import { withoutLinks } from './open-link.ts';
 import { profileFolder } from './profile-folder.ts';
@@ -82,7 +82,7 @@ async function main(): Promise<void> {
   const started = await startDesktop({
     shell,
     version,
-    files,
+    files: services?.linkEngine ? withLinkEngine(files, services.linkEngine) : files,
     folder,
     profile,
     args,

@@ -88,6 +88,25 @@ test('whoever is given access reads and writes, and opens nothing that comes aft
   expect(bens.list()).toEqual([]);
 });
 
+test('what is closed to somebody now is kept, and there again once they may read it', async () => {
+  const { anns, bens, files, open, clock } = await twoDevices();
+  const { id, head } = await anns.create({ title: 'Garden', scope: 'kith', room: ROOM });
+  const until = (expiresAt: number) => [{ subject: ben.pubkey, role: 'read', expiresAt } as const];
+  await anns.setGrants(id, head, until(DAY_ONE + DAY));
+  await anns.upload(id, files.url);
+  await bens.importAccess(await anns.access(id, ben.pubkey));
+  await clock.pass(2 * DAY * 1000);
+  expect(bens.list()).toEqual([]);
+
+  const again = open(ben);
+  await again.restore(await bens.save());
+  expect(again.list()).toEqual([]);
+  expect(() => again.read(id)).toThrow('Context collection not available.');
+  // as when the clock was wrong
+  clock.setBack(2 * DAY * 1000);
+  expect(again.list()).toMatchObject([{ title: 'Garden' }]);
+});
+
 test('access can be changed after the proofs of agents have run out', async () => {
   const { anns, clock } = await twoDevices();
   const { id, head } = await anns.create({ title: 'Garden', scope: 'personal' });

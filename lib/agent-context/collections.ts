@@ -116,13 +116,18 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     return found;
   }
 
-  const put = (context: HeldContext) => {
-    held = new Map(held).set(context.snapshot.body.collection, context);
-  };
-
-  function checkPlaces(id: string): void {
-    if (!held.has(id) && held.size >= MOST_COLLECTIONS) throw new Error(LIMIT_REACHED);
+  /** What stays when this one comes: the first that is closed to this identity gives way. */
+  function heldBeside(id: string): ReadonlyMap<string, HeldContext> {
+    if (held.has(id) || held.size < MOST_COLLECTIONS) return held;
+    const [closed] = [...held].find(([, { snapshot }]) => roleNow(snapshot.policy.body) === null) ?? [];
+    if (!closed) throw new Error(LIMIT_REACHED);
+    return new Map([...held].filter(([other]) => other !== closed));
   }
+
+  const put = (context: HeldContext) => {
+    const { collection } = context.snapshot.body;
+    held = new Map(heldBeside(collection)).set(collection, context);
+  };
 
   /** A clock that was ahead once must not close a collection: what follows something is not dated before it. */
   const after = ({ created_at }: NostrEvent) => Math.max(now(), created_at);
@@ -213,14 +218,13 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
   }
 
   /** Throws the given sentence on what is not meant for this identity. */
-  async function openAccess({ event, body }: ContextEvent, refusal: string): Promise<ContextAccess | null> {
+  async function openAccess({ event, body }: ContextEvent, refusal: string): Promise<ContextAccess> {
     const { v, recipient, ciphertext } = body;
     if (v !== 1 || recipient !== identity.pubkey || !isContextText(ciphertext, CONTEXT_TEXT_LIMIT)) {
       throw new Error(refusal);
     }
     const opened = readContextJson(await identity.decrypt(event.pubkey, ciphertext));
     const policy = checker.policy(opened.policy);
-    if (!isAccessible(policy.body)) return null;
     const { key, head, pointer } = opened;
     if (opened.v !== 1 || !isHexKey(key) || !isHexKey(head)) throw new Error('Invalid context access.');
     return { policy, key, head, pointer: parseContextPointer(pointer) };
@@ -230,7 +234,8 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     const event = readContextEvent(value, 'access', verifyEventUncached);
     const access = await openAccess(event, UNAVAILABLE);
     const { pubkey, created_at } = event.event;
-    if (!access || roleIn(access.policy.body, pubkey, created_at) !== 'write') throw new Error(UNAVAILABLE);
+    const { body: policy } = access.policy;
+    if (!isAccessible(policy) || roleIn(policy, pubkey, created_at) !== 'write') throw new Error(UNAVAILABLE);
     if (created_at < access.policy.event.created_at || created_at > now() + AHEAD_SECONDS) {
       throw new Error('Invalid context access timestamp.');
     }
@@ -239,7 +244,6 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
 
   function install(next: HeldContext): string {
     const { collection } = next.snapshot.body;
-    checkPlaces(collection);
     const before = held.get(collection);
     if (before) checkSuccession(before, next);
     put(next);
@@ -251,7 +255,9 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     const event = readContextEvent(item.access, 'cache', verifyEventUncached);
     if (event.event.pubkey !== identity.pubkey) throw new Error('Cache belongs to another identity.');
     const access = await openAccess(event, NO_CACHE);
-    if (!access) return;
+    const { collection } = access.policy.body;
+    const isClosed = roleNow(access.policy.body) === null;
+    if (isClosed && (held.has(collection) || held.size >= MOST_COLLECTIONS)) return;
     const { envelope } = item;
     if (typeof envelope !== 'string' || envelope.length > LONGEST_ENVELOPE_TEXT) throw new Error(CACHE_TOO_LARGE);
     const bytes = fromBase64(envelope);
@@ -272,24 +278,25 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     return item;
   }
 
-  const accessible = () => [...held.values()].filter(({ snapshot }) => isAccessible(snapshot.policy.body));
-
   return {
     read,
-    list: () => accessible().map(({ snapshot }) => read(snapshot.body.collection)),
+    list: () =>
+      [...held]
+        .filter(([, { snapshot }]) => isAccessible(snapshot.policy.body))
+        .map(([collection]) => read(collection)),
     grants: (id) => structuredClone(find(id).snapshot.policy.body.grants),
     retrieve: (id, options) => retrieveContext(read(id), options),
     async create({ title, scope, room: place }) {
-      if (held.size >= MOST_COLLECTIONS) throw new Error(LIMIT_REACHED);
       if (room && (scope === 'personal' || place !== room)) {
         throw new Error('A room adapter can only create context in its own room.');
       }
       const collection = randomHex();
+      // before the signer is asked
+      heldBeside(collection);
       const { pubkey: owner } = identity;
       const inRoom = place && { room: place };
       const policy: ContextPolicy = { v: 1, collection, owner, title, scope, ...inRoom, epoch: 1, grants: [] };
       const next = await revise(null, await write('policy', policy, now()), [], randomHex());
-      checkPlaces(collection);
       put(next);
       return read(collection);
     },
@@ -375,7 +382,8 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     },
     async save() {
       const collections = [];
-      for (const context of accessible()) collections.push(await saveItem(context));
+      // also what is closed to this identity now: somebody may open it again, and a clock may be wrong
+      for (const context of held.values()) collections.push(await saveItem(context));
       const text = JSON.stringify({ v: 1, identity: identity.pubkey, collections });
       if (text.length > CONTEXT_CACHE_LIMIT) throw new Error(CACHE_TOO_LARGE);
       return text;

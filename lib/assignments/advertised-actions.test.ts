@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../chat/message.ts';
-import { advertisedActions } from './advertised-actions.ts';
+import { advertisedActions, PROMPT_OFFERS, QUIET_OFFERS } from './advertised-actions.ts';
 
 const [robin, device, wren] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 const NOW = 1_767_225_600;
@@ -13,11 +13,17 @@ function says(sentAt: number, agents: readonly object[], more: Partial<ChatMessa
   return { id: `${sentAt}`, participant: robin, device, text, sentAt, ...more } as ChatMessage;
 }
 const offered = (...messages: readonly ChatMessage[]) =>
-  advertisedActions(messages, { participant: robin, device }, NOW).map(({ id }) => id);
+  advertisedActions(messages, { participant: robin, device }, NOW, PROMPT_OFFERS).map(({ id }) => id);
 
 test('an agent offers what it said last, each action once', () => {
   const now = says(NOW, [agentWith('one', 'sum', 'draw'), agentWith('two', 'draw', 'read')]);
   expect(offered(says(NOW - 1, [agentWith('one', 'old')]), now)).toEqual(['sum', 'draw', 'read']);
+});
+
+test('in a quiet room an offer lasts longer than question and answer take there', () => {
+  const said = [says(NOW - 1200, [agentWith('one', 'sum')])];
+  const actions = advertisedActions(said, { participant: robin, device }, NOW, QUIET_OFFERS);
+  expect(actions.map(({ id }) => id)).toEqual(['sum']);
 });
 
 test.each([

@@ -3,8 +3,13 @@ import { parseControlMessage } from '../chat/control-message.ts';
 import type { ChatMessage } from '../chat/message.ts';
 import { isPlainMessage } from '../chat/message.ts';
 
-/** What somebody said earlier may hold no more. */
-export const ACTIONS_LAST_SECONDS = 300;
+/** What somebody said earlier may hold no more. They are asked again before that. */
+export type OfferPace = { readonly lastSeconds: number; readonly askAgainSeconds: number };
+
+export const PROMPT_OFFERS: OfferPace = { lastSeconds: 300, askAgainSeconds: 240 };
+/** Question and answer may take ten minutes each in a quiet room. */
+export const QUIET_OFFERS: OfferPace = { lastSeconds: 3600, askAgainSeconds: 1800 };
+
 /** By how much clocks may differ. */
 const SKEW_SECONDS = 60;
 const MOST_ACTIONS = 8;
@@ -14,11 +19,12 @@ export function advertisedActions(
   control: readonly ChatMessage[],
   agent: { readonly participant: string; readonly device: string },
   now: number,
+  { lastSeconds }: OfferPace,
 ): readonly AgentAction[] {
   const said = control.flatMap((message) => {
     const { participant, device, sentAt, text } = message;
     const isTheirs = participant === agent.participant && device === agent.device && isPlainMessage(message);
-    if (!isTheirs || sentAt < now - ACTIONS_LAST_SECONDS || sentAt > now + SKEW_SECONDS) return [];
+    if (!isTheirs || sentAt < now - lastSeconds || sentAt > now + SKEW_SECONDS) return [];
     const operation = parseControlMessage(text);
     return operation?.op === 'catalogue' && operation.host === participant
       ? [{ sentAt, agents: operation.agents }]

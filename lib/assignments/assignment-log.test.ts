@@ -102,11 +102,35 @@ test('a step that waited gives way to what the same person has done elsewhere', 
   await ben.does(result);
   await laptop.connects(false);
   expect(await laptop.does(cancel)).toBe('no relay');
+  expect(await laptop.does(give(ben.pubkey, 'Cake'))).toBe('no relay');
   await desktop.does({ op: 'accept', result: desktop.newest()?.result?.id ?? '' });
   await laptop.connects(true);
   await world.clock.pass(MINUTE);
-  expect([laptop, desktop, ben].map((device) => device.sees())).toEqual(Array(3).fill(['Tea: accepted']));
+  for (const device of [laptop, desktop, ben]) {
+    expect(device.sees().toSorted()).toEqual(['Cake: offered', 'Tea: accepted']);
+  }
   expect(laptop.log().snapshot()).toMatchObject({ unsent: [], error: CHANGED });
+});
+
+test('what is too long to leave is refused, and no task waits for it', async () => {
+  const transport = Object.assign(world.relay.connect(), {
+    checkSize({ content }: { readonly content: string }) {
+      if (content.length > 4000) throw new Error('This message is too long');
+    },
+  });
+  const ann = createWorker(world, 'Ann', { device: { transport } });
+  await ann.comes();
+  expect(await ann.does(give(ann.pubkey, 'x'.repeat(1000)))).toBe('This message is too long');
+  expect(ann.log().snapshot().unsent).toEqual([]);
+  expect(await ann.does(give(ann.pubkey))).toBe('offered');
+});
+
+test('a task is handed over also when the device’s pass has run out', async () => {
+  const ann = createAnn();
+  await ann.comes();
+  // as after a long sleep
+  world.clock.setBack(-40 * 24 * 60 * MINUTE);
+  expect(await ann.does(give(ann.pubkey))).toBe('offered');
 });
 
 test('an offer whose card has changed is taken back only when no relay has it', async () => {

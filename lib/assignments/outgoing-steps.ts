@@ -1,8 +1,10 @@
+import { ConversationClosedError, CredentialExpiredError } from '../chat/errors.ts';
 import { newestStored } from '../chat/stored-page.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import { messageOf } from '../message-of.ts';
 import { type NostrEvent, tagValue } from '../nostr/event.ts';
-import type { ChannelContent, ChannelVoice, RoomChannel } from '../session/room-channel.ts';
+import { CredentialRenewalError } from '../room/errors.ts';
+import { type ChannelContent, type ChannelVoice, type RoomChannel, sealInTime } from '../session/room-channel.ts';
 import type { KeptUnsent, StepStore } from './kept-steps.ts';
 import { type AssignmentsView, settleSend, type UnsentStep } from './settle-send.ts';
 import type { SignedStep } from './transitions.ts';
@@ -15,7 +17,7 @@ export type OutgoingSteps = {
   find(request: string): KeptUnsent | undefined;
   /** Goes on with what an earlier visit has left. */
   resume(steps: readonly KeptUnsent[]): void;
-  /** Resolves when this device has kept it. */
+  /** Resolves when this device has kept it. Rejects with the sentence to show what can never leave. */
   add(step: KeptUnsent, holds?: () => boolean): Promise<KeptUnsent>;
   /** Rejects with the sentence to show. */
   send(eventId: string): Promise<void>;
@@ -86,8 +88,18 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
     }
   }
 
+  /** Null when the room has to be asked for its key first, or the signer for a pass. */
+  async function seal(step: SignedStep): Promise<NostrEvent | null> {
+    try {
+      return await sealInTime(voice, contentOf(step));
+    } catch (failure) {
+      const isForLater = failure instanceof ConversationClosedError || failure instanceof CredentialRenewalError;
+      if (isForLater || failure instanceof CredentialExpiredError) return null;
+      throw failure;
+    }
+  }
+
   async function send(eventId: string): Promise<void> {
-    error = null;
     for (let kept = steps.get(eventId); kept && !kept.isOver; kept = steps.get(eventId)) {
       const { envelope } = kept;
       const outcome = settleSend(shown(kept), view());
@@ -95,7 +107,7 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
         await giveUp(kept);
         throw new Error(CHANGED);
       } else if (outcome === 'seal anew') {
-        const sealed = await voice.seal(contentOf(kept));
+        const sealed = await sealInTime(voice, contentOf(kept));
         // it may have come back meanwhile
         if (steps.has(eventId)) await keep(Object.assign({}, kept, { envelope: sealed }));
       } else if (outcome === 'send' && envelope) {
@@ -130,14 +142,21 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
     resume(kept) {
       for (const step of kept) steps.set(step.event.id, step);
     },
-    add(step, holds) {
+    async add(step, holds) {
+      const envelope = step.envelope ?? (await seal(step));
       if (holds) reviews.set(step.event.id, holds);
       gone.delete(step.event.id);
-      return keep(step);
+      return keep(Object.assign({}, step, { envelope }));
     },
-    send,
+    send(eventId) {
+      error = null;
+      return send(eventId);
+    },
     async retry() {
-      for (const kept of [...steps.values()].filter(({ isOver }) => !isOver)) {
+      const waiting = [...steps.values()].filter(({ isOver }) => !isOver);
+      // what is said of one of them stays while others leave
+      if (waiting.length > 0) error = null;
+      for (const kept of waiting) {
         try {
           if (shown(kept).review === 'unknown') await look(kept);
           await send(kept.event.id);
@@ -149,7 +168,7 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
       }
     },
     settle(isKnown) {
-      for (const id of steps.keys()) if (isKnown(id)) steps.delete(id);
+      for (const id of [...steps.keys()].filter(isKnown)) for (const each of [steps, reviews, gone]) each.delete(id);
     },
   };
 }

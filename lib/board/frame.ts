@@ -12,8 +12,15 @@ declare global {
 /** In which a device keeps its boards. There is none before the first one. */
 export const BOARDS_DATABASE = 'plosket';
 
+/** The program's menu takes these keys before they reach the page in the frame. */
+export type MenuKeys = {
+  /** Opens the search of the board on screen. False when there is none. */
+  search(): boolean;
+  showShortcuts(): void;
+};
+
 /** The boards page's window as the chat page sees it, which shows it in a frame. */
-export type BoardsFrame = {
+export type BoardsFrame = MenuKeys & {
   /** Once for each window. Resolves when its first screen is shown. */
   start(options?: BoardsStart): Promise<void>;
   /** Ends what is being written, so that the board can open elsewhere. Rejects while something is still open. */
@@ -21,9 +28,6 @@ export type BoardsFrame = {
   hasPendingEdits(): boolean;
   /** Shows where a link to a board or a card leads. Rejects as `prepareMove` does. */
   openInvitation(link: string): Promise<void>;
-  /** Opens the search of the board on screen. False when there is none. */
-  search(): boolean;
-  showShortcuts(): void;
 };
 
 /** Functions, plain data and a signal: errors and files from the other page fail `instanceof` here. */
@@ -42,6 +46,16 @@ export type BoardsStart = {
   agentRoom?(): Promise<AgentRoom>;
   /** Puts the card into a message that is being written in that chat. */
   discuss?(boardId: string, card: CardSnapshot): void;
+  /** The chat into which this person can put boards of their own; null when there is none now. */
+  roomShare?(): RoomShare | null;
+  /** Gives what shares the board on screen with that chat, and null once it cannot be shared. */
+  onRoomShareReady?(share: (() => void) | null): void;
+};
+
+export type RoomShare = {
+  readonly name: string;
+  /** Tells the chat the link by which one joins the board. Rejects with the sentence to show. */
+  publish(board: NamedBoard, link: string): Promise<void>;
 };
 
 export type NamedBoard = { readonly boardId: string; readonly name: string };

@@ -16,6 +16,7 @@ import { createNewcomersDuty } from './keeper/newcomers.ts';
 import type { RekeyPlan } from './keeper/plan.ts';
 import { inspectKeyProgress, type KeyProgress } from './keeper/progress.ts';
 import type { PublishNeeds } from './keeper/publish.ts';
+import type { ReviewedPlan } from './keeper/review.ts';
 import { findSecurityChange } from './people/security-change.ts';
 import type { RelayChange } from './places/change.ts';
 import { changeBoardRelays, type MoveNeeds, type MoveResult } from './places/move.ts';
@@ -27,9 +28,9 @@ export type KeptBoard = {
   /** Who asks to come onto the board. */
   readonly approvals: Approvals;
   /** What a change would do, and to whom. Stores nothing. */
-  review(change: KeeperChange): Promise<RekeyPlan>;
+  review(change: KeeperChange): Promise<ReviewedPlan>;
   /** Gives null once it is asked for. When it leaves out others than the keeper has read, it gives what they are to read before. */
-  change(change: KeeperChange, reviewed: RekeyPlan): Promise<RekeyPlan | null>;
+  change(change: KeeperChange, reviewed: RekeyPlan): Promise<ReviewedPlan | null>;
   /** What is asked for and does not hold yet. */
   pending(): Promise<KeeperChange | null>;
   /** How far that has come, until all relays have it. */
@@ -44,13 +45,19 @@ export type KeptBoard = {
   close(how?: { readonly discardUnsent?: boolean }): Promise<void>;
 };
 
-type KeepingNeeds = PublishNeeds & CloseNeeds & MoveNeeds & { call(...duties: readonly string[]): void };
+type KeepingNeeds = PublishNeeds &
+  CloseNeeds &
+  MoveNeeds & {
+    call(...duties: readonly string[]): void;
+    /** The board has a new key here. */
+    entered(): void;
+  };
 
 const CLOSE_AGAIN_MS = 5_000;
 const NOTHING_TO_DO_MS = 3_600_000;
 
 export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; readonly duties: readonly Duty[] } {
-  const { session, call } = needs;
+  const { session, call, entered } = needs;
 
   const closing: Duty = {
     name: 'closing',
@@ -106,7 +113,13 @@ export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; read
     // people may ask as soon as they can have the link
     duties: [
       letIn,
-      createKeeperDuty({ ...needs, adopted: () => call(letIn.name) }),
+      createKeeperDuty({
+        ...needs,
+        adopted() {
+          entered();
+          call(letIn.name);
+        },
+      }),
       closing,
       security,
       createNewcomersDuty(needs),

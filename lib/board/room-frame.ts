@@ -1,3 +1,4 @@
+import type { MenuKeys } from './frame.ts';
 import type { AttachmentReference, CardSnapshot } from './view.ts';
 
 declare global {
@@ -8,16 +9,13 @@ declare global {
 }
 
 /** The window of a room's board as the chat page sees it, which shows it beside the conversation. */
-export type RoomBoardFrame = {
+export type RoomBoardFrame = MenuKeys & {
   /** Once for each window. Throws when the board cannot be shown. */
   start(host: RoomBoardHost): void;
   /** Opens a card, or the board alone. */
   show(cardId?: string): void;
   /** Words stand in a field that nobody has saved. */
   readonly hasPendingEdits: boolean;
-  /** Opens the board's search. False when there is no board. */
-  search(): boolean;
-  showShortcuts(): void;
 };
 
 /** What keeps the board of a room: its chat. The board's page keeps nothing of its own. */

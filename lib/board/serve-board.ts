@@ -123,13 +123,23 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     },
   });
   session.onClose(sender.close);
-  keepSnapshotFresh({ ...serving, random, fetch });
+  const lookForSnapshot = keepSnapshotFresh({
+    ...serving,
+    random,
+    fetch,
+    show: (isTooLarge) => standing.show({ isTooLarge }),
+  });
   const moving = { ...serving, fetch, isOnline: isReachable, openRelays: openAt, isKeeper };
-  const entered = () => {
+  /** Under a new key, edits may leave again, and newcomers need another snapshot. */
+  const goOn = () => {
     sender.wake();
+    if (isKeeper) lookForSnapshot();
+  };
+  const entered = () => {
+    goOn();
     call('relays', 'look back', 'keeper');
   };
-  const signer = createSignerAsks(person, isVisible);
+  const signer = createSignerAsks(person, isVisible, () => call('epoch', 'approval'));
   const epochDuty = createEpochDuty({
     ...serving,
     keys,
@@ -138,6 +148,8 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     onRepair,
     person: signer.person,
     mayAskSigner: signer.mayAsk,
+    isSignerAsked: signer.isAsked,
+    show: (epoch) => standing.show({ epoch }),
   });
   const approvalDuty = createApprovalDuty({
     session,
@@ -154,7 +166,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
   const keeping = {
     ...moving,
     keys,
-    entered: sender.wake,
+    entered: goOn,
     flush: sender.flushNow,
     call: (...names: readonly string[]) => call(...names),
   };

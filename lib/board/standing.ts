@@ -15,6 +15,8 @@ export type BoardStanding = {
   readonly unrestored: number;
   /** Changes wait until the person's signer vouches for this device once more. */
   readonly needsApproval: boolean;
+  /** The board is too large for relays alone, so newcomers find no snapshot of it. */
+  readonly isTooLarge: boolean;
 };
 
 export type StandingWatch = {
@@ -25,7 +27,14 @@ export type StandingWatch = {
   count(): void;
 };
 
-const NOTHING: BoardStanding = { epoch: null, unsent: 0, repair: null, unrestored: 0, needsApproval: false };
+const NOTHING: BoardStanding = {
+  epoch: null,
+  unsent: 0,
+  repair: null,
+  unrestored: 0,
+  needsApproval: false,
+  isTooLarge: false,
+};
 
 /** Counts only while somebody looks. */
 export function watchStanding({ boardId, current }: BoardSession, database: PlosketDatabase): StandingWatch {

@@ -67,6 +67,8 @@ export type ColumnSnapshot = {
   /** Cards in it count as done. */
   readonly isDone: boolean;
   readonly archived: boolean;
+  /** How many of its cards are still to be read. Only while the board is being opened. */
+  readonly unread?: number;
 };
 
 export type LabelSnapshot = {

@@ -1,4 +1,4 @@
-const NO_CONNECTION = "Wirrel couldn't connect. Check the pairing in Settings › Calls and try again.";
+const NO_CONNECTION = 'Wirrel couldn’t connect. Check the pairing in Settings › Calls and try again.';
 
 /** What a node said no to, as an HTTP status; 0 when it said nothing that counts. */
 export class WirrelRequestError extends Error {

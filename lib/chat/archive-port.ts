@@ -9,6 +9,8 @@ export type KeptEvent = {
   readonly event: NostrEvent;
   /** No relay ever gets it from this device: it was never meant for them, or its author has deleted it there. */
   readonly quiet?: true | undefined;
+  /** Quiet only because it went over a relay of the person's own: where the room moves to a home node, it may go along. */
+  readonly atHome?: true | undefined;
 };
 
 export type ArchiveSelection = {

@@ -54,6 +54,8 @@ export type Writer = {
   readonly name?: string | undefined;
   /** Of an agent: for whom it speaks. */
   readonly owner?: ChatMessage['owner'];
+  /** Takes what a message is made of as it is at that moment. */
+  readonly copyOptions?: ((options: MessageOptions) => MessageOptions) | undefined;
   /** For `send`. */
   readonly renewCredential?: (() => Promise<NostrEvent>) | undefined;
 };
@@ -116,9 +118,10 @@ export function createConversationWriter(
   const seal = (message: ChatMessage, { deviceSk }: Writer) =>
     sealChatMessage(message, { stream: streams.current, channel, deviceSk, expiresAt });
 
-  function prepare(text: string, options: MessageOptions = {}): PreparedMessage {
+  function prepare(text: string, given: MessageOptions = {}): PreparedMessage {
     if (signal.aborted) throw new Error('this conversation has closed');
     const speaker = mustWrite();
+    const options = speaker.copyOptions?.(given) ?? given;
     if (!canSend()) throw new ConversationClosedError();
     const { credential, proof, name, owner } = speaker;
     const sentAtMs = dateOf(credential.pubkey, options);

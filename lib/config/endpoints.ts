@@ -45,6 +45,10 @@ export type Endpoints = {
   readonly meetingCodes?: string;
   /** Where people read how to run an agent. */
   readonly agentGuide?: string;
+  /** Devices may pass on the calls of others. */
+  readonly assist?: true;
+  /** At the end of a call its log is written to the console. */
+  readonly callLog?: true;
 };
 
 export const BUILT_IN_ENDPOINTS: Endpoints = {
@@ -84,7 +88,7 @@ export function readEndpoints(value: unknown): Endpoints | null {
   const [searchRelay] = readAddresses([value.searchRelay ?? relays?.[0]], 'wss:') ?? [];
   const fileServers = readAddresses(value.fileServers, 'https:');
   const stunServers = value.stunServers ?? [];
-  const { meetingCodes, agentGuide } = value;
+  const { meetingCodes, agentGuide, assist, callLog } = value;
   if (!relays || !profileRelays || !inboxRelays || !searchRelay) return null;
   if (!fileServers || !areStunServers(stunServers)) return null;
   if (meetingCodes !== undefined && !isServerAddress(meetingCodes, 'https:')) return null;
@@ -98,6 +102,8 @@ export function readEndpoints(value: unknown): Endpoints | null {
     ...(stunServers.length > 0 && { stunServers }),
     ...(meetingCodes !== undefined && { meetingCodes }),
     ...(agentGuide !== undefined && { agentGuide }),
+    ...(assist === true && { assist }),
+    ...(callLog === true && { callLog }),
   };
 }
 

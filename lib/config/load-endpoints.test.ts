@@ -3,6 +3,12 @@ import { BUILT_IN_ENDPOINTS } from './endpoints.ts';
 import { loadEndpoints } from './load-endpoints.ts';
 
 const LOCAL = { relays: ['wss://127.0.0.1:4869/'], fileServers: ['https://127.0.0.1:4870'] };
+const OTHERS = {
+  meetingCodes: 'https://a.example/',
+  agentGuide: 'https://a.example/agents',
+  assist: true,
+  callLog: true,
+};
 
 test.each([
   ['the file names the servers', async () => Response.json(LOCAL), LOCAL],
@@ -16,11 +22,7 @@ test.each([
     async () => Response.json({ ...LOCAL, inboxRelays: LOCAL.relays, searchRelay: LOCAL.relays[0] }),
     { ...LOCAL, inboxRelays: LOCAL.relays, searchRelay: LOCAL.relays[0] },
   ],
-  [
-    'and what else a build has',
-    async () => Response.json({ ...LOCAL, meetingCodes: 'https://a.example/', agentGuide: 'https://a.example/agents' }),
-    { ...LOCAL, meetingCodes: 'https://a.example/', agentGuide: 'https://a.example/agents' },
-  ],
+  ['and what else a build has', async () => Response.json({ ...LOCAL, ...OTHERS }), { ...LOCAL, ...OTHERS }],
   ['without a file the built-in ones hold', async () => new Response('Not found', { status: 404 }), BUILT_IN_ENDPOINTS],
   // never the built-in ones: a run meant for local servers would reach out to public ones
   [

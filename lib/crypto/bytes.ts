@@ -1,17 +1,29 @@
-const HEX = /^(?:[0-9a-f]{2})*$/i;
+const HEX = /^[0-9a-f]*$/i;
+const DIGITS = '0123456789abcdef';
 
+/** By the engine's own decoder: private groups are kept as texts of megabytes. */
 export function toHex(bytes: Uint8Array): string {
-  let text = '';
-  for (const byte of bytes) text += byte.toString(16).padStart(2, '0');
-  return text;
+  const digits = new Uint8Array(2 * bytes.length);
+  for (let at = 0; at < bytes.length; at++) {
+    const byte = bytes[at] as number;
+    digits[2 * at] = DIGITS.charCodeAt(byte >> 4);
+    digits[2 * at + 1] = DIGITS.charCodeAt(byte & 15);
+  }
+  return strictDecoder.decode(digits);
 }
 
 /** Throws on anything but pairs of hex digits. */
 export function fromHex(text: string): Uint8Array {
-  if (!HEX.test(text)) throw new Error('This is not hex text.');
-  return Uint8Array.from({ length: text.length / 2 }, (_, index) =>
-    Number.parseInt(text.slice(index * 2, index * 2 + 2), 16),
-  );
+  if (text.length % 2 !== 0 || !HEX.test(text)) throw new Error('This is not hex text.');
+  const bytes = new Uint8Array(text.length / 2);
+  for (let at = 0; at < bytes.length; at++) bytes[at] = 16 * digitAt(text, 2 * at) + digitAt(text, 2 * at + 1);
+  return bytes;
+}
+
+/** Letters, in either case, have a higher bit that digits lack. */
+function digitAt(text: string, at: number): number {
+  const code = text.charCodeAt(at);
+  return (code & 15) + 9 * (code >> 6);
 }
 
 const encoder = new TextEncoder();
@@ -64,6 +76,10 @@ export function concatBytes(...parts: readonly Uint8Array[]): Uint8Array<ArrayBu
   }
   return whole;
 }
+
+/** Not for secrets: it takes longer the more is the same. */
+export const isSameBytes = (one: Uint8Array, other: Uint8Array): boolean =>
+  one.length === other.length && one.every((byte, at) => byte === other[at]);
 
 export const randomBytes = (length: number): Uint8Array => fillWithChance(new Uint8Array(length));
 

@@ -5,6 +5,9 @@ import { concatBytes, toHex } from './bytes.ts';
 const { Point } = ed25519;
 const HALF = 32;
 
+/** Of a seed of 32 bytes. */
+export const ed25519PublicKeyOf = (seed: Uint8Array): Uint8Array => ed25519.getPublicKey(seed);
+
 /**
  * Whether the key has signed the message, by RFC 8032 without cofactor. Keys of small order are refused: many signatures hold
  * under one of them. The package's own check takes some of those.

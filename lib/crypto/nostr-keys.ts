@@ -1,5 +1,5 @@
 import { schnorr, secp256k1 } from '@noble/curves/secp256k1.js';
-import { fromHex, toHex } from './bytes.ts';
+import { fromHex, toHex, wipe } from './bytes.ts';
 
 /** Keys as Nostr uses them: 32-byte secrets, public keys and signatures (BIP-340) as lower-case hex. */
 
@@ -20,6 +20,16 @@ export function secretKeyFrom(bytes: Uint8Array): Uint8Array | null {
 
 /** Throws when the bytes are no secret key. */
 export const publicKeyOf = (secretKey: Uint8Array): string => toHex(schnorr.getPublicKey(secretKey));
+
+/** What two keys have in common: 32 bytes, which each side finds with its own secret key. Throws for what is no public key. */
+export function sharedSecret(secretKey: Uint8Array, pubkey: string): Uint8Array {
+  const point = secp256k1.getSharedSecret(secretKey, fromHex(`02${pubkey}`));
+  try {
+    return point.slice(1);
+  } finally {
+    wipe(point);
+  }
+}
 
 /** Whether 64 hex digits, in either case, name a point of the curve. */
 export function isXOnlyPubkey(text: string): boolean {

@@ -1,7 +1,18 @@
+import { readNodeCard } from '../contact-cards/node-card.ts';
+import { fromHex } from '../crypto/bytes.ts';
 import { toBase32 } from '../nostr/onion-host.ts';
+
+/** A card as it was kept when its server was paired: hex text, and decimal ones. */
+type PairedCard = {
+  readonly card: string;
+  readonly cardSerial: string;
+  /** Whole seconds. */
+  readonly cardVerifiedAt: string;
+};
 
 const SHORTEST_CARD = 126;
 const LONGEST_CARD = 4096;
+const CARD_TEXT = new RegExp(`^(?:[0-9a-f]{2}){${SHORTEST_CARD},${LONGEST_CARD}}$`);
 
 /** "TVT1" and the version. */
 const BEGINNING = [0x54, 0x56, 0x54, 0x31, 1];
@@ -17,7 +28,20 @@ const EVENT_URL = new RegExp(`^ws://(${NODE})/events$`);
 export function tovrelCardEndpoint(card: Uint8Array): string {
   const isCard = card.length >= SHORTEST_CARD && card.length <= LONGEST_CARD;
   if (!isCard || !BEGINNING.every((byte, at) => card[at] === byte)) throw new Error('Invalid Tovrel card.');
-  return `ws://${toBase32(card.subarray(KEY_AT, KEY_AT + KEY_BYTES))}/events`;
+  return boxEventsUrl(card.subarray(KEY_AT, KEY_AT + KEY_BYTES));
+}
+
+/** The same by the server's key. */
+export const boxEventsUrl = (key: Uint8Array): string => `ws://${toBase32(key)}/events`;
+
+/** The key of a paired witness. Its card need not hold any more, as long as it did when it was paired. */
+export function verifyWitnessCard({ card, cardSerial, cardVerifiedAt }: PairedCard): string {
+  const verifiedAt = Number(cardVerifiedAt);
+  // only one text stands for each number
+  const isKnownTime = Number.isSafeInteger(verifiedAt) && verifiedAt >= 0 && String(verifiedAt) === cardVerifiedAt;
+  const read = isKnownTime && CARD_TEXT.test(card) ? readNodeCard(fromHex(card), verifiedAt) : null;
+  if (read?.ok && String(read.card.serial) === cardSerial) return read.card.nodeId;
+  throw new Error('The paired witness identity could not be verified.');
 }
 
 export const isNodeName = (value: unknown): value is string => typeof value === 'string' && NODE_NAME.test(value);

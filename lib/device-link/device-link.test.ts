@@ -65,6 +65,7 @@ function setUp() {
     held.add(name);
     return work().finally(() => held.delete(name));
   };
+  const faults = { stop: false };
   const started: { routes: string[]; secrets: number[]; listeners: LinkListener[]; stopped: boolean }[] = [];
   const start = async ({ routes, transportSeed }: EngineConfig): Promise<TovrelEngine> => {
     const secrets = [transportSeed, ...routes.map(({ pairedRouteSecret }) => pairedRouteSecret)];
@@ -89,6 +90,7 @@ function setUp() {
       },
       stop() {
         own.stopped = true;
+        if (faults.stop) throw new Error('The engine does not stop.');
       },
     };
   };
@@ -98,7 +100,7 @@ function setUp() {
     const told = { v: 2, yarnel: KEY, secret: '07'.repeat(16), role: 'box', name: 'Home', card: toBase64(card) };
     return `yarnel:${toBase64url(utf8(JSON.stringify({ ...told, exp: nowSeconds(clock) + 600, ...change })))}`;
   };
-  return { open, started, code, clock, store };
+  return { open, started, faults, code, clock, store };
 }
 
 test('a paired server is found again by one window at a time, and by its account alone', async () => {
@@ -151,4 +153,15 @@ test('whoever stops a link ends what goes over it', async () => {
   await expect(link.request({ ...box, method: 'GET', path: '/', authorization: '', body: card })).rejects.toThrow(
     'Connect Yarnel first.',
   );
+});
+
+test('a link whose engine failed to stop can be opened again', async () => {
+  const { open, faults, started } = setUp();
+  const link = open();
+  await link.resume(ANN, RELAYS);
+  faults.stop = true;
+  await expect(link.stop()).rejects.toThrow('The engine does not stop.');
+  faults.stop = false;
+  await link.resume(ANN);
+  expect(started).toHaveLength(2);
 });

@@ -26,6 +26,8 @@ export interface BrowserLink extends DeviceLink {
 }
 
 export type BrowserLinkNeeds = {
+  /** Held by the window that has the link. */
+  readonly name?: string;
   readonly store: SealedRecordStore;
   readonly lockIfFree: LockIfFree;
   readonly clock: Clock;
@@ -51,7 +53,8 @@ const CANCELLED = 'Yarnel connection cancelled.';
 const CLOSED = 'Yarnel connection closed.';
 const NO_ACCOUNT = 'Choose a signing account first.';
 
-export function createBrowserLink({ store, lockIfFree, clock, start }: BrowserLinkNeeds): BrowserLink {
+export function createBrowserLink(needs: BrowserLinkNeeds): BrowserLink {
+  const { name = LINK_DATABASE, store, lockIfFree, clock, start } = needs;
   const changes = createListeners('device link');
   let session: Session | null = null;
   let stopped: Promise<void> = Promise.resolve();
@@ -81,9 +84,10 @@ export function createBrowserLink({ store, lockIfFree, clock, start }: BrowserLi
   }
 
   async function open(own: Session, relays?: readonly string[]): Promise<void> {
-    await stopped;
+    // an engine that fails to stop must not keep the next one from starting
+    await stopped.catch(() => {});
     mustGoOn(own);
-    own.release = await takeLink(lockIfFree);
+    own.release = await takeLink(name, lockIfFree);
     mustGoOn(own);
     const config = await store.inTurn((record) => configFor(record, own.account, relays));
     try {
@@ -181,6 +185,7 @@ export function createBrowserLink({ store, lockIfFree, clock, start }: BrowserLi
       const { own, engine } = running();
       boxOn(own, request.routeId);
       const answer = await engine.request(request);
+      if (own.isOver) wipe(answer.body);
       mustGoOn(own);
       return answer;
     },
@@ -224,7 +229,7 @@ export function createBrowserLink({ store, lockIfFree, clock, start }: BrowserLi
 
     async forget() {
       await stop();
-      const release = await takeLink(lockIfFree);
+      const release = await takeLink(name, lockIfFree);
       try {
         await store.inTurn((record) => record.erase());
       } catch (cause) {
@@ -249,9 +254,9 @@ function boxOn({ boxes }: Session, routeId: string): Box {
 }
 
 /** Keeps other windows from the link. Gives the way to leave it to them. */
-function takeLink(lockIfFree: LockIfFree): Promise<() => Promise<unknown>> {
+function takeLink(name: string, lockIfFree: LockIfFree): Promise<() => Promise<unknown>> {
   return new Promise((resolve, reject) => {
-    const held = lockIfFree(LINK_DATABASE, async () => {
+    const held = lockIfFree(name, async () => {
       await new Promise<void>((leave) => {
         resolve(() => {
           leave();

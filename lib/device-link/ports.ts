@@ -14,7 +14,12 @@ export type LinkRequest = {
   readonly body: Uint8Array;
 };
 
-export type LinkAnswer = { readonly status: number; readonly body: Uint8Array };
+export type LinkAnswer = {
+  readonly status: number;
+  readonly body: Uint8Array;
+  /** With 403: it was the witness that refused, not the home server before it. */
+  readonly witnessRefused?: boolean;
+};
 
 export type LinkListener = {
   onText(text: string): void;

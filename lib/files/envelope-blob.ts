@@ -42,19 +42,33 @@ export async function sealEnvelopeStream(
   const aes = await startAesGcm(recordKey).finally(() => wipe(recordKey));
   const reader = readInOrder(file);
   const spool = (await options.createSpool()) ?? createMemorySpool();
-  let memory = new Uint8Array(ENVELOPE_RECORD_BYTES);
+  const read = (index: number, memory: Uint8Array<ArrayBuffer>) => {
+    const { length, start, end } = layOut(index, memory);
+    const filled = reader.fill(memory, start, end).then((memory) => ({ length, memory }));
+    // a failure is met when its turn comes
+    filled.catch(() => {});
+    return filled;
+  };
+  const keep = async (sealing: Promise<Uint8Array<ArrayBuffer>>, count: number) => {
+    await spool.write(await sealing);
+    onProgress?.(Math.min(size, count * ENVELOPE_RECORD_BYTES));
+  };
+  let reading = read(0, new Uint8Array(ENVELOPE_RECORD_BYTES));
+  let before: Promise<Uint8Array<ArrayBuffer>> | null = null;
 
   try {
     await spool.write(header.bytes.slice());
+    // the engine seals one record and reads the next one while the spool takes the one before
     for (let index = 0; index < header.recordCount; index++) {
       signal?.throwIfAborted();
-      const { length, start, end } = layOut(index, memory);
-      memory = await reader.fill(memory, start, end);
+      const { length, memory } = await reading;
       const { nonce, context } = recordSeal(header, index);
-      // the spool is still busy with the record before, on a thread of its own
-      await spool.write(await aes.seal(memory.subarray(0, length), nonce, context));
-      onProgress?.(Math.min(size, (index + 1) * ENVELOPE_RECORD_BYTES));
+      const sealing = aes.seal(memory.subarray(0, length), nonce, context);
+      if (index + 1 < header.recordCount) reading = read(index + 1, memory);
+      if (before) await keep(before, index);
+      before = sealing;
     }
+    if (before) await keep(before, header.recordCount);
     const { blob, sha256, dispose } = await spool.finish();
     return { ...about, envelope: blob, sha256, key, size, dispose };
   } catch (error) {
@@ -62,7 +76,10 @@ export async function sealEnvelopeStream(
     throw error;
   } finally {
     reader.close();
-    wipe(memory);
+    void reading.then(
+      ({ memory }) => wipe(memory),
+      () => {},
+    );
   }
 }
 

@@ -5,6 +5,7 @@ import { sha256 } from '../crypto/hash.ts';
 import { openEnvelope, sealEnvelope } from './envelope.ts';
 import { openEnvelopeBlob, type StreamSealOptions, sealEnvelopeStream } from './envelope-blob.ts';
 import { describeEnvelope, ENVELOPE_RECORD_BYTES, paddedEnvelopeLength, sealedLength } from './envelope-format.ts';
+import { createWholeSpool } from './upload-spool.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -52,26 +53,32 @@ test.each([
   expect(describeEnvelope(envelope)).toEqual({ format, headerBytes: 24, recordCount: 1 });
 });
 
-test('a file of several records comes back whole, whichever way it was sealed and is opened', async () => {
-  const prefix = 4 + '{"name":"a.txt","size":1048526,"type":"text/plain"}'.length;
-  for (const size of [ENVELOPE_RECORD_BYTES - prefix, ENVELOPE_RECORD_BYTES - prefix + 1, 2_500_000]) {
-    const file = Uint8Array.from({ length: size }, (_, index) => index * 7 + (index >> 16));
-    const progress: number[] = [];
-    const streamed = await sealEnvelopeStream(new Blob([file]), HELLO, {
-      ...inMemory,
-      onProgress: (bytes) => progress.push(bytes),
-    });
-    expect(streamed.envelope.size).toBe(sealedLength(size, HELLO.name, HELLO.type));
-    expect(progress.at(-1)).toBe(size);
-    const envelope = new Uint8Array(await streamed.envelope.arrayBuffer());
-    expect(toHex(sha256(envelope))).toBe(streamed.sha256);
-    expect(toHex(sha256(openEnvelope(envelope, streamed.key).source))).toBe(toHex(sha256(file)));
+test.each([
+  ['piece by piece', () => null],
+  ['whole', createWholeSpool],
+])(
+  'a file of several records, kept %s, comes back whole, whichever way it was sealed and is opened',
+  async (_how, spoolOf) => {
+    const prefix = 4 + '{"name":"a.txt","size":1048526,"type":"text/plain"}'.length;
+    for (const size of [ENVELOPE_RECORD_BYTES - prefix, ENVELOPE_RECORD_BYTES - prefix + 1, 2_500_000]) {
+      const file = Uint8Array.from({ length: size }, (_, index) => index * 7 + (index >> 16));
+      const progress: number[] = [];
+      const streamed = await sealEnvelopeStream(new Blob([file]), HELLO, {
+        createSpool: async () => spoolOf(sealedLength(size, HELLO.name, HELLO.type)),
+        onProgress: (bytes) => progress.push(bytes),
+      });
+      expect(streamed.envelope.size).toBe(sealedLength(size, HELLO.name, HELLO.type));
+      expect(progress.at(-1)).toBe(size);
+      const envelope = new Uint8Array(await streamed.envelope.arrayBuffer());
+      expect(toHex(sha256(envelope))).toBe(streamed.sha256);
+      expect(toHex(sha256(openEnvelope(envelope, streamed.key).source))).toBe(toHex(sha256(file)));
 
-    const sealed = sealEnvelope(file, HELLO);
-    const opened = await openEnvelopeBlob(new Blob([sealed.envelope]), sealed.key);
-    expect(toHex(sha256(new Uint8Array(await opened.source.arrayBuffer())))).toBe(toHex(sha256(file)));
-  }
-});
+      const sealed = sealEnvelope(file, HELLO);
+      const opened = await openEnvelopeBlob(new Blob([sealed.envelope]), sealed.key);
+      expect(toHex(sha256(new Uint8Array(await opened.source.arrayBuffer())))).toBe(toHex(sha256(file)));
+    }
+  },
+);
 
 test.each([
   ['../a:b', 'a_b'],

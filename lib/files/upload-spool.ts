@@ -131,6 +131,31 @@ export function createMemorySpool(): UploadSpool {
   };
 }
 
+/**
+ * For an envelope that the page's memory has room for. The engine hashes it in a fraction of the time that a script takes, but only whole.
+ * Null where there is no such room.
+ */
+export function createWholeSpool(sealedSize: number): UploadSpool | null {
+  let whole: Bytes;
+  try {
+    whole = new Uint8Array(sealedSize);
+  } catch {
+    return null;
+  }
+  let at = 0;
+  return {
+    async write(bytes) {
+      whole.set(bytes, at);
+      at += bytes.length;
+    },
+    async finish() {
+      const sha256 = toHex(new Uint8Array(await crypto.subtle.digest('SHA-256', whole)));
+      return { blob: new Blob([whole], { type: ENVELOPE_MEDIA_TYPE }), sha256, dispose: async () => {} };
+    },
+    discard: async () => {},
+  };
+}
+
 /** Removes what pages left behind that ended in the middle of an upload. Gives the number of files. */
 export async function sweepUploadSpool(openDirectory: OpenDirectory, nowMs: number): Promise<number> {
   let removed = 0;

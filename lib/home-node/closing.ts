@@ -34,6 +34,8 @@ export type CloseInstruction = {
   readonly closure: NostrEvent;
   /** For the members: one for those who have the room's first key, one for those who have its present one. */
   readonly events: readonly NostrEvent[];
+  /** Whether they tell the members to delete what they have. The node is not told. */
+  readonly destruct: boolean;
 };
 
 /** By which the node can be asked later how far it has come. */
@@ -69,11 +71,11 @@ export type NewNodeClosure = {
   readonly destruct: boolean;
   readonly now: number;
   /** When the last grant was made: the reset has to be as late. */
-  readonly resetFloor?: number;
+  readonly resetFloor: number;
 };
 
 export function prepareNodeClosure(terms: NewNodeClosure): CloseInstruction {
-  const { authoritySk, roomSecret, current, destruct, now, resetFloor = 0 } = terms;
+  const { authoritySk, roomSecret, current, destruct, now, resetFloor } = terms;
   const node = sound(verifyNodeRoomDescriptor(terms.node.event, now, publicKeyOf(authoritySk)));
   const resetAt = Math.max(now, resetFloor);
   const { roomId, roomKey } = deriveRoom(roomSecret);
@@ -104,6 +106,7 @@ export function prepareNodeClosure(terms: NewNodeClosure): CloseInstruction {
     reset: createNodeReset({ roomId, server: serverOf(node), createdAt: resetAt }, authoritySk),
     closure: createNodeClosure({ node, authoritySk, operation, now }),
     events: [createNodeRetirement({ node, authoritySk, roomSecret, operation, now }), rekey],
+    destruct,
   };
 }
 
@@ -178,7 +181,7 @@ function readProgress(answer: NodeAnswer, { node, operation }: NodeOperation, no
 }
 
 function readInstruction(
-  { operation, deadline, reset, closure, events }: Readonly<Record<string, unknown>>,
+  { operation, deadline, reset, closure, events, destruct }: Readonly<Record<string, unknown>>,
   node: NodeRoomDescriptor,
   now: number,
 ): CloseInstruction | null {
@@ -197,6 +200,7 @@ function readInstruction(
     reset: ending.event,
     closure: closure as NostrEvent,
     events: told as readonly NostrEvent[],
+    destruct: destruct === true,
   };
 }
 

@@ -7,14 +7,25 @@ const HOST = /^([a-z2-7]{56})\.onion$/;
 const KEY_BYTES = 32;
 const VERSION = 3;
 
-/** The host in lower case, if it names an onion service of the third version: a mistyped one has a wrong checksum. Else null. */
-export function readOnionHost(host: string): string | null {
+/** The host in lower case, if it names an onion service of the third version. Throws the sentence that says what is wrong. */
+export function checkOnionHost(host: string): string {
   const name = HOST.exec(host.toLowerCase())?.[1];
-  if (!name) return null;
+  if (!name) throw new Error('Tor-only mode accepts exact v3 .onion hostnames only');
   const bytes = fromBase32(name);
   const [key, checksum, version] = [bytes.subarray(0, KEY_BYTES), bytes.subarray(KEY_BYTES, -1), bytes.subarray(-1)];
+  if (version[0] !== VERSION) throw new Error('invalid v3 onion service version');
   const right = sha3(concatBytes(utf8('.onion checksum'), key, version));
-  return version[0] === VERSION && checksum.every((byte, index) => byte === right[index]) ? `${name}.onion` : null;
+  if (!checksum.every((byte, index) => byte === right[index])) throw new Error('invalid v3 onion service checksum');
+  return `${name}.onion`;
+}
+
+/** The same, or null for any other host. */
+export function readOnionHost(host: string): string | null {
+  try {
+    return checkOnionHost(host);
+  } catch {
+    return null;
+  }
 }
 
 /** Without fill characters. Bits that are left over at the end are dropped. */

@@ -1,8 +1,10 @@
 import { AuthenticatingRelaySocket } from './auth-socket.ts';
+import type { PoolWork } from './pool-work.ts';
 import type { OpenSocket } from './relay-client.ts';
 import { type RelayIdentities, WITHDRAWN } from './relay-identities.ts';
 import { RelayLink, type RelayLinkNeeds, type RelayNeeds, type SharedSockets } from './relay-link.ts';
-import { reportBusyRelays } from './socket-wrappers.ts';
+import { guardSends, reportBusyRelays } from './socket-wrappers.ts';
+import { dialAsWork } from './sockets/owned-socket.ts';
 import type { RelayDescription } from './transport.ts';
 
 /** The connections of a pool, from one choice of relays to the next. */
@@ -10,9 +12,13 @@ export type PoolLinks = ReadonlyMap<string, RelayLink>;
 
 export type PoolLinkNeeds = RelayNeeds & {
   /** Used in place of connections of its own while the pool authenticates to nobody. */
-  readonly sharedSockets?: SharedSockets;
+  readonly sharedSockets?: SharedSockets | undefined;
   /** For one authentication, with the time in which a person approves it. */
   readonly authenticationTimeoutMs?: number;
+  /** Asked before each frame. What it refuses does not leave, and nobody hears of it. */
+  frameGuard?(frame: string): boolean;
+  /** Given when each dial is a task of it. */
+  readonly ownDials?: PoolWork | undefined;
   /** Whether anybody reads from the relay. */
   wanted(url: string): boolean;
   readonly onChange: RelayLinkNeeds['onChange'];
@@ -39,11 +45,15 @@ export function createLinks(
   { sharedSockets, authenticationTimeoutMs: deadlineMs = AUTHENTICATION_MS, ...needs }: PoolLinkNeeds,
 ): PoolLinks {
   const shared = identities.size === 0 ? sharedSockets : undefined;
-  const openOwn = reportBusyRelays(needs.openSocket, (url) => needs.backoff?.refusedUpgrade(url));
+  const openOwn = underControl(
+    reportBusyRelays(needs.openSocket, (url) => needs.backoff?.refusedUpgrade(url)),
+    needs,
+  );
+  const openShared = shared && underControl(shared.openSocket, needs);
   const links = new Map<string, RelayLink>();
   for (const { url, read } of relays) {
     const identity = identities.get(url);
-    const openSocket = identity ? authenticating(() => links.get(url)) : (shared?.openSocket ?? openOwn);
+    const openSocket = identity ? authenticating(() => links.get(url)) : (openShared ?? openOwn);
     const link = new RelayLink({
       ...needs,
       url,
@@ -72,6 +82,11 @@ export function createLinks(
         onFailure: (_url, text) => linkOf()?.bar(text),
       });
   }
+}
+
+function underControl(openSocket: OpenSocket, { frameGuard, ownDials }: PoolLinkNeeds): OpenSocket {
+  const guarded = frameGuard ? guardSends(openSocket, frameGuard) : openSocket;
+  return ownDials ? dialAsWork(guarded, ownDials) : guarded;
 }
 
 /** Only once the pool knows the links: what a barred link tells it concerns the new ones. */

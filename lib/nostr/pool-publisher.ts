@@ -2,6 +2,7 @@ import { DeliveryEvidence, type PublishEvidence } from './delivery-evidence.ts';
 import { type Filter, isEphemeralKind, type NostrEvent } from './event.ts';
 import { type GuardedNeeds, publishOnCarrier } from './guarded-publication.ts';
 import { askOnce, type OneTimeNeeds } from './one-time-request.ts';
+import type { PoolWork } from './pool-work.ts';
 import { RelayFailure } from './relay-client.ts';
 import type { RelayLink } from './relay-link.ts';
 import { NoRelayReachedError, nobodyTook, type Publication, publishToRelays } from './relay-publisher.ts';
@@ -11,6 +12,7 @@ import type { RelayDescription } from './transport.ts';
 export type PoolPublisherNeeds = OneTimeNeeds & {
   /** Belongs to each question, where relays answer no other. */
   readonly within?: Filter | undefined;
+  readonly work: PoolWork;
   relays(): readonly RelayDescription[];
   /** The link of the moment; none once the relay was removed or everything closed. */
   link(url: string): RelayLink | undefined;
@@ -43,16 +45,19 @@ export class PoolPublisher {
     return this.#running.size > 0;
   }
 
+  /** Resolves when nothing is being published, or when time is up. */
   settled(timeoutMs: number): Promise<void> {
     return new Promise((resolve) => {
       const stopWaiting = this.#needs.clock.later(resolve, timeoutMs);
-      const check = async (): Promise<void> => {
-        while (this.publishing) await Promise.all([...this.#running].map(({ over }) => over));
+      void this.join().then(() => {
         stopWaiting();
         resolve();
-      };
-      void check();
+      });
     });
+  }
+
+  async join(): Promise<void> {
+    while (this.publishing) await Promise.all([...this.#running].map(({ over }) => over));
   }
 
   /** Resolves with the first relay that takes the event; the others are still tried. */
@@ -129,21 +134,17 @@ export class PoolPublisher {
   }
 
   #newEvidence(): DeliveryEvidence {
-    const { clock, relays, link } = this.#needs;
+    const { clock, relays, link, work } = this.#needs;
     return new DeliveryEvidence({
       clock,
       readable: (url) => (relays().some((relay) => relay.url === url && relay.read) ? link(url) : undefined),
       holds: async ({ client, backoff, url }, id) => {
         if (!client || backoff.readHeld(url)) return null;
-        const question = { turns: backoff.turnsAt(url), urgency: 'past' } as const;
-        const { events, end } = await askOnce(
-          client,
-          [{ ...this.#needs.within, ids: [id] }],
-          READ_BACK_MS,
-          this.#needs,
-          question,
-        );
-        return end === 'complete' ? events.length > 0 : null;
+        const filters = [{ ...this.#needs.within, ids: [id] }];
+        const ask = (signal: AbortSignal) =>
+          askOnce(client, filters, READ_BACK_MS, this.#needs, { turns: backoff.turnsAt(url), urgency: 'past', signal });
+        const answer = await work.run(ask).catch(() => null);
+        return answer?.end === 'complete' ? answer.events.length > 0 : null;
       },
     });
   }

@@ -21,6 +21,19 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   readonly onLine: OnLine | undefined;
 };
 
+/** What whoever asks has heard of the stored events before. */
+export type History = {
+  /** Milliseconds since 1970. By then the end of the stored events is told. */
+  readonly deadlineAt: number;
+  /** It needs not be told: everything that was stored is there. */
+  readonly loaded: boolean;
+};
+
+export function checkHistory({ deadlineAt, loaded }: History): void {
+  if (Number.isSafeInteger(deadlineAt) && deadlineAt >= 0 && typeof loaded === 'boolean') return;
+  throw new Error('invalid subscription history deadline');
+}
+
 /** Told when a relay has given its stored events, so that nothing new is missed from then on, and when it hears us no more. */
 export type OnLine = (url: string, isOpen: boolean) => void;
 
@@ -39,7 +52,10 @@ export class PoolSubscription {
   readonly #owing = new Set<string>();
   /** Of the relays that were reached. */
   readonly #answers = new Map<string, StoredAnswer>();
+  #isTold = false;
   #toldWhole = false;
+  /** Nobody waits for longer. */
+  #endsAt = 0;
   #stopDeadline = () => {};
   #ended = false;
 
@@ -48,18 +64,28 @@ export class PoolSubscription {
   }
 
   /** Names the relays, each of which is asked once it is connected. Their stored events end anew. */
-  start(urls: readonly string[]): void {
+  start(urls: readonly string[], history?: History): void {
+    const { clock } = this.#needs;
+    const wait = history ? Math.max(0, history.deadlineAt - clock.nowMs()) : LONGEST_WAIT_MS;
     this.#answers.clear();
-    this.#toldWhole = false;
+    this.#endsAt = clock.steadyMs() + Math.min(wait, LONGEST_WAIT_MS);
+    this.#isTold = this.#toldWhole = history?.loaded ?? false;
+    this.goOn(urls);
+  }
+
+  /** After a pause, with what was told and what is awaited as before. */
+  goOn(urls: readonly string[]): void {
+    const { clock } = this.#needs;
     for (const url of this.#requests.keys()) if (!urls.includes(url)) this.#requests.delete(url);
     for (const url of urls) {
-      this.#owing.add(url);
+      if (!this.#isTold) this.#owing.add(url);
       if (!this.#requests.has(url)) this.#requests.set(url, this.#requestFor(url));
     }
-    this.#stopDeadline = this.#needs.clock.later(() => {
+    if (this.#isTold) return;
+    this.#stopDeadline = clock.later(() => {
       this.#owing.clear();
       this.#tellStoredEnd();
-    }, LONGEST_WAIT_MS);
+    }, this.#endsAt - clock.steadyMs());
   }
 
   ask(link: RelayLink): void {
@@ -140,6 +166,7 @@ export class PoolSubscription {
   }
 
   #tellStoredEnd(): void {
+    this.#isTold = true;
     const wholeSince = this.#wholeSince();
     this.#toldWhole = wholeSince !== undefined;
     this.#needs.onStoredEnd?.(wholeSince);

@@ -195,6 +195,15 @@ export class RelayLink {
     this.#change('disconnected');
   }
 
+  /** Ends what only waits for the relay. A connection that stands may still bring answers. */
+  halt(): void {
+    if (!this.client) {
+      this.close();
+      if (this.state === 'connecting') this.state = 'disconnected';
+    }
+    for (const rested of this.#resting) rested();
+  }
+
   close(): void {
     this.#closed = true;
     this.#lastFailure = closedByUs();

@@ -13,27 +13,24 @@ import { RelayPool } from './relay-pool.ts';
 import { resubscribeDelay } from './standing-request.ts';
 
 test('a relay that is too busy to let anybody in is left alone for a while', async () => {
-  let dials = 0;
   const server = createServer();
   server.on('upgrade', (_, stream) => {
-    dials += 1;
+    stream.on('error', () => {}); // whoever was refused hangs up
     stream.end('HTTP/1.1 429 No\r\n\r\n');
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());
   const clock = createFakeClock();
   const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const openSocket = (to: string) => new WebSocket(to);
+  const openSocket = vi.fn((to: string) => new WebSocket(to));
   const pool = new RelayPool([url], { clock, random: () => 0.5, openSocket });
   onTestFinished(() => pool.close());
   pool.subscribe([{ kinds: [CHAT] }], () => {});
   await expect.poll(() => pool.health()[0]?.state).not.toBe('connecting');
   await clock.pass(4000);
-  // whoever was to dial would have done so by now
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  expect(dials).toBe(1);
+  expect(openSocket).toHaveBeenCalledOnce();
   await clock.pass(10_000);
-  await expect.poll(() => dials).toBe(2);
+  expect(openSocket).toHaveBeenCalledTimes(2);
 });
 
 test('after a drop the relay is asked for what was missed, and nothing comes twice', async () => {

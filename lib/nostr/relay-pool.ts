@@ -2,12 +2,14 @@ import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { createListeners } from '../flow/listeners.ts';
 import type { PublishEvidence } from './delivery-evidence.ts';
 import type { Filter, NostrEvent } from './event.ts';
-import { boundedEventVerifier, type EventCheck } from './event-verifier.ts';
+import { boundedEventVerifier } from './event-verifier.ts';
 import type { GuardedNeeds } from './guarded-publication.ts';
 import { askOnce, type OneTimeNeeds, type OneTimeOptions, type Sent } from './one-time-request.ts';
-import { barWithdrawn, checkWaits, createLinks, type PoolLinkNeeds, type PoolLinks } from './pool-links.ts';
+import { barWithdrawn, checkWaits, createLinks, type PoolLinks } from './pool-links.ts';
+import { inProfile, type RelayPoolNeeds } from './pool-needs.ts';
 import { PoolPublisher, type Published } from './pool-publisher.ts';
-import { type OnLine, PoolSubscription } from './pool-subscription.ts';
+import { checkHistory, type History, type OnLine, PoolSubscription } from './pool-subscription.ts';
+import { PoolWork } from './pool-work.ts';
 import { RelayBackoff } from './relay-backoff.ts';
 import { type RelayHealth, relayHealth } from './relay-health.ts';
 import { type RelayAuthenticationEntry, type RelayIdentities, readIdentities } from './relay-identities.ts';
@@ -17,22 +19,6 @@ import { checkRelayList, normalizeRelayUrlOrText } from './relay-url.ts';
 import { createSlices } from './slices.ts';
 import { guardSends } from './socket-wrappers.ts';
 import type { OnStoredEnd, RelayDescription, Transport } from './transport.ts';
-
-export type RelayPoolNeeds = Omit<PoolLinkNeeds, 'wanted' | 'onChange'> & {
-  readonly authentication?: readonly RelayAuthenticationEntry[];
-  /** A connection is probed only when nothing was heard on it for this long. */
-  readonly probeQuietMs?: number;
-  /** How soon this pool's questions are asked after a pause, as things stand now. */
-  urgency?(): Urgency;
-  /** Which events count, where their signatures alone don't say it. Pools may share one. */
-  readonly verify?: EventCheck;
-  /** Belongs to each question about a single event, where relays answer no other. */
-  readonly within?: Filter;
-  /** Which addresses may be dialled, where `openSocket` has a way of its own. */
-  isSafeUrl?(url: string): boolean;
-  /** Whether the relay is a box of the person's own circle, now. */
-  isCircle?(url: string): boolean;
-};
 
 export type GuardedOptions = Partial<Pick<GuardedNeeds, 'allRelays'>> & {
   /** For this publication alone. The pool's own identities go to the relays that are not named. */
@@ -60,6 +46,7 @@ const SETTLE_MS = 20_000;
 export class RelayPool implements Transport {
   readonly #needs: RelayPoolNeeds & { readonly backoff: RelayBackoff };
   readonly #oneTime: OneTimeNeeds;
+  readonly #work: PoolWork;
   readonly #publisher: PoolPublisher;
   readonly #subscriptions = new Set<PoolSubscription>();
   readonly #connection = createListeners('relay pool');
@@ -72,8 +59,9 @@ export class RelayPool implements Transport {
 
   /** Addresses, or entries that say what each relay is for. Throws what is wrong with the list. */
   constructor(relays: readonly unknown[], needs: RelayPoolNeeds) {
-    const { clock, backoff = new RelayBackoff(clock), authentication = [], checksAhead, verify } = needs;
-    this.#needs = { ...needs, backoff };
+    const { clock, backoff = new RelayBackoff(clock), authentication = [], checksAhead, verify, ownBackground } = needs;
+    this.#work = new PoolWork(ownBackground);
+    this.#needs = { ...inProfile(needs), backoff };
     this.#oneTime = {
       clock,
       verify: verify ?? boundedEventVerifier(undefined, checksAhead?.check),
@@ -83,10 +71,14 @@ export class RelayPool implements Transport {
     this.#publisher = new PoolPublisher({
       ...this.#oneTime,
       within: needs.within,
+      work: this.#work,
       relays: () => this.#relays,
-      link: (url) => this.#links.get(url),
+      link: (url) => (this.suspended ? undefined : this.#links.get(url)),
     });
-    this.#relays = checkRelayList(relays, needs.isSafeUrl);
+    this.#relays = checkRelayList(relays, this.#needs.isSafeUrl);
+    if (needs.profile === 'tor' && authentication.length > 0) {
+      throw new Error('Tor-only mode does not use relay authentication; start with a fresh local persona');
+    }
     checkWaits(needs.reconnectJitterMs, needs.probeQuietMs, needs.authenticationTimeoutMs);
     this.#identities = readIdentities(authentication, this.#urls());
     this.#openLinks();
@@ -94,6 +86,10 @@ export class RelayPool implements Transport {
 
   get closed(): boolean {
     return this.#closed;
+  }
+
+  get suspended(): boolean {
+    return !this.#closed && this.#work.isHalted;
   }
 
   /** Whether any relay is connected now. */
@@ -134,7 +130,10 @@ export class RelayPool implements Transport {
     this.#closeLinks();
     this.#publisher.forget();
     this.#openLinks();
-    for (const subscription of this.#subscriptions) this.#start(subscription);
+    for (const subscription of this.#subscriptions) {
+      subscription.start(this.#readable());
+      this.#ask(subscription);
+    }
     this.#tellConnection();
   }
 
@@ -148,6 +147,9 @@ export class RelayPool implements Transport {
   /** Says to which relays the pool authenticates from now on, and as whom. A relay that is left out loses its permission. */
   setAuthentication(entries: readonly RelayAuthenticationEntry[]): void {
     this.#mustBeOpen();
+    if (this.#needs.profile === 'tor' && entries.length > 0) {
+      throw new Error('Tor-only mode does not use relay authentication');
+    }
     const identities = readIdentities(entries, this.#urls());
     const withdrawn = [...this.#identities.keys()].map((url) => [url, null] as const);
     this.#identities = new Map([...withdrawn, ...identities]);
@@ -159,10 +161,12 @@ export class RelayPool implements Transport {
    * not for one pool to ask about.
    */
   async probe(timeoutMs = PROBE_MS): Promise<void> {
+    if (this.#work.isHalted) return;
     const { clock, probeQuietMs = PROBE_QUIET_MS } = this.#needs;
     const quietSince = clock.steadyMs() - probeQuietMs;
     const quiet = [...this.#links.values()].filter((link) => !link.shared && link.heardAt <= quietSince);
-    await Promise.all(quiet.map((link) => this.#probe(link, timeoutMs)));
+    // what is halted meanwhile has nothing to tell
+    await Promise.allSettled(quiet.map((link) => this.#work.run((halted) => this.#probe(link, timeoutMs, halted))));
   }
 
   /** What one relay holds. An answer that did not come in time, or not in full, is not complete. */
@@ -182,13 +186,16 @@ export class RelayPool implements Transport {
     if (!link) throw new Error('not a readable relay of this pool');
     const nothing = { events: [], complete: false };
     if (link.backoff.readHeld(key)) return nothing;
-    const until = this.#needs.clock.steadyMs() + timeoutMs;
-    const client = link.client ?? (await link.reach(until).catch(() => null));
-    if (!client) return nothing;
-    const left = isPatient ? timeoutMs : until - this.#needs.clock.steadyMs();
-    const options = { mostEvents, turns: link.backoff.turnsAt(key), isPatient, signal };
-    const { events, end, sent } = await askOnce(client, filters, left, this.#oneTime, options);
-    return { events, complete: end === 'complete', ...(sent && { sent }) };
+    return this.#work.run(async (halted) => {
+      const until = this.#needs.clock.steadyMs() + timeoutMs;
+      const client = link.client ?? (await link.reach(until).catch(() => null));
+      if (!client) return nothing;
+      const left = isPatient ? timeoutMs : until - this.#needs.clock.steadyMs();
+      const turns = link.backoff.turnsAt(key);
+      const options = { mostEvents, turns, isPatient, signal: signal ? AbortSignal.any([signal, halted]) : halted };
+      const { events, end, sent } = await askOnce(client, filters, left, this.#oneTime, options);
+      return { events, complete: end === 'complete', ...(sent && { sent }) };
+    });
   }
 
   subscribe(
@@ -198,8 +205,10 @@ export class RelayPool implements Transport {
     urgency?: Urgency,
     wants?: (event: NostrEvent) => boolean,
     onLine?: OnLine,
+    history?: History,
   ): () => void {
     this.#mustBeOpen();
+    if (history) checkHistory(history);
     const subscription = new PoolSubscription({
       ...this.#oneTime,
       filters,
@@ -212,7 +221,8 @@ export class RelayPool implements Transport {
       hasIdentity: (url) => !!this.#identities.get(url),
     });
     this.#subscriptions.add(subscription);
-    this.#start(subscription);
+    subscription.start(this.#readable(), history);
+    this.#ask(subscription);
     return () => {
       this.#subscriptions.delete(subscription);
       subscription.end();
@@ -222,13 +232,13 @@ export class RelayPool implements Transport {
   /** Resolves with the first relay that takes the event; the others are still tried. */
   async publish(event: NostrEvent): Promise<Published> {
     this.#mustBeOpen();
-    return this.#publisher.publish(event);
+    return this.#work.run(() => this.#publisher.publish(event));
   }
 
   /** One attempt at one relay, of which nothing is remembered. */
   async publishQuietly(url: string, event: NostrEvent): Promise<void> {
     this.#mustBeOpen();
-    await this.#publisher.publishQuietly(normalizeRelayUrlOrText(url), event);
+    await this.#work.run(() => this.#publisher.publishQuietly(normalizeRelayUrlOrText(url), event));
   }
 
   /**
@@ -237,7 +247,7 @@ export class RelayPool implements Transport {
    */
   async publishGuarded(event: NostrEvent, authorised: () => boolean, options: GuardedOptions = {}): Promise<void> {
     const links = this.#links;
-    const current = () => !this.#closed && this.#links === links && allows(authorised);
+    const current = () => !this.#work.isHalted && this.#links === links && allows(authorised);
     const openCarrier = () => this.#carrier(current, options);
     await this.#publisher.publishGuarded(event, { current, openCarrier, allRelays: options.allRelays ?? false });
   }
@@ -249,7 +259,7 @@ export class RelayPool implements Transport {
 
   /** Asks the relays at once whether they hold the event. `publishEvidence` then tells. */
   askBack(id: string): void {
-    if (!this.#closed) this.#publisher.askBack(id);
+    if (!this.#work.isHalted) this.#publisher.askBack(id);
   }
 
   get publishing(): boolean {
@@ -261,9 +271,40 @@ export class RelayPool implements Transport {
     return this.#publisher.settled(timeoutMs);
   }
 
+  /** Lets relays be until `resume`: nothing is dialled, asked or sent. Subscriptions stay, and what is under way ends soon. */
+  suspend(): void {
+    if (this.#work.isHalted) return;
+    this.#work.halt();
+    for (const subscription of this.#subscriptions) subscription.pause();
+    for (const link of this.#links.values()) link.halt();
+  }
+
+  /** Goes on over new connections. Throws while something of before is under way: `joinBackground` waits for it. */
+  resume(): void {
+    if (!this.suspended || this.#work.isRunning || this.publishing) {
+      throw new Error('pool has not drained for resume');
+    }
+    const before = this.#links;
+    this.#closeLinks();
+    this.#work.goOn();
+    this.#openLinks();
+    for (const [url, link] of this.#links) link.note({ ...before.get(url)?.record, ...link.record });
+    for (const subscription of this.#subscriptions) {
+      subscription.goOn(this.#readable());
+      this.#ask(subscription);
+    }
+    this.#tellConnection();
+  }
+
+  /** Resolves when nothing is under way any more. */
+  async joinBackground(): Promise<void> {
+    while (this.#work.isRunning || this.publishing) await Promise.all([this.#work.join(), this.#publisher.join()]);
+  }
+
   close(): void {
     if (this.#closed) return;
     this.#closed = true;
+    this.#work.halt();
     for (const subscription of this.#subscriptions) subscription.end();
     this.#subscriptions.clear();
     this.#closeLinks();
@@ -276,10 +317,12 @@ export class RelayPool implements Transport {
     return this.#relays.map(({ url }) => url);
   }
 
-  #start(subscription: PoolSubscription): void {
-    const readable = this.#relays.filter(({ read }) => read).map(({ url }) => url);
-    subscription.start(readable);
-    for (const url of readable) {
+  #readable(): readonly string[] {
+    return this.#relays.filter(({ read }) => read).map(({ url }) => url);
+  }
+
+  #ask(subscription: PoolSubscription): void {
+    for (const url of this.#readable()) {
       const link = this.#links.get(url);
       if (link?.client) subscription.ask(link);
       else link?.connect();
@@ -289,9 +332,10 @@ export class RelayPool implements Transport {
   #openLinks(): void {
     this.#links = createLinks(this.#relays, this.#identities, {
       ...this.#needs,
-      wanted: (url) => [...this.#subscriptions].some((subscription) => subscription.wants(url)),
+      ownDials: this.#needs.ownBackground && this.#work,
+      wanted: (url) => !this.#work.isHalted && [...this.#subscriptions].some((each) => each.wants(url)),
       onChange: (link) => {
-        if (link.client) for (const subscription of this.#subscriptions) subscription.ask(link);
+        if (link.client && !this.#work.isHalted) for (const subscription of this.#subscriptions) subscription.ask(link);
         this.#tellConnection();
       },
     });
@@ -304,13 +348,13 @@ export class RelayPool implements Transport {
     for (const link of links) link.close();
   }
 
-  async #probe(link: RelayLink, timeoutMs: number): Promise<void> {
+  async #probe(link: RelayLink, timeoutMs: number, signal: AbortSignal): Promise<void> {
     const { client, backoff, url } = link;
     if (!client || backoff.readHeld(url)) return;
     const startedAt = this.#needs.clock.steadyMs();
     const noEvent = { ids: [toHex(randomBytes(32))], limit: 1 };
-    const { end } = await askOnce(client, [noEvent], timeoutMs, this.#oneTime);
-    if (end !== 'silent' || !link.silentSince(startedAt)) return;
+    const { end } = await askOnce(client, [noEvent], timeoutMs, this.#oneTime, { signal });
+    if (signal.aborted || end !== 'silent' || !link.silentSince(startedAt)) return;
     backoff.failed(url);
     link.endSilent(startedAt);
   }
@@ -338,6 +382,7 @@ export class RelayPool implements Transport {
 
   #mustBeOpen(): void {
     if (this.#closed) throw new Error('pool is closed');
+    if (this.suspended) throw new Error('pool is suspended');
   }
 }
 

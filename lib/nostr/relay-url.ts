@@ -2,14 +2,15 @@ import { isRecord } from '../check.ts';
 import type { RelayDescription } from './transport.ts';
 
 export const MAX_POOL_RELAYS = 16;
-const LONGEST_URL = 2048;
+export const LONGEST_URL = 2048;
 
 /** The hosts to which an unencrypted connection is no risk: it never leaves this computer. */
 const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 const UNSAFE = 'use a wss:// relay URL (ws:// is allowed only on localhost)';
 
-type IsSafe = (url: string) => boolean;
+/** May throw a sentence of its own for an address that is not. */
+export type IsSafe = (url: string) => boolean;
 
 /** One relay has one spelling, so that it is one key everywhere. Signed relay lists of others are compared with it. */
 export function normalizeRelayUrl(text: string): string {
@@ -57,12 +58,15 @@ function checkEntry(entry: unknown, isSafe: IsSafe = isSafeRelayUrl): RelayDescr
   const { read, write, circle } = entry;
   const text = entry.url.trim();
   if (!isSafe(text)) throw new Error(UNSAFE);
-  const { username, password, hash } = new URL(text);
-  if (username || password || hash) throw new Error('relay URLs cannot contain credentials or fragments');
+  checkPlainUrl(new URL(text));
   if (typeof read !== 'boolean' || typeof write !== 'boolean' || !(read || write)) {
     throw new Error('each relay must allow reading or writing');
   }
   return { url: normalizeRelayUrl(text), read, write, ...(circle === true && { circle }) };
+}
+
+export function checkPlainUrl({ username, password, hash }: URL): void {
+  if (username || password || hash) throw new Error('relay URLs cannot contain credentials or fragments');
 }
 
 /** The one spelling of a single address. Throws the sentence that is shown. */

@@ -66,6 +66,34 @@ test('two pools use one connection, and each hears only its own answers', async 
   expect(late.told).toHaveLength(1);
 });
 
+test('events are counted and compared on the same connection, each under a name of its own', () => {
+  const { socket, openLane } = setUp();
+  const [ann, ben] = [openLane(), openLane()];
+  socket(0).open();
+  for (const { send } of [ann, ben]) send('COUNT', 'all', CHAT);
+  ann.send('NEG-OPEN', 'sync', CHAT, '61');
+  socket(0).say('COUNT', 'k1', { count: 5 });
+  socket(0).say('NEG-MSG', 'k3', '6100');
+  ann.send('NEG-MSG', 'sync', '6101');
+  ann.send('NEG-CLOSE', 'sync');
+  ann.send('NEG-MSG', 'sync', '6102'); // nobody would know what it is about
+  ben.send('NEG-OPEN', 'sync', CHAT, '61');
+  socket(0).say('NEG-ERR', 'k4', 'blocked: too many');
+  expect(socket(0).sent).toEqual([
+    ['COUNT', 'k1', CHAT],
+    ['COUNT', 'k2', CHAT],
+    ['NEG-OPEN', 'k3', CHAT, '61'],
+    ['NEG-MSG', 'k3', '6101'],
+    ['NEG-CLOSE', 'k3'],
+    ['NEG-OPEN', 'k4', CHAT, '61'],
+  ]);
+  const heard = [ann, ben].map(({ told }) => told.slice(1).map(([, frame]) => frame));
+  expect(heard).toEqual([
+    ['["COUNT","all",{"count":5}]', '["NEG-MSG","sync","6100"]'],
+    ['["NEG-ERR","sync","blocked: too many"]'],
+  ]);
+});
+
 test('one answer to an event reaches everybody who published it, and nobody else', () => {
   const { socket, openLane } = setUp();
   const [ann, bob, other] = [openLane(), openLane(), openLane()];

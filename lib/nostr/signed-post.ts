@@ -5,7 +5,7 @@ import type { NostrEvent, UnsignedEvent } from './event.ts';
 /** A request that names who asks, by an event that fits this request alone (NIP-98). */
 export type SignedPost = { readonly url: string; readonly body: string; readonly event: NostrEvent };
 
-const HTTP_AUTHORISATION = 27_235;
+export const HTTP_AUTHORISATION = 27_235;
 
 /** Nobody learns more than the request says, and nobody else gets it. */
 export const PRIVATE_REQUEST = {
@@ -14,6 +14,8 @@ export const PRIVATE_REQUEST = {
   referrerPolicy: 'no-referrer',
   cache: 'no-store',
 } as const satisfies RequestInit;
+
+export const authorisationHeader = (event: NostrEvent): string => `Nostr ${toBase64(utf8(JSON.stringify(event)))}`;
 
 /** `now` in whole seconds. */
 export const postAuthorisation = (url: string, body: string, now: number): UnsignedEvent => ({
@@ -34,7 +36,7 @@ export const postSigned = (load: typeof fetch, { url, body, event }: SignedPost,
     method: 'POST',
     headers: {
       'Content-Type': 'application/json',
-      Authorization: `Nostr ${toBase64(utf8(JSON.stringify(event)))}`,
+      Authorization: authorisationHeader(event),
     },
     body,
     signal,

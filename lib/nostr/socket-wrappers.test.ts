@@ -16,7 +16,10 @@ test('no frame leaves against the will of the guard, also when it can no longer 
 
 test('a relay that is too busy for another connection is told apart from one that forbids it', async () => {
   const server = createServer();
-  server.on('upgrade', ({ url }, stream) => stream.end(`HTTP/1.1 ${url?.slice(1)} No\r\n\r\n`));
+  server.on('upgrade', ({ url }, stream) => {
+    stream.on('error', () => {}); // whoever was refused hangs up
+    stream.end(`HTTP/1.1 ${url?.slice(1)} No\r\n\r\n`);
+  });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());
   const busy: string[] = [];

@@ -34,6 +34,7 @@ export const LABELS = {
   callBell: 'quendle/v1/call-bell',
   callBellKey: 'quendle/v1/call-bell-key',
   callBellTag: 'quendle/v1/call-bell-tag',
+  assistedPair: 'quendle/v1/assisted-pair',
   verify: 'quendle/v1/verify',
   agentOwner: 'quendle/v1/agent-owner',
 } as const;

@@ -30,14 +30,15 @@ export function createCallDescriptors(
   context: SessionContext,
   needs: DescriptorsNeeds,
 ): CallDescriptors & { hear(event: NostrEvent, epoch: ScopeKey): void; close(): void } {
-  const { clock, roomId, device } = context;
+  const { clock, roomId, device, host } = context;
   const { voice, policy, membership } = needs;
   const { participant, deviceSk, expiresAt } = voice;
   const offers = new Map<string, Offer>();
   const listeners = createListeners('room session');
 
   return {
-    async offer({ forwarders = [], iceServers = [], wirrel }) {
+    async offer(servers) {
+      const { forwarders = [], iceServers = [], wirrel } = host.copy(servers);
       const credential = voice.credential();
       if (!credential) throw new Error('join the room before publishing its descriptor');
       if (!context.live()) throw admissionCancelled();

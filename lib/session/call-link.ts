@@ -19,6 +19,8 @@ export type CallLink = {
   comeAnew(callId: string): Promise<void>;
   /** What this device sends into the call, and which roles it claims, each with the time of its claim. */
   advertise(tracks: readonly RosterTrack[], claims: ReadonlyMap<string, number>): void;
+  /** What this device offers to pass on of others' calls, or nothing with undefined. */
+  offerHelp(offer: unknown): void;
   /** The time with which to claim a role, such as "mic", so that the person's other devices give it up. */
   nextRoleClaim(role: string): number;
   /** How long others have been on the call, by their own clocks. */
@@ -45,7 +47,7 @@ const CLAIM_AHEAD_SECONDS = 60;
 
 /** `rekey` is for each new key of the room. */
 export function createCallLink(context: SessionContext, needs: CallLinkNeeds): CallLink & { rekey(): void } {
-  const { clock, roomId } = context;
+  const { clock, roomId, host } = context;
   const { voice, people } = needs;
   const rekeyed = createListeners('room session');
   const nobody = () => false;
@@ -75,8 +77,9 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
     get current() {
       return people.own().call ?? null;
     },
-    setCall(next) {
+    setCall(call) {
       if (!context.live()) return;
+      const next = host.copy(call);
       const before = people.own().call;
       people.update({ call: next ?? undefined });
       if (before?.id === next?.id) return;
@@ -90,7 +93,9 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
       const isOlder = ({ agent, call, callProfile }: RosterEntry) => !agent && call?.id === callId && callProfile !== 2;
       if (people.others().some(isOlder)) await people.stepOut();
     },
-    advertise: (tracks, claims) => people.update({ tracks, claims }),
+    advertise: (tracks, claims) =>
+      people.update({ tracks: host.copy(tracks), claims: new Map(host.copy([...claims])) }),
+    offerHelp: (assist) => people.update({ assist: host.copy(assist) }),
     nextRoleClaim(role) {
       const own = people.own();
       const devices = [own, ...people.others().filter(({ participant }) => participant === own.participant)];

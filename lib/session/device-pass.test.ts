@@ -5,6 +5,7 @@ import type { EventSigner, NostrEvent } from '../nostr/event.ts';
 import { createDeviceCredential, credentialExpiry } from '../room/credentials/device-credential.ts';
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
 import { createFixedPass, createRenewedPass } from './device-pass.ts';
+import { createSessionHost } from './host/session-host.ts';
 import type { SessionContext } from './session-context.ts';
 import type { PersonHere } from './session-options.ts';
 
@@ -23,6 +24,7 @@ function prepare(options: Partial<PersonHere> = {}, clock: FakeClock = createFak
     random: () => 0,
     signal: left.signal,
     live: () => !left.signal.aborted,
+    host: createSessionHost(undefined, clock),
   };
   const signEvent = vi.fn<EventSigner['signEvent']>(person.signEvent);
   const onRenewed = vi.fn<(credential: NostrEvent) => void>();

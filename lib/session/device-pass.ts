@@ -49,7 +49,7 @@ export function createRenewedPass(
   person: PersonHere,
   onRenewed: (credential: NostrEvent) => void,
 ): DevicePass {
-  const { clock, roomId, device } = context;
+  const { clock, roomId, device, host } = context;
   const seals = createSealSecrets();
   for (const secret of person.sealKeys ?? []) seals.add(secret.slice());
   const issue = createCredentialIssue(context, person, seals);
@@ -74,7 +74,7 @@ export function createRenewedPass(
 
   function renewIn(seconds: number): void {
     stopTimer();
-    if (context.live()) stopTimer = clock.later(renewInBackground, Math.max(0, seconds) * 1000);
+    if (context.live()) stopTimer = host.timers.after('renewal', Math.max(0, seconds) * 1000, renewInBackground);
   }
 
   function use(credential: NostrEvent): void {

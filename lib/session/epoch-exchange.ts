@@ -11,18 +11,19 @@ import type { EpochStanding, HeldEpoch } from './epoch-state.ts';
 import type { KnownEpochs } from './kept-epochs.ts';
 import type { DeviceKeys } from './seal-secrets.ts';
 import { expiryOf, type SessionContext } from './session-context.ts';
-import type { SessionRoom } from './session-options.ts';
+import type { SessionPerson, SessionRoom } from './session-options.ts';
 
 export type EpochExchangeNeeds = {
   /** Not through the gate: a device asks before it may speak. */
   readonly transport: Transport;
-  readonly room: Pick<SessionRoom, 'policy' | 'endsAt' | 'isOnNode'>;
+  readonly room: Pick<SessionRoom, 'policy' | 'endsAt' | 'isOnNode' | 'confirmWithinMs'>;
   readonly authority: string;
   /** The room's first key. */
   readonly roomKey: Uint8Array;
   readonly participant: string;
   readonly device: DeviceKeys;
   readonly credential: () => NostrEvent;
+  readonly proof: SessionPerson['proof'];
   readonly known: KnownEpochs;
   readonly directory: CredentialDirectory;
   /** Somebody asks whom nobody has let in yet. */
@@ -58,7 +59,7 @@ export const NO_EXCHANGE: EpochExchange = {
 export function createEpochExchange(context: SessionContext, needs: EpochExchangeNeeds): EpochExchange {
   const { clock, random, roomId } = context;
   const { transport, authority, roomKey, directory } = needs;
-  const { policy, isOnNode = false } = needs.room;
+  const { policy, isOnNode = false, confirmWithinMs = ANSWER_MS } = needs.room;
   const expiresAt = expiryOf(needs.room, clock);
   const { deviceSk, sealSks } = needs.device;
   const { state, ledger, membership, rivals } = needs.known;
@@ -73,6 +74,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     roomKey,
     deviceSk,
     credential: needs.credential(),
+    proof: needs.proof,
     sealSks,
     expiresAt,
   });
@@ -106,7 +108,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
       requestFreshEpoch({
         ...asker(),
         floor: () => Math.max(state.current.epoch, expected, newestSeen()),
-        timeoutMs: ANSWER_MS,
+        timeoutMs: Math.min(ANSWER_MS, confirmWithinMs),
         signal,
       }),
     serve(next) {

@@ -1,3 +1,4 @@
+import { recentPastEpochs } from '../room/epochs/past-epochs.ts';
 import { createEpochState, type EpochState } from './epoch-state.ts';
 import { createMembership, type Membership } from './membership.ts';
 import { createRekeyLedger, type EpochConflict, type RekeyLedger } from './rekey-ledger.ts';
@@ -35,5 +36,21 @@ export function epochToKeep({ state, membership }: KnownEpochs, now: number): Ke
     past: state.pastSecrets(now),
     removed: [...membership.removed],
     members: membership.members(),
+  };
+}
+
+/** The same for the time after a change that this device is about to make. `leftAt` in whole seconds. */
+export function epochToKeepAfter(
+  { state, membership }: KnownEpochs,
+  next: Pick<KeptEpoch, 'secret' | 'removed' | 'members'> & { readonly leftAt: number },
+): KeptEpoch {
+  const { epoch, secret } = state.current;
+  const { leftAt } = next;
+  return {
+    epoch: epoch + 1,
+    secret: next.secret.slice(),
+    past: recentPastEpochs([{ epoch, secret: secret.slice(), leftAt }, ...state.pastSecrets(leftAt)], leftAt),
+    removed: [...new Set([...membership.removed, ...next.removed])],
+    members: next.members,
   };
 }

@@ -15,13 +15,9 @@ export {
   circleMembershipEpoch,
   parseCircleMembership,
 } from '../room/circle-membership.ts';
-export {
-  createDeviceCredential,
-  PERSON_CREDENTIAL_MAX_SECONDS,
-  RestampedCredentialExpiryError,
-  verifyDeviceCredential,
-} from '../room/credentials/device-credential.ts';
+export { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
 export { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
+export { issuePersonCredential } from '../room/credentials/person-credential.ts';
 export { createSubKeyCertificate, verifySubKeyCertificate } from '../room/credentials/sub-key-certificate.ts';
 export { EpochFollower, type EpochFollowerNeeds, type EpochTransition } from '../room/epochs/epoch-follower.ts';
 export { hostRoomEpoch } from '../room/epochs/epoch-host.ts';
@@ -59,7 +55,7 @@ export { createLiveAdmissions } from '../room/invitations/live-admission.ts';
 export { readLiveDescriptor } from '../room/invitations/live-admission-wire.ts';
 export { decodeInvitationRetirementNotice, encodeInvitationRetirement } from '../room/invitations/retirement.ts';
 export { KINDS } from '../room/kinds.ts';
-export { encodeRoomLink, parseRoomLink } from '../room/links/room-link.ts';
+export { decodeJoinUrl, encodeJoinUrl, encodeRoomLink, parseRoomLink } from '../room/links/room-link.ts';
 export { sanitiseDisplayName } from '../room/names.ts';
 export {
   deriveChannel,

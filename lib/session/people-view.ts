@@ -32,6 +32,8 @@ export type CallDevice = {
   readonly callProfile: 1 | 2;
   /** Whether, and how, it tells its person that the call is being recorded. */
   readonly recordingProfile?: RosterEntry['recordingProfile'];
+  /** What it offers to pass on of others' calls. */
+  readonly assist?: unknown;
 };
 
 /** A call in the room. `since` is when the first of those who are on it now came. */
@@ -112,7 +114,12 @@ function newestCall(entries: readonly Entry[]): Participant['call'] {
     since: Math.min(...calls.flatMap(({ id, since }) => (id === newest.id ? since : []))),
     devices: Array.from(
       new Map(entered.map((entry) => [entry.device, entry])),
-      ([device, { callProfile, recordingProfile }]) => ({ device, callProfile: callProfile ?? 1, recordingProfile }),
+      ([device, { callProfile, recordingProfile, assist }]) => ({
+        device,
+        callProfile: callProfile ?? 1,
+        recordingProfile,
+        assist,
+      }),
     ),
   };
 }

@@ -1,6 +1,6 @@
 import { deviceRelayKey } from '../call-relay-node/node-keys.ts';
 import { isRecord } from '../check.ts';
-import { every, nowSeconds } from '../flow/clock.ts';
+import { nowSeconds } from '../flow/clock.ts';
 import { credentialExpiry } from '../room/credentials/device-credential.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
 import { sealRosterEntry } from '../room/wire/roster-event.ts';
@@ -40,7 +40,9 @@ export type PresencePublisher = {
 
 export type OwnEntry = Omit<RosterEntry, 'credential'>;
 
-export type OwnChange = Partial<Pick<RosterEntry, 'name' | 'profile' | 'tracks' | 'claims' | 'call' | 'liveRecording'>>;
+export type OwnChange = Partial<
+  Pick<RosterEntry, 'name' | 'profile' | 'tracks' | 'claims' | 'call' | 'assist' | 'liveRecording'>
+>;
 
 const NOT_HEARD = 'The room cannot hear this device just now.';
 const HEARTBEAT_MS = 20_000;
@@ -57,9 +59,10 @@ const LONGEST_UNHEARD_SECONDS = 100;
 
 export function createPresencePublisher(context: SessionContext, needs: PublisherNeeds): PresencePublisher {
   const { clock, random, device } = context;
+  const { timers } = context.host;
   const { voice, sid, agent } = needs;
   const { participant, deviceSk, expiresAt } = voice;
-  let said: Pick<RosterEntry, 'name' | 'nameAt' | 'tracks' | 'claims' | 'call' | 'liveRecording'> = {
+  let said: Pick<RosterEntry, 'name' | 'nameAt' | 'tracks' | 'claims' | 'call' | 'assist' | 'liveRecording'> = {
     ...(needs.name !== null && { name: needs.name, nameAt: clock.nowMs() }),
     tracks: [],
     claims: new Map(),
@@ -96,7 +99,8 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     const isFarAhead = next > now + MOST_AHEAD_SECONDS;
     if (isFarAhead) unheardUntil = clock.steadyMs() + Math.min(next - now, LONGEST_UNHEARD_SECONDS) * 1000;
     saidAt = isFarAhead ? now : Math.max(now, next);
-    const whole = { ...entry(), updatedAt: saidAt, credential, ...more, ...(withProfile && shared) };
+    const { proof } = voice;
+    const whole = { ...entry(), updatedAt: saidAt, credential, proof, ...more, ...(withProfile && shared) };
     return voice.publish(sealRosterEntry(whole, { epoch: voice.epoch(), deviceSk, expiresAt }));
   }
 
@@ -136,7 +140,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     start() {
       if (!context.live()) return;
       stopHeartbeat?.();
-      stopHeartbeat = every(clock, HEARTBEAT_MS, beat);
+      stopHeartbeat = timers.every('heartbeat', HEARTBEAT_MS, beat);
       tryToSay({}, true);
     },
     update({ profile, ...change } = {}) {
@@ -154,10 +158,10 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     },
     greet() {
       if (!stopHeartbeat) return;
-      stopGreeting ??= clock.later(() => {
+      stopGreeting ??= timers.after('reply', random() * GREETING_MS, () => {
         stopGreeting = null;
         tryToSay({ reply: true }, true);
-      }, random() * GREETING_MS);
+      });
     },
     async stepOut() {
       if (stopHeartbeat) await sayGoodbye(STEP_OUT_MS);

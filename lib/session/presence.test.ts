@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { sha256 } from '../crypto/hash.ts';
-import { signDigest } from '../crypto/nostr-keys.ts';
+import { publicKeyOf, signDigest } from '../crypto/nostr-keys.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
+import { issueRozudovProof } from '../room/access/room-policy.ts';
 import { createDeviceCredential } from '../room/credentials/device-credential.ts';
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
@@ -215,4 +216,25 @@ test('where agents must belong to a member, one is here only while its owner is'
   await ben.leave();
   await world.clock.pass(6000);
   expect(namesIn(ann)).toEqual(['Ann']);
+});
+
+test('where somebody has to vouch for people, their word goes along with all that they say', async () => {
+  const world = createWorld();
+  const issuerSk = new Uint8Array(32).fill(9);
+  const policy = { tier: 'kith', admitted: [publicKeyOf(issuerSk)] } as const;
+  const enter = (name: string, isVouchedFor = true) => {
+    const personSk = generateDeviceKeys().secretKey;
+    const terms = { tier: 'kith', participant: publicKeyOf(personSk), roomId } as const;
+    const proof = issueRozudovProof({ ...terms, expiresAt: nowSeconds(world.clock) + 3600 }, issuerSk);
+    const person = { identity: localIdentity(personSk), ...(isVouchedFor && { proof }) };
+    return openSession(world, name, { room: { policy }, person });
+  };
+  const [ann, ben] = [enter('Ann'), enter('Ben')];
+  for (const session of [ann, ben]) await session.join();
+  await expect(enter('Cid', false).join()).rejects.toThrow('no rozudov proof');
+  await world.clock.pass(1000);
+  expect(ben.participants().map(({ name }) => name)).toEqual(['Ben', 'Ann']);
+  await ann.chat.send('Who brings the tea?');
+  await world.clock.pass(1000);
+  expect(ben.texts()).toEqual(['Ann: Who brings the tea?']);
 });

@@ -1,5 +1,7 @@
 import { CONTROL_CHANNEL } from '../chat/logo-image.ts';
 import type { Statement } from '../chat/signed-statements.ts';
+import type { Cleared } from '../deletion/leftovers.ts';
+import { type DeletionPool, sweepOwnEvents } from '../deletion/sweep-own-events.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
 import { guardCalls } from '../flow/listeners.ts';
 import type { EventSigner } from '../nostr/event.ts';
@@ -11,11 +13,12 @@ import { localIdentity } from '../room/credentials/local-identity.ts';
 import { ROOM_PAST_END_MESSAGE } from '../room/errors.ts';
 import { encodePersistentInvitation } from '../room/invitations/group-invitation.ts';
 import { roomInvitation } from '../room/invitations/invitation.ts';
+import { KINDS } from '../room/kinds.ts';
 import { encodeRoomLink } from '../room/links/room-link.ts';
 import type { Forwarder } from '../room/wire/call-descriptor.ts';
 import { type AgentTalk, createAgentTalk, type TalkEvents } from './agent/agent-talk.ts';
 import { atRoomEnd } from './agent/at-room-end.ts';
-import { refuseQuiet } from './agent/open-room-link.ts';
+import { checkQuiet, openQuietLine } from './agent/quiet-line.ts';
 import type { AgentSelf } from './agent-self.ts';
 import { createAskAbout } from './keeper/ask-about.ts';
 import { endNotices, publishEndNotices } from './keeper/end-notices.ts';
@@ -24,14 +27,16 @@ import { hearOrders } from './keeper/hear-orders.ts';
 import { type KeeperState, newKeeperState } from './keeper/keeper-state.ts';
 import { followCalendar } from './keeper/rotation.ts';
 import { createRoomSession, type RoomSession } from './room-session.ts';
-import type { RoomExit } from './session-options.ts';
+import type { RoomExit, SessionRoom } from './session-options.ts';
 
 export type RoomAgentNeeds = {
   /** Without it, a new room is made. */
   readonly state?: KeeperState | undefined;
-  /** Told of each change, before others are. */
-  onState?(state: KeeperState): void;
-  /** The caller closes it, after `leave`. */
+  /** Told of each change, before others are. Only what opens new keys is not used before the answer. */
+  onState?(state: KeeperState): unknown;
+  /** For a room whose link another program looks after. It also keeps each change of the key, and publishes it. */
+  readonly commitRekey?: SessionRoom['commitRekey'];
+  /** The caller closes it, after `leave`. In a quiet room, that has closed it already. */
   readonly transport: Transport;
   readonly clock: Clock;
   /** From 0 to below 1. */
@@ -79,6 +84,8 @@ export type RoomAgent = Pick<AgentTalk, 'sendControl' | 'requestApproval' | 'may
   closeRoom(by?: string, options?: { readonly destruct?: boolean }): Promise<void>;
   /** May be called twice. */
   leave(): Promise<void>;
+  /** Leaves, and has the room’s relays delete what this device has written there, and by which people came in. */
+  deleteOwnEvents(pool: DeletionPool, options?: { readonly timeoutMs?: number }): Promise<Cleared>;
 };
 
 /** Only the newest is in use, but copies that were made before may still be on their way. */
@@ -86,7 +93,7 @@ const MOST_SEAL_KEYS = 8;
 
 /** Makes a room, or goes on keeping it. Rejects when the room is over, or cannot be entered. */
 export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent> {
-  const { transport, clock, random, link, rekeyEverySeconds = 0, agent } = needs;
+  const { clock, random, link, rekeyEverySeconds = 0, agent, commitRekey } = needs;
   const forwarders = (needs.forwarders ?? []).map(checkForwarder);
   const on = guardCalls(needs.on ?? {}, 'room agent');
   const startedAt = nowSeconds(clock);
@@ -99,20 +106,24 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
   let forwarding: ReturnType<typeof offerForwarders> | null = null;
   const endings: (() => void)[] = [];
 
-  refuseQuiet(link.policy);
   const { secret, inviterSk, endsAt } = state;
+  const identity = needs.identity ?? localIdentity(state.personSk);
+  checkQuiet(link.policy, identity.pubkey, true);
   if (endsAt !== undefined && endsAt <= startedAt) throw new Error(ROOM_PAST_END_MESSAGE);
   const invitation = roomInvitation(state.bearer, localIdentity(inviterSk).pubkey, state.persistent);
   const { iceUrls = [], policy, roomName = '' } = link;
   const relays = cleanRelayUrls(link.relays);
   const url = encodeRoomLink(link.base, { invitation, relays, iceUrls, policy: policy ?? null, name: roomName });
+  const quiet = policy?.quiet ? openQuiet(policy) : null;
+  const transport = quiet ?? needs.transport;
   const session = createRoomSession({
     room: {
       secret,
       authority: invitation.inviter,
       authoritySk: inviterSk,
       // nobody comes into a room that is about to end
-      invitation: state.closed ? undefined : invitation,
+      invitation: state.closed || commitRekey ? undefined : invitation,
+      commitRekey,
       policy,
       endsAt,
       epoch: state.kept,
@@ -121,10 +132,10 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     person: {
       name: needs.name,
       agent,
-      identity: needs.identity ?? localIdentity(state.personSk),
+      identity,
       sealKeys: state.sealKeys,
       async retainCredential(_, sealSk) {
-        save({ sealKeys: [...state.sealKeys, sealSk.slice()].slice(-MOST_SEAL_KEYS) });
+        await save({ sealKeys: [...state.sealKeys, sealSk.slice()].slice(-MOST_SEAL_KEYS) });
       },
     },
     on: {
@@ -149,15 +160,27 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     clock,
     authority: invitation.inviter,
     owner: agent?.owner,
+    isQuiet: quiet !== null,
     admins: () => admins,
     on,
   });
   const { sendControl, requestApproval, mayHear } = talk;
   const askAbout = createAskAbout({ clock, talk, canAsk: () => admins.length > 0 && isHere(), letIn });
 
-  function save(change: Partial<KeeperState>): void {
+  function openQuiet(policy: RoomPolicy): Transport {
+    return openQuietLine(needs.transport, {
+      policy,
+      participant: identity.pubkey,
+      posting: { kept: state.posting ?? null, keep: (posting) => save({ posting }) },
+      clock,
+      random,
+      isOwnDevice: (device) => session.isOwnDevice(device),
+    });
+  }
+
+  function save(change: Partial<KeeperState>): unknown {
     state = { ...state, ...change };
-    needs.onState?.(state);
+    return needs.onState?.(state);
   }
 
   const isHere = () => !leaving && !isOver;
@@ -224,9 +247,18 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     leaving ??= (async () => {
       for (const stop of endings) stop();
       talk.close();
-      await session.leave();
+      await session.leave().finally(() => quiet?.close());
     })();
     return leaving;
+  }
+
+  async function deleteOwnEvents(
+    pool: DeletionPool,
+    { timeoutMs }: { readonly timeoutMs?: number } = {},
+  ): Promise<Cleared> {
+    await leave();
+    const keys = [{ sk: state.deviceSk }, { sk: inviterSk, kinds: [KINDS.GROUP_INVITATION] }];
+    return sweepOwnEvents({ pool, relays, keys, clock, timeoutMs });
   }
 
   /** Everybody there knows that time. To say it would reach nobody, and destroy the room too early where this clock is wrong. */
@@ -238,7 +270,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
   try {
     // nobody may come into a room whose keys are not kept yet
     save({});
-    if (!state.closed && state.persistent) {
+    if (!state.closed && state.persistent && !commitRekey) {
       const parts = { invitation, inviterSk, secret, relays, endsAt: endsAt ?? null, destruct: state.destruct };
       await transport.publish(encodePersistentInvitation({ ...parts, now: startedAt }));
     }
@@ -304,6 +336,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     remove,
     closeRoom,
     leave,
+    deleteOwnEvents,
   };
 }
 

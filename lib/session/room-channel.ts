@@ -64,6 +64,17 @@ export type ChannelVoice = {
 /** What is said, without who says it and when. */
 export type ChannelContent = Pick<ChatMessage, 'text'> & Partial<Pick<ChatMessage, 'assignment' | 'board'>>;
 
+/** With a new pass if need be. */
+export async function sealInTime({ seal, renewPass }: ChannelVoice, content: ChannelContent): Promise<NostrEvent> {
+  try {
+    return seal(content);
+  } catch (error) {
+    if (!(error instanceof CredentialExpiredError)) throw error;
+    await renewPass();
+    return seal(content);
+  }
+}
+
 export type RoomChannelNeeds = Pick<
   ConversationLogOptions,
   'transport' | 'clock' | 'roomId' | 'policy' | 'expiresAt' | 'canSend'

@@ -11,7 +11,7 @@ import { keepRoom } from './keeper/keep-room.ts';
 import { createNewerKeys, type NewerKeys } from './newer-keys.ts';
 import type { DeviceKeys } from './seal-secrets.ts';
 import type { SessionContext } from './session-context.ts';
-import type { SessionEvents, SessionRoom } from './session-options.ts';
+import type { SessionEvents, SessionPerson, SessionRoom } from './session-options.ts';
 
 export type RoomEpochsNeeds = {
   readonly room: SessionRoom;
@@ -25,6 +25,7 @@ export type RoomEpochsNeeds = {
   readonly archive: ArchivePort | undefined;
   /** Only asked for once the device has been let in. */
   credential(): NostrEvent;
+  readonly proof: SessionPerson['proof'];
   readonly onUnknownAsking: SessionEvents['unknownAsking'];
 };
 
@@ -61,6 +62,7 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
           participant,
           device: needs.device,
           credential,
+          proof: needs.proof,
           known,
           directory,
           onUnknownAsking: (asking) => needs.onUnknownAsking?.(asking),

@@ -1,4 +1,4 @@
-import { every, nowSeconds } from '../flow/clock.ts';
+import { nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import { isNewer } from '../nostr/event.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
@@ -46,7 +46,7 @@ export type RoomPeople = Pick<PresencePublisher, 'update' | 'announce' | 'greet'
 const SWEEP_MS = 5000;
 
 export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): RoomPeople {
-  const { clock } = context;
+  const { clock, host } = context;
   const { voice, followed, readImage = () => null } = needs;
   const { participant } = voice;
   const { devices } = followed;
@@ -107,7 +107,7 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
     stepOut: publisher.stepOut,
     listen() {
       followed.listen();
-      stopSweeping = every(clock, SWEEP_MS, followed.sweep);
+      stopSweeping = host.timers.every('sweep', SWEEP_MS, followed.sweep);
     },
     changed,
     speak: publisher.start,

@@ -26,6 +26,7 @@ import { createCredentialDirectory } from './credential-directory.ts';
 import { createFixedPass, createRenewedPass, leftTheRoom } from './device-pass.ts';
 import type { EpochStanding } from './epoch-state.ts';
 import { followRoom } from './follow-room.ts';
+import { createSessionHost, type SessionHost } from './host/session-host.ts';
 import type { RekeyOrder } from './keeper/authority-rekey.ts';
 import { createLiveRecordings, type LiveRecordings } from './live-recordings.ts';
 import { type LockWatch, watchLock } from './lock-news.ts';
@@ -111,8 +112,15 @@ export interface RoomSession {
 }
 
 /** Throws when the secret or the given credential is not sound. Nothing is asked or published before `join`. */
-export function createRoomSession({ room, device, person, on = {} }: RoomSessionOptions): RoomSession {
-  const { transport, clock, random, deviceSk } = device;
+export function createRoomSession(options: RoomSessionOptions): RoomSession {
+  const host = createSessionHost(options.protocol, options.device.clock);
+  return host.step('session-construction', () => openSession(options, host));
+}
+
+function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, host: SessionHost): RoomSession {
+  const { clock, random, deviceSk } = device;
+  const transport = host.transport(device.transport);
+  const person = host.person(options.person);
   const { policy, endsAt, authority, authoritySk, requireFreshEpoch = false } = room;
   const { roomId, roomKey } = deriveRoom(room.secret);
   const events = guardCalls(on, 'room session');
@@ -125,6 +133,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     random,
     signal: left.signal,
     live: () => !left.signal.aborted && !hasEnded(),
+    host,
   };
   const participant = participantOf(person, context);
   if (authoritySk && publicKeyOf(authoritySk) !== authority) throw new Error('only the room authority can rekey it');
@@ -187,6 +196,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     transport,
     archive: device.archive,
     credential: mustBeIn,
+    proof: person.proof,
     onUnknownAsking: events.unknownAsking,
   });
   const voice: SessionVoice = {
@@ -196,6 +206,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     epoch: () => followed.known.state.current,
     publish: gate.publish,
     credential: () => credential,
+    proof: person.proof,
   };
   const people = createRoomPeople(context, {
     voice,
@@ -219,7 +230,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
   async function enter(): Promise<void> {
     if (left.signal.aborted) throw admissionCancelled();
     if (hasEnded()) throw new Error(ROOM_PAST_END_MESSAGE);
-    const access = policy && evaluateAccess(policy, participant, undefined, nowSeconds(clock), roomId);
+    const access = policy && evaluateAccess(policy, participant, person.proof, nowSeconds(clock), roomId);
     if (access && !access.admitted) throw new Error(access.reason);
     if (person.agent) checkAgent(person.agent, participant, policy, nowSeconds(clock));
     credential = await pass.admit();
@@ -239,13 +250,15 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
       writer: {
         credential,
         deviceSk,
+        proof: person.proof,
         name: people.here()[0]?.name ?? undefined,
         owner: person.agent?.owner,
+        copyOptions: host.copy,
         renewCredential: ensureCredential,
       },
       canSend: () => followed.standing !== 'behind' && followed.standing !== 'out',
     });
-    logs.open(); // its messages are what everybody waits for
+    host.step('chat-construction', () => logs.open()); // its messages are what everybody waits for
     people.listen();
     epochs.listen();
     // messages may be read at once; only sending waits for what the relays know of newer keys
@@ -302,6 +315,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     epochs.close();
     followed.close();
     wipe(roomKey);
+    host.timers.close();
     await Promise.all([farewell, pass.close()]);
   }
 
@@ -315,15 +329,17 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     },
     channel(channel) {
       if (!followed.logs || left.signal.aborted) throw new Error('join the room before using a channel');
-      return followed.logs.open(channel);
+      const { logs } = followed;
+      return host.step('channel-construction', () => logs.open(channel));
     },
     dataChannel(name) {
       if (!followed.logs || left.signal.aborted) throw new Error('join the room before using a channel');
-      return followed.logs.dataChannel(name);
+      const { logs } = followed;
+      return host.step('channel-construction', () => logs.dataChannel(name));
     },
     async join() {
       if (followed.logs) throw new Error('room already joined');
-      joining ??= enterOrLeave().finally(() => {
+      joining ??= host.step('session-join', enterOrLeave).finally(() => {
         joining = null;
       });
       return joining;
@@ -345,7 +361,7 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     },
     onLockNews: lock.onNews,
     leftAt: followed.leftAt,
-    rekey: epochs.rekey,
+    rekey: async (order) => host.step('rekey-preparation', () => epochs.rekey(order)),
     setDisplayName(value) {
       const chosen = sanitiseDisplayName(value);
       if (!chosen || !followed.logs || left.signal.aborted) throw new Error('Enter a name in an open room.');
@@ -357,7 +373,8 @@ export function createRoomSession({ room, device, person, on = {} }: RoomSession
     onChange: people.onChange,
     letIn: (person) => followed.known.membership.letIn(person.toLowerCase()),
     shareProfile(profile) {
-      if (!followed.logs || left.signal.aborted) throw new Error('Profile sharing is unavailable in this room.');
+      const isPossible = followed.logs !== null && !left.signal.aborted && !policy?.quiet;
+      if (!isPossible) throw new Error('Profile sharing is unavailable in this room.');
       people.shareProfile(profile);
     },
     profileOf: people.profileOf,

@@ -1,7 +1,9 @@
 import type { Clock } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
+import type { RozudovProof } from '../room/access/room-policy.ts';
 import { type Expiry, expiryOnNode } from '../room/events/expiration.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
+import type { SessionHost } from './host/session-host.ts';
 import type { KnownRoom } from './session-options.ts';
 
 /** What every part of a session may know of it. */
@@ -16,6 +18,7 @@ export type SessionContext = {
   readonly signal: AbortSignal;
   /** False once the session has left or the room has ended. To be asked again after every wait. */
   live(): boolean;
+  readonly host: Pick<SessionHost, 'copy' | 'timers'>;
 };
 
 /** No event outlives its room. */
@@ -32,5 +35,7 @@ export type SessionVoice = {
   epoch(): ScopeKey;
   /** None before the device is let in. */
   credential(): NostrEvent | null;
+  /** Somebody vouches for the person. */
+  readonly proof?: RozudovProof | undefined;
   publish(event: NostrEvent): Promise<unknown>;
 };

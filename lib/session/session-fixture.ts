@@ -17,9 +17,12 @@ export const createWorld = (): World => ({
 });
 
 /** What is another than usual. */
-export type SessionChanges = { readonly [Group in keyof RoomSessionOptions]?: Partial<RoomSessionOptions[Group]> };
+export type SessionChanges = {
+  readonly [Group in 'room' | 'device' | 'person' | 'on']?: Partial<RoomSessionOptions[Group]>;
+} & Pick<RoomSessionOptions, 'protocol'>;
 
-export function openSession({ clock, relay }: World, name: string, { room, device, person, on }: SessionChanges = {}) {
+export function openSession({ clock, relay }: World, name: string, changes: SessionChanges = {}) {
+  const { room, device, person, on, protocol } = changes;
   const session = createRoomSession({
     room: { secret, authority, ...room },
     device: {
@@ -31,6 +34,7 @@ export function openSession({ clock, relay }: World, name: string, { room, devic
     },
     person: { name, identity: localIdentity(generateDeviceKeys().secretKey), ...person } as SessionPerson,
     on,
+    protocol,
   });
   const texts = () => session.chat.messages().map((message) => `${message.name}: ${message.text}`);
   return Object.assign(session, { texts });

@@ -2,10 +2,11 @@ import type { ArchivePort } from '../chat/archive-port.ts';
 import type { Clock } from '../flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
-import type { RoomPolicy } from '../room/access/room-policy.ts';
+import type { RoomPolicy, RozudovProof } from '../room/access/room-policy.ts';
 import type { AskingDevice } from '../room/epochs/introduction.ts';
 import type { PastEpoch } from '../room/epochs/past-epochs.ts';
 import type { RoomInvitation } from '../room/invitations/invitation.ts';
+import type { ProtocolGuard } from '../room/timers/protocol-timers.ts';
 import type { ReadStillImage } from '../room/wire/roster-profile.ts';
 import type { AgentSelf } from './agent-self.ts';
 import type { Desk } from './keeper/desk.ts';
@@ -17,6 +18,8 @@ export type RoomSessionOptions = {
   readonly person: SessionPerson;
   /** What the session tells of the room. Whoever fails to take it does not stop the session. */
   readonly on?: SessionEvents | undefined;
+  /** For a program that stops its sessions now and then. */
+  readonly protocol?: ProtocolGuard | undefined;
 };
 
 /** What a device must know of a room to follow it. */
@@ -39,12 +42,16 @@ export type KnownRoom = {
 export type SessionRoom = KnownRoom & {
   /** The secret half of `authority`, on the device that keeps the room: it moves the room on and answers who asks. */
   readonly authoritySk?: Uint8Array | undefined;
+  /** For such a device: keeps a change of the key with what comes after it, and then publishes it, in place of the session. */
+  readonly commitRekey?: ((rekey: NostrEvent, kept: KeptEpoch) => Promise<unknown>) | undefined;
   /** For such a device, where other windows may have the key as well. */
   readonly desk?: Desk | undefined;
   /** Whoever comes with it is let in by such a device. Without it, somebody else answers at the room's links. */
   readonly invitation?: RoomInvitation | undefined;
   /** Not a word before the authority has confirmed that this device belongs here: `join` waits for it. */
   readonly requireFreshEpoch?: boolean | undefined;
+  /** So long it may take at most, for somebody who was let in only until then. */
+  readonly confirmWithinMs?: number | undefined;
   /** Nobody but the room's owner hands out its keys, and only by hand: this device neither asks for them nor gives them away. */
   readonly keysByHand?: boolean | undefined;
 };
@@ -68,6 +75,8 @@ export type SessionDevice = {
 export type SessionPerson = (PersonHere | PersonElsewhere) & {
   /** As the others in the room read it. */
   readonly name?: string | undefined;
+  /** For rooms that let only those in for whom somebody vouches. */
+  readonly proof?: RozudovProof | undefined;
   /** For a program. Without it, the room takes the device for a person's. */
   readonly agent?: AgentSelf | undefined;
   /** Without it, nobody is blocked. */

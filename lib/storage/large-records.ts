@@ -22,6 +22,8 @@ export interface LargeRecordStore {
   of(account: string, kind: string): LargeRecords;
   /** What to call a database of the account's own. The name tells nothing about them. */
   databaseName(account: string, kind: string): Promise<string>;
+  /** Removes all of one kind. */
+  forgetKind(account: string, kind: string): Promise<void>;
   /** Removes all that the account keeps here, with its own databases. */
   forgetAccount(account: string): Promise<void>;
 }
@@ -103,6 +105,10 @@ export function createLargeRecordStore(databaseName = LARGE_RECORDS_DATABASE): L
     async databaseName(account, kind) {
       const { keys } = await open();
       return `${kind}-${(await keyOf(keys, [account])).join()}`;
+    },
+    async forgetKind(account, kind) {
+      const { database, keys } = await open();
+      await database.delete(RECORDS, below(...(await keyOf(keys, [account, kind]))));
     },
     async forgetAccount(account) {
       const { database, keys } = await open();

@@ -14,6 +14,8 @@ export type PageStores = {
   readonly problem: StorageProblem | null;
   /** The listener hears when nothing reaches the disk any more, and when it does again. */
   followSpace(listener: (isFull: boolean) => void): void;
+  /** Whether a full disk has not taken what stands in such records now. */
+  wouldLose(isMeant: (key: string) => boolean): boolean;
 };
 
 export type StorageProblem = {
@@ -58,6 +60,7 @@ export async function openPageStores({ mayGo, isFirst }: PageStoresNeeds): Promi
     device: createKeyValueStore(() => localStorage, seal, copy.changed),
     tab: createKeyValueStore(() => sessionStorage, seal),
     followSpace: copy.follow,
+    wouldLose: copy.wouldLose,
   });
   try {
     const back = copy.bringBack();

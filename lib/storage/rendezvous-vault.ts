@@ -51,6 +51,8 @@ export interface RendezvousVault {
     open: OpenProvision,
   ): Promise<Refused | { readonly ok: true; readonly receipt: RendezvousReceipt }>;
   active(identity: string, device: string): Promise<RendezvousChild | null>;
+  /** Of the present key, whatever device it was sealed to. */
+  receipt(identity: string): Promise<RendezvousReceipt | null>;
   /**
    * Keeps other windows from the key meanwhile, and wipes it afterwards. `isInside` ends with the call, `isUnchanged` with the next
    * change.
@@ -117,6 +119,13 @@ export function createRendezvousVault(store: SealedRecordStore, revision: Revisi
       }),
 
     active: (identity, device) => store.inTurn((record) => childOf(record, identity, device)),
+
+    receipt: (identity) =>
+      store.inTurn(async (record) => {
+        const child = await read(record);
+        wipe(child?.secretKey);
+        return child?.receipt.identity === identity ? child.receipt : null;
+      }),
 
     withCurrentChild: (identity, device, work) =>
       store.inTurn(async (record) => {

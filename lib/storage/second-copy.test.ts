@@ -51,10 +51,13 @@ test('a full disk fails no change, is told once, and takes later all that came l
   copy.changed('draft', null);
   await clock.pass(60_000);
   expect([heard, log.mock.calls.length]).toEqual([[true], 1]);
+  const wouldLose = () => ['room', 'draft'].map((name) => copy.wouldLose((each) => each === name));
+  expect(wouldLose()).toEqual([true, false]);
 
   isFull = false;
   await clock.pass(2000);
   expect(heard).toEqual([true, false]);
+  expect(wouldLose()).toEqual([false, false]);
   expect(written).toEqual(['room: two,draft: null', 'room: three']);
   log.mockRestore();
 });

@@ -21,6 +21,8 @@ export type SecondCopy = {
   removeAll(names: readonly string[]): Promise<void>;
   /** The listener hears when the copy cannot be written, and when it can again. */
   follow(listener: (isStuck: boolean) => void): void;
+  /** Whether the disk does not take what stands in such records now: it would be gone at the next start. */
+  wouldLose(isMeant: (name: string) => boolean): boolean;
 };
 
 /** A record's last change. `text` is null when the record was removed. */
@@ -164,6 +166,8 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
       tell = listener;
       if (isStuck) listener(true);
     },
+
+    wouldLose: (isMeant) => isStuck && [...missing].some(([name, { text }]) => text !== null && isMeant(name)),
   };
 }
 

@@ -3,8 +3,9 @@ import { fromHex, utf8 } from '../../lib/crypto/bytes.ts';
 import { signEvent } from '../../lib/nostr/event.ts';
 import { createMemoryStore } from '../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../testing/fake-clock.ts';
-import { androidSignerUrl, completeAndroidCallback, startAndroidSignerLogin } from './android-callback.ts';
-import { PUBKEY_1, SECRET_1 } from './login-fixture.ts';
+import { androidSignerUrl, startAndroidSignerLogin } from './android-callback.ts';
+import { handleRedirectCallback } from './handle-redirect-callback.ts';
+import { APART, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
 import { restoreSession } from './restore-session.ts';
 
 const T = 1_700_000_000;
@@ -37,7 +38,8 @@ async function signIn({
       },
     },
   };
-  const complete = (seconds = 0) => completeAndroidCallback({ page, storage, nowMs: T * 1000 + seconds * 1000 });
+  const complete = (seconds = 0) =>
+    handleRedirectCallback({ page, storage, nowMs: T * 1000 + seconds * 1000, relays: { ...APART, clock } });
   return { page, storage, left, complete };
 }
 

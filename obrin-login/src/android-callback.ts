@@ -1,5 +1,5 @@
 import { isRecord } from '../../lib/check.ts';
-import { fromBinary, fromUtf8, randomBytes, toHex } from '../../lib/crypto/bytes.ts';
+import { fromBinary, fromUtf8 } from '../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../lib/flow/clock.ts';
 import { createAuthOnlySigner } from './auth-only-signer.ts';
 import {
@@ -9,7 +9,7 @@ import {
   invalid,
   pendingProblem,
 } from './login-callback.ts';
-import { LOGIN_PROOF_KIND, readProof, verifyAuthEvent } from './login-proof.ts';
+import { LOGIN_PROOF_KIND, proofTemplate, readChallenge, readProof, verifyAuthEvent } from './login-proof.ts';
 import type { LoginStorage } from './login-storage.ts';
 import { clearPendingRedirect, type PendingRedirect, storePendingRedirect } from './pending-logins.ts';
 
@@ -23,13 +23,15 @@ export type AndroidLoginNeeds = {
   readonly callback: string;
   readonly storage: LoginStorage;
   readonly clock: Clock;
+  /** Otherwise a fresh one. */
+  readonly challenge?: string | undefined;
   leaveFor(address: string): void;
 };
 
 /** Fails when the person gives up while the page is still here: then no signer has opened. */
 export async function startAndroidSignerLogin(needs: AndroidLoginNeeds, signal: AbortSignal): Promise<never> {
   const { appName, origin, callback, storage, clock, leaveFor } = needs;
-  const challenge = toHex(randomBytes(32));
+  const challenge = readChallenge(needs.challenge);
   await storePendingRedirect(storage, { challenge, origin, appName, createdAt: clock.nowMs() });
   try {
     signal.throwIfAborted();
@@ -46,23 +48,14 @@ export async function startAndroidSignerLogin(needs: AndroidLoginNeeds, signal: 
 type AndroidRequest = Pick<AndroidLoginNeeds, 'appName' | 'origin' | 'callback'> & { readonly challenge: string };
 
 export function androidSignerUrl({ challenge, origin, appName, callback }: AndroidRequest, now: number): string {
-  const template = {
-    kind: LOGIN_PROOF_KIND,
-    content: '',
-    created_at: now,
-    tags: [
-      ['challenge', challenge],
-      ['origin', origin],
-      ['app', appName],
-    ],
-  };
+  const { kind, content, created_at, tags } = proofTemplate({ challenge, origin, appName }, now);
   const query = new URLSearchParams({
     type: 'sign_event',
     compressionType: 'none',
     returnType: 'event',
     callbackUrl: callbackFor(callback),
   });
-  return `nostrsigner:${encodeURIComponent(JSON.stringify(template))}?${query}`;
+  return `nostrsigner:${encodeURIComponent(JSON.stringify({ kind, content, created_at, tags }))}?${query}`;
 }
 
 /** The signer appends the signed event to it. */

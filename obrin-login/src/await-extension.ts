@@ -6,6 +6,6 @@ const PATIENCE_MS = 3000;
 const LOOK_MS = 100;
 
 export async function awaitExtension(host: ExtensionHost, clock: Clock): Promise<void> {
-  const latest = clock.nowMs() + PATIENCE_MS;
-  while (!hasNip07(host) && clock.nowMs() < latest) await pause(clock, LOOK_MS);
+  const latest = clock.steadyMs() + PATIENCE_MS;
+  while (!hasNip07(host) && clock.steadyMs() < latest) await pause(clock, LOOK_MS);
 }

@@ -146,7 +146,7 @@ const hasExactly = (value: unknown, fields: readonly string[]): value is Readonl
 const isWholeNumber = (value: unknown, text = String(value)): boolean =>
   Number.isSafeInteger(value) && Number(value) >= 0 && String(value) === text;
 
-function isSecretKey(text: unknown): boolean {
+export function isSecretKey(text: unknown): boolean {
   if (!isHexKeyInAnyCase(text)) return false;
   const secretKey = fromHex(text);
   try {

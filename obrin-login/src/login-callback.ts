@@ -2,19 +2,28 @@ import type { ProofError } from './login-proof.ts';
 import type { LoginStorage } from './login-storage.ts';
 import type { SignerSession } from './login-types.ts';
 import { clearPendingRedirect, type PendingRedirect, readPendingRedirect } from './pending-logins.ts';
-import { persistSession } from './stored-session.ts';
 
 /** What a signer's answer in the page's address comes to. */
 export type CallbackOutcome =
   | { readonly kind: 'no-callback' }
   | { readonly kind: 'denied' }
   | { readonly kind: 'invalid'; readonly reason: CallbackProblem }
-  | { readonly kind: 'session'; readonly session: SignerSession };
+  | {
+      readonly kind: 'session';
+      readonly session: SignerSession;
+      /** By which the person's signer can be connected, so that the session can sign. */
+      readonly bunkerUri?: string | undefined;
+    };
 
 export type CallbackProblem =
   | 'no-pending-state'
   | 'origin-mismatch'
   | 'pending-stale'
+  | 'pubkey-malformed'
+  | 'signature-malformed'
+  | 'eventId-malformed'
+  | 't-required'
+  | 't-malformed'
   | 'no-event-param'
   | 'event-malformed'
   | 'event-not-object'
@@ -30,12 +39,9 @@ export type CallbackPage = {
 export type CallbackNeeds = { readonly page: CallbackPage; readonly storage: LoginStorage; readonly nowMs: number };
 
 /** How long a person may stay at their signer. */
-const LONGEST_ABSENCE_MS = 300_000;
+export const LONGEST_ABSENCE_MS = 300_000;
 
-/**
- * Ends a sign-in for which the page was left, and keeps its session. A callback is read once: then neither the address nor
- * the storage knows of it, so that a reload finds nothing.
- */
+/** A callback is read once: then neither the address nor the storage knows of it, so that a reload finds nothing. */
 export async function completeCallback(
   { page, storage, nowMs }: CallbackNeeds,
   parse: (query: URLSearchParams, pending: PendingRedirect | null, origin: string, nowMs: number) => CallbackOutcome,
@@ -46,7 +52,6 @@ export async function completeCallback(
   const outcome = parse(url.searchParams, pending, page.location.origin, nowMs);
   if (outcome.kind === 'no-callback') return outcome;
   await clearPendingRedirect(storage);
-  if (outcome.kind === 'session') await persistSession(outcome.session, storage);
   const rest = withoutCallback(url.searchParams).toString();
   page.history.replaceState(page.history.state, '', `${url.pathname}${rest && `?${rest}`}${url.hash}`);
   return outcome;

@@ -2,8 +2,9 @@ import { isRecord } from '../../lib/check.ts';
 import { fromHex, randomBytes, toHex } from '../../lib/crypto/bytes.ts';
 import { verifyDigest } from '../../lib/crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../../lib/flow/clock.ts';
-import { eventId, type NostrEvent, tagValue } from '../../lib/nostr/event.ts';
+import { eventId, type NostrEvent, tagValue, type UnsignedEvent } from '../../lib/nostr/event.ts';
 import { hexEquals } from '../../lib/room/hex.ts';
+import type { SignerSession } from './login-types.ts';
 import type { Signer } from './signer.ts';
 
 /**
@@ -82,7 +83,7 @@ export function readProof(value: unknown): NostrEvent | null {
   return { id, pubkey, created_at, kind: kind as number, tags, content, sig };
 }
 
-const isHex = (value: unknown, length: number): value is string =>
+export const isHex = (value: unknown, length: number): value is string =>
   typeof value === 'string' && value.length === length && /^[0-9a-f]*$/i.test(value);
 
 export type ProofRequest = {
@@ -90,6 +91,8 @@ export type ProofRequest = {
   /** Of the page that asks. */
   readonly origin: string;
   readonly clock: Clock;
+  /** For callers who check the proof themselves. Otherwise it is a fresh one. */
+  readonly challenge?: string | undefined;
 };
 
 /** Throws before the signer, and so the person, is asked for a proof that nobody would accept. */
@@ -98,25 +101,44 @@ export function checkAppName(appName: string): void {
   if (appName.length > LONGEST_APP_NAME) throw new Error('appName-too-long');
 }
 
+/** Throws for a challenge that no signer could put into a proof. */
+export function readChallenge(given = toHex(randomBytes(32))): string {
+  if (!isHex(given, 64)) throw new Error('challenge-must-be-64-hex');
+  return given.toLowerCase();
+}
+
+/** What the signer is asked to sign. */
+export const proofTemplate = (
+  { challenge, origin, appName }: { readonly challenge: string; readonly origin: string; readonly appName: string },
+  createdAt: number,
+): UnsignedEvent => ({
+  kind: LOGIN_PROOF_KIND,
+  created_at: createdAt,
+  tags: [
+    ['challenge', challenge],
+    ['origin', origin],
+    ['app', appName],
+  ],
+  content: '',
+});
+
 export async function createLoginAuthEvent(
   signer: Signer,
-  { appName, origin, clock }: ProofRequest,
+  { appName, origin, clock, challenge: given }: ProofRequest,
   signal?: AbortSignal,
 ): Promise<NostrEvent> {
   checkAppName(appName);
-  const challenge = toHex(randomBytes(32));
-  const proof = await signer.signEvent(
-    {
-      kind: LOGIN_PROOF_KIND,
-      created_at: nowSeconds(clock),
-      tags: [
-        ['challenge', challenge],
-        ['origin', origin],
-        ['app', appName],
-      ],
-      content: '',
-    },
-    signal,
-  );
+  const challenge = readChallenge(given);
+  const proof = await signer.signEvent(proofTemplate({ challenge, origin, appName }, nowSeconds(clock)), signal);
   return requireValidAuthEvent(proof, { challenge, origin, appName, pubkey: signer.pubkey, nowMs: clock.nowMs() });
+}
+
+/** Signs a person in whose signer is there already. */
+export async function createSessionFromSigner(
+  signer: Signer,
+  request: ProofRequest,
+  signal?: AbortSignal,
+): Promise<SignerSession> {
+  const authEvent = await createLoginAuthEvent(signer, request, signal);
+  return { pubkey: signer.pubkey, method: signer.method, signer, authEvent };
 }

@@ -6,6 +6,14 @@ export type LoginStorage = {
   get(key: string): string | null | Promise<string | null>;
   set(key: string, text: string): void | Promise<void>;
   remove(key: string): void | Promise<void>;
+  /** Only where a sign-in may never lose a race against another window. Then whatever fails here fails the sign-in. */
+  readonly required?: RequiredSession;
+};
+
+export type RequiredSession = {
+  read(): Promise<SessionTexts>;
+  /** Writes the fields that are named, all in one step, as long as those in `found` are what they were. */
+  change(fields: SessionTexts, found: SessionTexts): Promise<void>;
 };
 
 export const OBRIN_LOGIN_KEYS = {
@@ -42,6 +50,7 @@ export async function readText(storage: LoginStorage, key: string): Promise<stri
   try {
     return await storage.get(key);
   } catch (error) {
+    if (storage.required) throw error;
     console.warn(`[obrin-login] ${key} could not be read:`, error);
     return null;
   }
@@ -52,11 +61,21 @@ export async function writeText(storage: LoginStorage, key: string, text: string
   try {
     await (text ? storage.set(key, text) : storage.remove(key));
   } catch (error) {
+    if (storage.required) throw error;
     console.warn(`[obrin-login] ${key} could not be kept:`, error);
   }
 }
 
 export async function readSessionTexts(storage: LoginStorage): Promise<SessionTexts> {
+  if (storage.required) return storage.required.read();
   const found = SESSION_FIELDS.map(async (field) => [field, await readText(storage, OBRIN_LOGIN_KEYS[field])] as const);
   return Object.fromEntries((await Promise.all(found)).filter(([, text]) => text));
+}
+
+/** Changes the fields that are named: what has no text is removed. `found` is what speaks for the change. */
+export async function changeSession(storage: LoginStorage, fields: SessionTexts, found: SessionTexts): Promise<void> {
+  if (storage.required) return storage.required.change(fields, found);
+  for (const field of SESSION_FIELDS) {
+    if (field in fields) await writeText(storage, OBRIN_LOGIN_KEYS[field], fields[field]);
+  }
 }

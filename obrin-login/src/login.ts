@@ -1,3 +1,4 @@
+import { clamp } from '../../lib/clamp.ts';
 import { inTime } from '../../lib/flow/until-aborted.ts';
 import type { RelayNeeds } from '../../lib/nostr/relay-link.ts';
 import { startAndroidSignerLogin } from './android-callback.ts';
@@ -5,10 +6,11 @@ import type { PageVisibility } from './approval-wait.ts';
 import { type DeviceDescription, isAndroid, isMobileDevice } from './device-kind.ts';
 import { createLocalSignerFromNsec } from './local-signer.ts';
 import { DEFAULT_ADVANCED_METHODS, DEFAULT_LOGIN_METHODS, readLoginMethod, readLoginMethods } from './login-methods.ts';
-import { checkAppName, createLoginAuthEvent } from './login-proof.ts';
+import { checkAppName, createSessionFromSigner, readChallenge } from './login-proof.ts';
 import type { LoginStorage } from './login-storage.ts';
 import type { LoginDialog, LoginLabels, SignerSession } from './login-types.ts';
 import { createNip07Signer, type ExtensionHost, hasNip07 } from './nip07-signer.ts';
+import { type RedirectLoginNeeds, startRedirectLogin } from './redirect-callback.ts';
 import { remoteSignerLogin } from './remote/remote-signer-login.ts';
 import type { Signer } from './signer.ts';
 import { loginWithSignerApp } from './signer-app-login.ts';
@@ -25,6 +27,7 @@ export type LoginOptions = RelayNeeds & {
     readonly navigator?: DeviceDescription;
     readonly document?: PageVisibility;
     readonly location?: Pick<Location, 'assign'>;
+    readonly window?: RedirectLoginNeeds['host'];
   };
   readonly dialog: LoginDialog;
   /** Where signers on other devices can answer. The first one is the main one. */
@@ -35,6 +38,15 @@ export type LoginOptions = RelayNeeds & {
   readonly callback: string;
   /** What a signer that reads our link is asked to allow. */
   readonly nostrConnectPerms?: readonly string[];
+
+  /** Leaves the page for the signer web application, which sends the person back with its answer. Otherwise a dialog asks. */
+  readonly mode?: 'redirect';
+  /** For callers who check the proof themselves. 64 hex digits; otherwise fresh ones. */
+  readonly challenge?: string | undefined;
+  /** For each wait for a signer. */
+  readonly timeoutMs?: number | undefined;
+  /** The session lasts as long as this page. */
+  readonly persist?: false;
 
   /** The ways offered, in this order, and those of them that wait behind "Advanced". */
   readonly methods?: readonly string[];
@@ -48,25 +60,34 @@ export type LoginOptions = RelayNeeds & {
   readonly check?: (session: SignerSession) => void;
 };
 
-/** For each of the two questions to an extension: the person may have to unlock it first. */
-const EXTENSION_SECONDS = 120;
+/** For each question to a signer: the person may have to unlock it first. */
+const WAIT_MS = 120_000;
+const SHORTEST_WAIT_MS = 5_000;
+const LONGEST_WAIT_MS = 600_000;
 const NO_PUBLIC_KEY = 'nip07-get-public-key-timeout: browser extension did not return a public key';
 const NO_PROOF = 'nip07-sign-event-timeout: browser extension did not return a signed login event';
 
 /** Lets the person sign in. Gives null when they gave up. */
 export async function login(options: LoginOptions): Promise<SignerSession | null> {
   const { appName, storage, clock, host, dialog, labels, preferredMethod } = options;
+  const challenge = readChallenge(options.challenge);
   checkAppName(appName);
+  if (options.mode === 'redirect') {
+    if (!host.window) throw new Error('obrin-login: redirect mode requires a browser environment');
+    return startRedirectLogin({ ...options, challenge, host: host.window });
+  }
   const preferred = preferredMethod === undefined ? undefined : readLoginMethod(preferredMethod);
   if (preferred === null) return null;
 
+  const waitMs = clamp(options.timeoutMs ?? WAIT_MS, SHORTEST_WAIT_MS, LONGEST_WAIT_MS);
+  // an approval may take as long as its request counts, unless the caller says otherwise
+  const timeoutMs = options.timeoutMs === undefined ? undefined : waitMs;
   const device = host.navigator ?? { userAgent: '' };
   const askExtension = <T>(failure: string, cancelled: AbortSignal, ask: (signal: AbortSignal) => Promise<T>) =>
-    inTime(clock, EXTENSION_SECONDS * 1000, `${failure} within ${EXTENSION_SECONDS}s`, ask, cancelled);
+    inTime(clock, waitMs, `${failure} within ${Math.round(waitMs / 1000)}s`, ask, cancelled);
   const prove = async (signer: Signer, signal?: AbortSignal): Promise<SignerSession> => {
     try {
-      const authEvent = await createLoginAuthEvent(signer, options, signal);
-      return { pubkey: signer.pubkey, method: signer.method, signer, authEvent };
+      return await createSessionFromSigner(signer, options, signal);
     } catch (error) {
       await signer.close();
       throw error;
@@ -89,9 +110,10 @@ export async function login(options: LoginOptions): Promise<SignerSession | null
       return askExtension(NO_PROOF, cancelled, (signal) => prove(signer, signal));
     },
     withPastedKey: async (text, password) => prove(createLocalSignerFromNsec(text, password)),
-    ...remoteSignerLogin({ ...options, relays: options }),
+    ...remoteSignerLogin({ ...options, relays: options, pairingMs: waitMs }),
     prove,
-    withSignerApp: (screen) => loginWithSignerApp(screen, { ...options, relays: options, page: host.document ?? null }),
+    withSignerApp: (screen) =>
+      loginWithSignerApp(screen, { ...options, relays: options, page: host.document ?? null, timeoutMs }),
     withAndroidSigner: (signal) =>
       startAndroidSignerLogin({ ...options, leaveFor: (address) => host.location?.assign(address) }, signal),
   });
@@ -99,10 +121,10 @@ export async function login(options: LoginOptions): Promise<SignerSession | null
   if (!session) return null;
   try {
     options.check?.(session);
+    if (options.persist !== false) await persistSession(session, storage);
   } catch (error) {
     await session.signer.close();
     throw error;
   }
-  await persistSession(session, storage);
   return session;
 }

@@ -5,7 +5,7 @@ import { runInBoundary } from './effect-boundary.ts';
 import type { PeerEncryption, Signer } from './signer.ts';
 
 /** What a browser signer extension puts on the page. It is another program's object: nothing that it gives is checked. */
-type Nip07Provider = {
+export type Nip07Provider = {
   getPublicKey(): Promise<unknown>;
   signEvent(event: UnsignedEvent): Promise<NostrEvent>;
   readonly nip04?: PeerEncryption;
@@ -25,7 +25,7 @@ export const isPassingFailure = (error: unknown): boolean =>
 
 export const hasNip07 = (host: ExtensionHost): boolean => findProvider(host) !== null;
 
-function findProvider({ nostr }: ExtensionHost): Nip07Provider | null {
+export function findProvider({ nostr }: ExtensionHost): Nip07Provider | null {
   const provider = nostr as Partial<Nip07Provider> | null | undefined;
   return typeof provider?.signEvent === 'function' ? (provider as Nip07Provider) : null;
 }
@@ -34,7 +34,11 @@ function findProvider({ nostr }: ExtensionHost): Nip07Provider | null {
 export async function createNip07Signer(host: ExtensionHost, clock: Clock, signal?: AbortSignal): Promise<Signer> {
   const provider = findProvider(host);
   if (!provider) throw new Error('no-nip07-provider');
-  const answer = await untilAborted(async () => provider.getPublicKey(), signal);
+  return extensionSigner(provider, await untilAborted(async () => provider.getPublicKey(), signal), clock);
+}
+
+/** `answer` is what the extension says the person's key is. */
+export function extensionSigner(provider: Nip07Provider, answer: unknown, clock: Clock): Signer {
   if (typeof answer !== 'string' || !/^[0-9a-f]{64}$/i.test(answer)) throw new Error('invalid-pubkey-from-nip07');
 
   let closed = false;

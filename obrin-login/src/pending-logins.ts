@@ -52,13 +52,13 @@ export async function readPendingRelayAuth(storage: LoginStorage, clock: Clock):
 export const clearPendingRelayAuth = (storage: LoginStorage): Promise<void> =>
   writeText(storage, OBRIN_LOGIN_KEYS.pendingRelayAuth, null);
 
-function parsePendingRedirect(text: string | null): PendingRedirect | null {
+export function parsePendingRedirect(text: string | null): PendingRedirect | null {
   const { challenge, origin, appName, createdAt } = parseRecord(text);
   if (!isHexKeyInAnyCase(challenge) || !isText(origin) || !isText(appName) || !isTime(createdAt)) return null;
   return { challenge, origin, appName, createdAt };
 }
 
-function parsePendingRelayAuth(text: string | null): PendingRelayAuth | null {
+export function parsePendingRelayAuth(text: string | null): PendingRelayAuth | null {
   const { challenge, origin, appName, relayUrl, relayUrls, sessionSkHex, issuedAt } = parseRecord(text);
   if (!isHexKeyInAnyCase(challenge) || !isText(origin) || typeof appName !== 'string') return null;
   if (!isText(relayUrl) || !isHexKeyInAnyCase(sessionSkHex) || !isTime(issuedAt)) return null;

@@ -1,10 +1,10 @@
-import { fromHex, randomBytes, toHex, wipe } from '../../lib/crypto/bytes.ts';
+import { fromHex, toHex, wipe } from '../../lib/crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../../lib/flow/clock.ts';
 import { APPROVAL_SECONDS } from './approval-answer.ts';
 import { approvalRelays, waitForAuthResponseOnRelays } from './approval-race.ts';
 import { ApprovalFailure, type PageVisibility, waitForAuthResponse } from './approval-wait.ts';
-import { requireValidAuthEvent } from './login-proof.ts';
+import { readChallenge, requireValidAuthEvent } from './login-proof.ts';
 import type { ApprovalScreen, SignerSession } from './login-types.ts';
 import {
   clearPendingRelayAuth,
@@ -12,6 +12,7 @@ import {
   readPendingRelayAuth,
   storePendingRelayAuth,
 } from './pending-logins.ts';
+import { signerAppUrl } from './signer-app-url.ts';
 import { type UpgradeNeeds, upgradeRelayLogin } from './upgrade-relay-login.ts';
 
 export type SignerAppNeeds = UpgradeNeeds & {
@@ -26,6 +27,8 @@ export type SignerAppNeeds = UpgradeNeeds & {
   readonly relayUrls: readonly string[];
   readonly clock: Clock;
   readonly page: PageVisibility | null;
+  /** For callers who check the proof themselves. Otherwise it is a fresh one. */
+  readonly challenge?: string | undefined;
   /** For the approval. Otherwise it may take as long as the request counts. */
   readonly timeoutMs?: number | undefined;
 };
@@ -77,13 +80,15 @@ const ENDS_REQUEST: ReadonlySet<string> = new Set(['expired', 'denied', 'aborted
 /** The one that was under way before the page was loaded again, or a new one. */
 async function pendingRequest(needs: SignerAppNeeds): Promise<PendingRelayAuth> {
   const { storage, appName, origin, clock } = needs;
+  const challenge = readChallenge(needs.challenge);
   const pending = await readPendingRelayAuth(storage, clock);
-  if (pending?.origin === origin) return pending;
+  const isWanted = needs.challenge === undefined || pending?.challenge === challenge;
+  if (pending?.origin === origin && isWanted) return pending;
 
   const relayUrls = approvalRelays(needs.relayUrls);
   const sessionKey = newSecretKey();
   const request = {
-    challenge: toHex(randomBytes(32)),
+    challenge,
     origin,
     appName,
     relayUrl: relayUrls[0] ?? '',
@@ -98,16 +103,8 @@ async function pendingRequest(needs: SignerAppNeeds): Promise<PendingRelayAuth> 
 
 const relaysOf = ({ relayUrl, relayUrls }: PendingRelayAuth) => relayUrls ?? [relayUrl];
 
-function requestLink(request: PendingRelayAuth, sessionKey: Uint8Array, needs: SignerAppNeeds): string {
-  const query = new URLSearchParams({
-    auth: '1',
-    challenge: request.challenge,
-    origin: needs.origin,
-    name: needs.appName,
-    callback: needs.callback,
-    t: String(request.issuedAt),
-  });
-  for (const relay of relaysOf(request)) query.append('relay', relay);
-  query.append('sessionPubkey', publicKeyOf(sessionKey));
-  return `${needs.signerApp}/?${query}`;
-}
+const requestLink = (request: PendingRelayAuth, sessionKey: Uint8Array, needs: SignerAppNeeds): string =>
+  signerAppUrl({ ...needs, challenge: request.challenge, issuedAt: request.issuedAt }, [
+    ...relaysOf(request).map((relay) => ['relay', relay] as const),
+    ['sessionPubkey', publicKeyOf(sessionKey)],
+  ]);

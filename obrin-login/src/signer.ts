@@ -32,6 +32,8 @@ export type Signer = {
   readonly capabilities: SignerCapabilities;
   /** Whether each use of the key runs inside the boundary that the caller hands in. */
   readonly providerEffectBoundary?: 1;
+  /** Only an extension's: it is asked through what it offered when it was found, whatever it offers later. */
+  readonly pinnedProviderCalls?: 1;
   signEvent(event: UnsignedEvent, signal?: AbortSignal, boundary?: SignerEffectBoundary): Promise<NostrEvent>;
   /** Absent when the holder of the key cannot encrypt (NIP-44 version 2). */
   readonly nip44?: PeerEncryption;

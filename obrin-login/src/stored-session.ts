@@ -1,9 +1,10 @@
 import { isHexKeyInAnyCase } from '../../lib/check.ts';
-import { fromHex, randomBytes, toHex } from '../../lib/crypto/bytes.ts';
+import { fromHex, randomBytes, toHex, wipe } from '../../lib/crypto/bytes.ts';
 import type { NostrEvent } from '../../lib/nostr/event.ts';
 import { parseJson } from '../../lib/parse-json.ts';
 import { readProof } from './login-proof.ts';
 import {
+  changeSession,
   type LoginStorage,
   OBRIN_LOGIN_KEYS,
   readSessionTexts,
@@ -54,7 +55,7 @@ export async function persistSession(session: SignerSession, storage: LoginStora
   const { pubkey, method, signer, authEvent, expiresAt, displayName } = session;
   if (method === 'nsec') return;
   const { bunkerUri, clientSecretKey } = (method === 'bunker' && signer.connection) || {};
-  await writeTexts(storage, {
+  const texts = {
     pubkey,
     method,
     authEvent: JSON.stringify(authEvent),
@@ -62,8 +63,11 @@ export async function persistSession(session: SignerSession, storage: LoginStora
     bunkerClientSk: clientSecretKey && toHex(clientSecretKey),
     expiresAt: expiresAt?.toString(),
     displayName,
-  });
+  };
+  await changeSession(storage, texts, {});
 }
+
+const NO_SESSION: SessionTexts = Object.fromEntries(SESSION_FIELDS.map((field) => [field, undefined]));
 
 /**
  * Forgets the sign-in of this account, and no other: somebody may have signed in in another window since. The key of this
@@ -71,18 +75,19 @@ export async function persistSession(session: SignerSession, storage: LoginStora
  */
 export async function clearSessionStorage(storage: LoginStorage, pubkey: string): Promise<void> {
   if ((await readText(storage, OBRIN_LOGIN_KEYS.pubkey)) !== pubkey) return;
-  await writeTexts(storage, {});
+  await changeSession(storage, NO_SESSION, { pubkey });
   await writeText(storage, OBRIN_LOGIN_KEYS.pendingRelayAuth, null);
-}
-
-async function writeTexts(storage: LoginStorage, texts: SessionTexts): Promise<void> {
-  for (const field of SESSION_FIELDS) await writeText(storage, OBRIN_LOGIN_KEYS[field], texts[field]);
 }
 
 /** After a remote signer moved to other relays. Changes nothing when another window has signed in since. */
 export async function updateStoredBunkerUri(storage: LoginStorage, before: string, next: string): Promise<void> {
-  const key = OBRIN_LOGIN_KEYS.bunkerUri;
-  if (next !== before && (await readText(storage, key)) === before) await writeText(storage, key, next);
+  if (next === before) return;
+  try {
+    if ((await readText(storage, OBRIN_LOGIN_KEYS.bunkerUri)) !== before) return;
+    await changeSession(storage, { bunkerUri: next }, { bunkerUri: before });
+  } catch (error) {
+    console.warn('[obrin-login] Where the remote signer is now could not be kept:', error);
+  }
 }
 
 /** The key by which remote signers know this program, across sign-ins. The caller wipes its copy. */
@@ -91,7 +96,11 @@ export async function loadOrCreateClientKey(storage: LoginStorage): Promise<Uint
   if (isHexKeyInAnyCase(kept)) return fromHex(kept);
   const made = randomBytes(32);
   await writeText(storage, OBRIN_LOGIN_KEYS.clientSk, toHex(made));
-  return made;
+  // another window may have made one at the same time
+  const now = await readText(storage, OBRIN_LOGIN_KEYS.clientSk);
+  if (!isHexKeyInAnyCase(now)) return made;
+  wipe(made);
+  return fromHex(now);
 }
 
 export const clearClientKey = (storage: LoginStorage): Promise<void> =>

@@ -24,7 +24,7 @@ type Screen = readonly [name: string, steps: (people: People) => Promise<unknown
 const closes = ({ ada }: People) => ada.clicks('Close');
 
 const SETTINGS = ['Account', 'Notifications', 'Messages', 'Display', 'Privacy', 'About', 'Calls'];
-const CALL_SETTINGS = ['Relay server', 'Public call relays', 'Advanced'];
+const CALL_SETTINGS = ['Your Wirrel node', 'Relay server', 'Public call relays', 'Your Quendle node', 'Advanced'];
 
 async function showsSettings(ada: Ada, page: string): Promise<void> {
   await ada.clicks('Settings');
@@ -216,6 +216,30 @@ const SCREENS: readonly Screen[] = [
     async ({ ada }) => {
       await ada.clicks('Cancel');
       await ada.clicks('Name');
+    },
+  ],
+  [
+    'board of a room',
+    async (people) => {
+      await closes(people);
+      await people.ada.clicks('Board');
+      await atBoards(people.ada, '#roomBoard').sees('Shared with everyone in this room.');
+    },
+  ],
+  [
+    'new task',
+    async ({ ada }) => {
+      for (const name of ['Board', 'More', 'New task…']) await ada.clicks(name);
+    },
+  ],
+  [
+    'tasks of a room',
+    async ({ ada }) => {
+      await ada.fills('What needs doing?', 'Bring the big kettle');
+      await ada.fills('What will count as done?', 'There is tea for everybody');
+      await ada.chooses('assignmentOwner', 'Jonas');
+      await ada.clicks('Share assignment with this room');
+      await ada.sees('Jonas has not started');
     },
   ],
   [
@@ -456,12 +480,25 @@ const SCREENS: readonly Screen[] = [
     },
   ],
   [
-    'boards',
+    'history',
     async (people) => {
       await closes(people);
-      await people.ada.clicks('Boards');
-      await people.ada.clicks('Your own boards');
-      await atBoards(people.ada).sees('No boards on this device yet.');
+      await people.ada.clicks('More for your Nostr account');
+      await people.ada.sees('Bring recent Nostr history home');
+    },
+  ],
+  [
+    'new project',
+    async ({ ada }) => {
+      for (const name of ['Chats', 'New room or invite link', 'New project…']) await ada.clicks(name);
+    },
+  ],
+  [
+    'boards',
+    async ({ ada }) => {
+      for (const name of ['Cancel', 'Close', 'Boards']) await ada.clicks(name);
+      await ada.clicks('Your own boards');
+      await atBoards(ada).sees('No boards on this device yet.');
     },
   ],
   [
@@ -481,6 +518,23 @@ const SCREENS: readonly Screen[] = [
         await board.adds('Add a card to To do', title);
       }
       await board.sees('who has the key');
+    },
+  ],
+  ...['Table view', 'Calendar view', 'Filter cards'].map(
+    (name): Screen => [`board ${name}`, ({ ada }) => atBoards(ada).clicks(name)],
+  ),
+  [
+    'search on a board',
+    async ({ ada }) => {
+      for (const name of ['Cancel', 'Board view', 'Search']) await atBoards(ada).clicks(name);
+      await atBoards(ada).fills('Search cards, boards and actions', 'lantern');
+    },
+  ],
+  [
+    'card',
+    async ({ ada }) => {
+      await atBoards(ada).presses('Enter');
+      await atBoards(ada).sees('Comments and activity');
     },
   ],
   [
@@ -514,9 +568,11 @@ const SAID_BY_JONAS = [
 ];
 const SAID_BY_ADA = ['I do', 'Can I bring the children? They want to see the hedgehog.'];
 
-/** A screen that is still coming, or changing its colours, can't be judged. */
+/** A screen that is still coming, or changing its colours, can't be judged. What rings goes on for ever. */
 export const standsStill = ({ evaluate }: Ada) =>
-  evaluate('Promise.allSettled(document.getAnimations().map(({ finished }) => finished)).then(() => null)');
+  evaluate(`void document.getAnimations()
+    .filter(({ effect }) => effect.getComputedTiming().endTime < Infinity)
+    .forEach((animation) => animation.finish())`);
 
 /** Goes through all screens as a person would, and calls `visit` on each. */
 export async function walkScreens(visit: (name: string, ada: Ada) => Promise<void>): Promise<void> {
@@ -531,10 +587,7 @@ export async function walkScreens(visit: (name: string, ada: Ada) => Promise<voi
   try {
     for (const [name, steps] of SCREENS) {
       await steps({ ada, jonas, keeper, relay: relay.url });
-      // what rings goes on for ever
-      await ada.evaluate(`Promise.allSettled(document.getAnimations()
-        .filter(({ effect }) => effect.getComputedTiming().endTime < Infinity)
-        .map(({ finished }) => finished)).then(() => null)`);
+      await standsStill(ada);
       await visit(name, ada);
     }
   } finally {

@@ -8,6 +8,7 @@ import type { RosterProfile } from '../../../lib/room/wire/roster-profile.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { LargeRecordStore } from '../../../lib/storage/large-records.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
+import { hasSignerAnswer } from '../../../obrin-login/src/callback-address.ts';
 import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-signer.ts';
 import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
@@ -18,6 +19,7 @@ import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
 import { type AccountActions, type AccountModel, drawAccount } from './account-view.tsx';
 import { createForgetBrowser, type ForgetBrowserNeeds } from './forget-browser.ts';
+import type { GroupKeysAtSignOut } from './group-keys.ts';
 import { guestName, saveGuestName } from './guest-name.ts';
 import type { AccountNetwork } from './network/account-network.ts';
 import { type OpenRooms, outsideRooms } from './open-rooms.ts';
@@ -66,6 +68,7 @@ export type ActingPersonNeeds = RelayNeeds & {
   readonly network: AccountNetwork;
   readonly pictures: Pick<PeoplePictures, 'at' | 'stop'>;
   readonly leftElsewhere: ForgetBrowserNeeds['leftElsewhere'];
+  readonly groupKeys?: GroupKeysAtSignOut | undefined;
   openAccount(): void;
   openSettings(): void;
   /** Follows the public profile of whoever acts here; `onChange` tells of news. */
@@ -114,7 +117,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   const storage = sealedLoginStorage(needs.storage);
   const restore: PersonaNeeds['restore'] = (from, whose) =>
     restoreSavedSigner(from, whose, { host: window, relays, signInRelay: publicRelay, onauth: needs.approval.ask });
-  const login = createPageLogin({ ...needs, relayUrls: () => signInRelays(needs.ownRelays(), publicRelay) });
+  const login = createPageLogin({ ...needs, storage, relayUrls: () => signInRelays(needs.ownRelays(), publicRelay) });
   const saved = createSignerPersonas(personaRecordStore(needs.lock), origin);
   const personas = createPersonas({
     account,
@@ -128,16 +131,22 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     say,
     personas: saved,
   });
+  const signInAnew = createSignIn({ account, storage, rooms, login, say });
+  const signInHere = () => (records.arePersonal ? personas.add('') : signInAnew());
   const signerReturn = createSignerReturn({
     account,
     clock,
     window,
+    async takeAnswer() {
+      if (!hasSignerAnswer(window.location)) return false;
+      const signedIn = signInHere().catch((error) => say({ kind: 'problem', text: error.message }));
+      return Boolean(await signedIn);
+    },
     bringBack: personas.bringBack,
     onFailure: (error) => say({ kind: 'problem', text: error instanceof OtherKeyError ? OTHER_KEY : UNAVAILABLE }),
   });
-  const signInAnew = createSignIn({ account, storage, rooms, login, say });
   const boards = createBoardsAtSignOut(clock);
-  const signOut = createSignOut({ account, storage, records, personas: saved, rooms, boards, dialogs, say });
+  const signOut = createSignOut({ ...needs, account, storage, records, personas: saved, boards, say });
   const removePersona = createRemovePersona({ ...needs, account, memory, records, saved });
   const forgetBrowser = createForgetBrowser({ ...needs, account, store, login: storage });
   const switchPersona = () => openPersonas(window.document, { account, records, saved, personas, roomAtDoor });
@@ -145,7 +154,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   async function signIn(): Promise<Account | null> {
     needs.approval.allow();
     if (signerReturn.isAwaited && (await isBackInTime())) return account.current;
-    return outsideRooms({ account, rooms, dialogs }, () => (records.arePersonal ? personas.add('') : signInAnew()));
+    return outsideRooms({ account, rooms, dialogs }, signInHere);
   }
 
   /** A signer on another device may only have been asleep. */

@@ -1,5 +1,6 @@
 import { SIGNER_APP } from '../../../lib/config/endpoints.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
+import { hasSignerAnswer } from '../../../obrin-login/src/callback-address.ts';
 import { problemText } from '../../../obrin-login/src/dialog/problem-text.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { LoginMethod, SignerSession } from '../../../obrin-login/src/login-types.ts';
@@ -12,6 +13,8 @@ export type PageLoginNeeds = RelayNeeds & {
   /** Over which signers on other devices answer. */
   relayUrls(): readonly string[];
   readonly approval: SignerApproval;
+  /** Knows of a sign-in for which the page was left. */
+  readonly storage: LoginStorage;
 };
 
 /**
@@ -26,22 +29,24 @@ export type PageLogin = (
 /** A signer application on Android only says who the person is, and rooms need signatures. */
 const METHODS: readonly LoginMethod[] = ['nip07', 'remote-obrin', 'local-obrin', 'bunker', 'nostrconnect', 'nsec'];
 
+const DECLINED = 'Your signer declined. You are not signed in.';
+const INCOMPLETE = 'Sign-in did not complete. Try again.';
+
 /** Its code loads with the first question: most starts have none. */
-export function createPageLogin({ window, relayUrls, approval, openSocket, clock, random }: PageLoginNeeds): PageLogin {
-  return async (storage, check) => {
+export function createPageLogin(needs: PageLoginNeeds): PageLogin {
+  const { window, relayUrls, approval, openSocket, clock, random } = needs;
+
+  async function ask(storage: LoginStorage, check: (session: SignerSession) => void): Promise<SignerSession | null> {
     const [{ login }, { loginDialog }] = await Promise.all([
       import('../../../obrin-login/src/login.ts'),
       import('../../../obrin-login/src/dialog/login-dialog.tsx'),
     ]);
     const { origin, pathname } = window.location;
-    return login({
+    const page = {
       appName: APP_NAME,
       origin,
       callback: `${origin}${pathname}`,
       signerApp: SIGNER_APP,
-      storage,
-      check,
-      methods: METHODS,
       host: window,
       relayUrls: relayUrls(),
       onauth: approval.ask,
@@ -49,9 +54,36 @@ export function createPageLogin({ window, relayUrls, approval, openSocket, clock
       clock,
       random,
       dialog: loginDialog(window.document),
-    }).catch((error) => {
+    };
+    if (!window.quendleDesktop) {
+      import('../../../obrin-login/src/global-object.ts').then(
+        ({ publishObrin }) => publishObrin({ ...page, storage: needs.storage }),
+        (error) => console.warn('[obrin-login] The page’s object did not load:', error),
+      );
+    }
+    return login({ ...page, storage, check, methods: METHODS });
+  }
+
+  /** The person comes back from their signer, which has put its answer into the address. */
+  async function readAnswer(storage: LoginStorage, check: (session: SignerSession) => void): Promise<SignerSession> {
+    const { handleRedirectCallback } = await import('../../../obrin-login/src/handle-redirect-callback.ts');
+    const outcome = await handleRedirectCallback({
+      page: window,
+      storage: needs.storage,
+      keepIn: storage,
+      nowMs: clock.nowMs(),
+      relays: { openSocket, clock, random },
+      onauth: approval.ask,
+      waitForBunker: true,
+      check,
+    });
+    if (outcome.kind !== 'session') throw new Error(outcome.kind === 'denied' ? DECLINED : INCOMPLETE);
+    return outcome.session;
+  }
+
+  return (storage, check) =>
+    (hasSignerAnswer(window.location) ? readAnswer : ask)(storage, check).catch((error) => {
       // The page shows this to the person, who knows no codes.
       throw new Error(problemText(error), { cause: error });
     });
-  };
 }

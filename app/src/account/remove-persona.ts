@@ -2,6 +2,7 @@ import type { LargeRecordStore } from '../../../lib/storage/large-records.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import { forgetOwnCredentials } from '../records/device-records.ts';
 import type { AccountContext } from './account-context.ts';
+import type { GroupKeysAtSignOut } from './group-keys.ts';
 import type { OwnRecords } from './own-records.ts';
 import type { PersonaRow } from './personas-model.ts';
 import type { AccountMemory } from './remembered-account.ts';
@@ -13,12 +14,13 @@ export type RemovePersonaNeeds = {
   readonly records: OwnRecords;
   readonly saved: Pick<SignerPersonas, 'disconnect'>;
   readonly largeRecords: Pick<LargeRecordStore, 'forgetAccount'>;
+  readonly groupKeys?: GroupKeysAtSignOut | undefined;
   readonly dialogs: Pick<DialogQueue, 'confirmAction'>;
 };
 
 /** For a persona that is not in use. Its rooms and what it has not sent there stay, as when somebody signs out. */
 export const createRemovePersona =
-  ({ account, memory, records, saved, largeRecords, dialogs }: RemovePersonaNeeds) =>
+  ({ account, memory, records, saved, largeRecords, groupKeys, dialogs }: RemovePersonaNeeds) =>
   async ({ pubkey, label }: Pick<PersonaRow, 'pubkey' | 'label'>): Promise<void> => {
     const isMeant = await dialogs.confirmAction({
       title: `Remove ${label}?`,
@@ -36,5 +38,7 @@ export const createRemovePersona =
       memory.forget({ pubkey });
       await saved.disconnect(pubkey);
       await largeRecords.forgetAccount(pubkey);
+      // it holds one person's, and no other persona would get one
+      await groupKeys?.clear(pubkey);
     });
   };

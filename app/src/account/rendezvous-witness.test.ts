@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { fromUtf8, toBase64url, utf8 } from '../../../lib/crypto/bytes.ts';
 import { conversationKey, encryptNip44 } from '../../../lib/crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { enrolledPersona } from '../../../lib/mls/custody/custody-fixture.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import {
   createRendezvousVault,
@@ -16,39 +17,31 @@ import {
   type ProvisionRequest,
   type RendezvousProvisioner,
 } from './rendezvous-provisioner.ts';
-import { createRendezvousWitness, isCurrentRendezvousTarget, type PersonaCoordinator } from './rendezvous-witness.ts';
+import { createRendezvousWitness, isCurrentRendezvousTarget } from './rendezvous-witness.ts';
 
 const TARGET_ID = '7175656e646c652e72656e64657a766f75732d7461726765742e7631';
 const START = 1_000_000;
+const always = () => true;
 const persona = publicKeyOf(newSecretKey());
 const signerOf = (method: string, pubkey = persona) => ({ method, pubkey }) as Signer;
 
-class DamagedVault extends Error {}
-
-/** Keeps what a turn put only when the witness answers, and fences a damaged vault. */
-function protectedVault() {
-  const kept = new Map<string, Uint8Array>();
-  const world = { kept, answers: true };
-  const coordinator: PersonaCoordinator = {
-    async transact(_persona, work, current) {
-      if (!current()) return { state: 'pending', reason: 'stale' };
-      const staged = new Map<string, Uint8Array>();
-      try {
-        const value = await work({
-          installation: 'this one',
-          readVault: async (id) => kept.get(id)?.slice() ?? null,
-          putVault: async (id, bytes) => void staged.set(id, bytes.slice()),
-        });
-        if (!world.answers || !current()) return { state: 'pending', reason: 'stale' };
-        for (const [id, bytes] of staged) kept.set(id, bytes);
-        return { state: 'active', value };
-      } catch (error) {
-        if (error instanceof DamagedVault) return { state: 'fenced', reason: 'invalid-vault' };
-        throw error;
-      }
-    },
+/** As its witness confirms it, while that answers. */
+async function protectedVault() {
+  const { start, witness, enrolment } = await enrolledPersona(`rendezvous-${crypto.randomUUID()}`, persona);
+  witness.enrol(enrolment);
+  const world = { answers: true };
+  const { coordinator } = start((deliver) => (world.answers ? deliver() : { status: 503, body: new Uint8Array() }));
+  const read = async () => {
+    const state = await coordinator.transact(
+      persona,
+      async (turn) => (await turn.readVault(TARGET_ID))?.slice(),
+      always,
+    );
+    return state.state === 'active' && state.value ? fromUtf8(state.value) : null;
   };
-  return { world, coordinator };
+  const damage = (text: string) =>
+    coordinator.transact(persona, (turn) => turn.putVault(TARGET_ID, utf8(text)), always);
+  return { world, coordinator, read, damage };
 }
 
 /** As the extension does it: a new key, sealed to the device that asked. */
@@ -60,11 +53,11 @@ function reply({ expectedPersona, targetDevice, index, nonce, expiresAt }: Provi
   return JSON.stringify({ ...terms, c: encryptNip44(child, conversationKey(secretKey, targetDevice)) });
 }
 
-function setUp() {
+async function setUp() {
   const storage = createMemoryStore();
   const custody = createRevisionSignal(storage, 'quendle.mls-coordinated-vault.revision');
   const vault = createRendezvousVault(rendezvousRecordStore(lock), createRevisionSignal(storage, 'vault'));
-  const { world, coordinator } = protectedVault();
+  const { world, coordinator, read, damage } = await protectedVault();
   const extension = { answer: async (request: ProvisionRequest): Promise<unknown> => reply(request) };
   const provisionRendezvousV1 = (request: ProvisionRequest) => extension.answer(request);
   const page: { nostr: unknown } = { nostr: { brindlecot: { provisionRendezvousV1 } } };
@@ -72,11 +65,10 @@ function setUp() {
   captureRendezvousProvisioner(signer, persona, page);
   const provider = capturedRendezvousProvisioner(signer) as RendezvousProvisioner;
   const clock = { now: START };
-  const damagedVault = (message: string) => new DamagedVault(message);
-  const witness = createRendezvousWitness({ coordinator, vault, custody, damagedVault, now: () => clock.now });
+  const witness = createRendezvousWitness({ coordinator, vault, custody, now: () => clock.now });
   const request = { persona, provider, current: () => true };
   const provision = (index: number, seconds = 600) => witness.provision(request, index, START + seconds);
-  return { witness, request, provision, world, vault, custody, extension, page, clock };
+  return { witness, request, provision, world, read, damage, vault, custody, extension, page, clock };
 }
 
 beforeEach(() => rendezvousRecordStore(lock).inTurn((record) => record.erase()));
@@ -95,13 +87,13 @@ test('only an extension that hands out such keys is captured', () => {
 });
 
 test('a key is handed out to this device, kept, and followed only by newer ones', async () => {
-  const { witness, request, provision, vault, world } = setUp();
+  const { witness, request, provision, vault, read } = await setUp();
   const receipt = await provision(7);
   const { device } = await witness.publicDevice(request);
   expect(receipt).toMatchObject({ identity: persona, device, index: 7, expiresAt: START + 600 });
   const child = await vault.active(persona, device);
   expect(child && publicKeyOf(child.secretKey)).toBe(receipt.rendezvousPubkey);
-  expect([...world.kept.keys()]).toEqual([TARGET_ID]);
+  expect(await read()).toContain(device);
 
   await expect(provision(7)).rejects.toThrow('Choose an index newer');
   expect((await provision(8)).index).toBe(8);
@@ -116,13 +108,13 @@ test('a key is handed out to this device, kept, and followed only by newer ones'
 });
 
 test('whatever changes while the extension works ends the request, and nothing is kept', async () => {
-  const changes: readonly [(all: ReturnType<typeof setUp>) => unknown, string][] = [
+  const changes: readonly [(all: Awaited<ReturnType<typeof setUp>>) => unknown, string][] = [
     [({ page }) => Object.assign(page, { nostr: {} }), 'Skorl changed while provisioning'],
     [({ custody }) => custody.renew(), 'expired or its account changed'],
     [({ clock }) => Object.assign(clock, { now: START + 600 }), 'expired or its account changed'],
   ];
   for (const [change, message] of changes) {
-    const all = setUp();
+    const all = await setUp();
     const { device } = await all.witness.publicDevice(all.request);
     all.extension.answer = async (request) => {
       change(all);
@@ -131,14 +123,14 @@ test('whatever changes while the extension works ends the request, and nothing i
     await expect(all.provision(1)).rejects.toThrow(message);
     expect(await all.vault.active(persona, device)).toBeNull();
   }
-  const { request, page } = setUp();
+  const { request, page } = await setUp();
   page.nostr = {};
   const asked = { v: 1, expectedPersona: persona, targetDevice: persona, index: 1, nonce: '', expiresAt: 1 } as const;
   await expect(request.provider.provision(asked)).rejects.toThrow('Reconnect before provisioning');
 });
 
 test('a reply that answers something else is refused, outside and inside', async () => {
-  const { provision, extension } = setUp();
+  const { provision, extension } = await setUp();
   const replies: readonly [(request: ProvisionRequest) => unknown, string][] = [
     [() => 'x'.repeat(8193), 'unsupported provision envelope'],
     [() => 'x'.repeat(8192), 'differs from the approved'],
@@ -156,11 +148,10 @@ test('a reply that answers something else is refused, outside and inside', async
 });
 
 test('the device is given out only from a vault that its witness confirms', async () => {
-  const { witness, request, world, custody } = setUp();
+  const { witness, request, world, custody } = await setUp();
   const unconfirmed = 'needs a fresh protected witness check';
   world.answers = false;
   await expect(witness.publicDevice(request)).rejects.toThrow(unconfirmed);
-  expect(world.kept.size).toBe(0);
 
   world.answers = true;
   const device = await witness.publicDevice(request);
@@ -169,10 +160,15 @@ test('the device is given out only from a vault that its witness confirms', asyn
   expect(isCurrentRendezvousTarget({ ...device }, persona)).toBe(false);
   custody.renew();
   expect(isCurrentRendezvousTarget(device, persona)).toBe(false);
-
-  const target = JSON.parse(fromUtf8(world.kept.get(TARGET_ID) as Uint8Array));
-  for (const damage of [{ more: 1 }, { device: persona }, { installation: 'another' }, { version: 2 }]) {
-    world.kept.set(TARGET_ID, utf8(JSON.stringify({ ...target, ...damage })));
-    await expect(witness.publicDevice(request)).rejects.toThrow(unconfirmed);
-  }
 });
+
+test.each([{ more: 1 }, { device: persona }, { installation: 'another' }, { version: 2 }])(
+  'a damaged target ends the persona in this browser: %o',
+  async (change) => {
+    const { witness, request, read, damage } = await setUp();
+    await witness.publicDevice(request);
+    await damage(JSON.stringify({ ...JSON.parse((await read()) ?? ''), ...change }));
+    await expect(witness.publicDevice(request)).rejects.toThrow('needs a fresh protected witness check');
+    expect(await read()).toBeNull();
+  },
+);

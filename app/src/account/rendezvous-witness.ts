@@ -2,6 +2,7 @@ import { hasExactly, isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, fromUtf8, randomBytes, toBase64url, toHex, utf8, wipe } from '../../../lib/crypto/bytes.ts';
 import { conversationKey, decryptNip44 } from '../../../lib/crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { InvalidVaultError, type PersonaCoordinator, type PersonaTransaction } from '../../../lib/mls/custody/types.ts';
 import {
   checkProvisionEnvelope,
   isRendezvousIndex,
@@ -11,25 +12,6 @@ import {
   type RevisionSignal,
 } from '../../../lib/storage/rendezvous-vault.ts';
 import type { RendezvousProvisioner } from './rendezvous-provisioner.ts';
-
-/** One turn over a persona's protected vault. What it puts there is kept only when the turn ends `active`. */
-export type PersonaTransaction = {
-  readonly installation: string;
-  readVault(id: string): Promise<Uint8Array | null>;
-  putVault(id: string, bytes: Uint8Array): Promise<void>;
-};
-
-export type ConfirmedState<T> =
-  { readonly state: 'active'; readonly value: T } | { readonly state: 'pending' | 'fenced'; readonly reason: string };
-
-/** Lets a persona's vault be used only while its witness confirms that it is the newest. */
-export type PersonaCoordinator = {
-  transact<T>(
-    persona: string,
-    work: (turn: PersonaTransaction) => Promise<T>,
-    current: () => boolean,
-  ): Promise<ConfirmedState<T>>;
-};
 
 export type WitnessRequest = {
   readonly persona: string;
@@ -41,12 +23,10 @@ export type WitnessRequest = {
 export type ProtectedDevice = { readonly persona: string; readonly device: string };
 
 export type RendezvousWitnessNeeds = {
-  readonly coordinator: PersonaCoordinator;
+  readonly coordinator: Pick<PersonaCoordinator, 'transact'>;
   readonly vault: RendezvousVault;
   /** Renewed by whatever changes the protected vaults, in any window. */
   readonly custody: Pick<RevisionSignal, 'current'>;
-  /** Makes the error by which the coordinator knows that a vault is damaged and must be fenced. */
-  readonly damagedVault: (message: string) => Error;
   /** Whole seconds. */
   readonly now: () => number;
 };
@@ -109,7 +89,7 @@ export function createRendezvousWitness(needs: RendezvousWitnessNeeds): Rendezvo
     if (!bytes) return null;
     try {
       const target = parseTarget(bytes, persona, turn.installation);
-      if (!target) throw needs.damagedVault('The protected rendezvous target is unsupported or damaged.');
+      if (!target) throw new InvalidVaultError('The protected rendezvous target is unsupported or damaged.');
       return target;
     } finally {
       wipe(bytes);

@@ -49,7 +49,9 @@ test('whoever signs out stays so, though their signer is away and the program en
   await signIn(byExtension);
   const page = start(device);
   page.device.set('quendle.own-credential.room', '{}');
-  const hasLeft = new Promise<void>((resolve) => page.account.onChange(resolve));
+  const hasLeft = new Promise<void>((resolve) => {
+    page.account.onChange(() => page.account.remembered === null && resolve());
+  });
   void page.signOut();
   await hasLeft;
 
@@ -57,6 +59,16 @@ test('whoever signs out stays so, though their signer is away and the program en
   await next.bringBack().first;
   expect([next.account.current, next.account.remembered]).toEqual([null, null]);
   expect(next.device.get('quendle.own-credential.room')).toBeNull();
+});
+
+test('boards that cannot be read keep nobody signed in', async () => {
+  const log = vi.spyOn(console, 'warn').mockReturnValue();
+  const { account, boards, signIn, signOut } = start();
+  await signIn(pasted(NSEC_1));
+  vi.spyOn(boards, 'question').mockRejectedValue(new Error('The database is damaged.'));
+  await signOut();
+  expect(account.remembered).toBeNull();
+  log.mockRestore();
 });
 
 test('somebody who signs out in one window leaves the sign-in of another window alone', async () => {

@@ -6,6 +6,7 @@ import { clearClientKey } from '../../../obrin-login/src/stored-session.ts';
 import { forgetOwnCredentials } from '../records/device-records.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { AccountContext } from './account-context.ts';
+import type { GroupKeysAtSignOut } from './group-keys.ts';
 import { type ClosingNeeds, mayClose, type OpenRooms } from './open-rooms.ts';
 import type { OwnRecords } from './own-records.ts';
 import type { SignerPersonas } from './signer-personas.ts';
@@ -17,6 +18,7 @@ export type SignOutNeeds = {
   readonly personas: SignerPersonas;
   readonly rooms: OpenRooms;
   readonly boards: BoardsAtSignOut;
+  readonly groupKeys?: GroupKeysAtSignOut | undefined;
   readonly dialogs: ClosingNeeds['dialogs'] & Pick<DialogQueue, 'chooseAction'>;
   readonly say: (status: Status) => void;
 };
@@ -30,7 +32,8 @@ const CONNECTION_STAYS: Status = {
 };
 
 /** The rooms stay, with their keys and unsent messages: the person finds them again when they sign in. */
-export function createSignOut({ account, storage, records, personas, rooms, boards, dialogs, say }: SignOutNeeds) {
+export function createSignOut(needs: SignOutNeeds) {
+  const { account, storage, records, personas, rooms, boards, groupKeys, dialogs, say } = needs;
   function checkFree(): void {
     const first = account.firstToDo();
     if (first) throw new Error(`${first} before signing out.`);
@@ -42,9 +45,11 @@ export function createSignOut({ account, storage, records, personas, rooms, boar
       const { current, remembered } = account;
       if (!remembered) return;
       if (rooms.areOpen && !(await mayClose({ rooms, dialogs }, 'sign out', STAYS))) return;
-      const question = await boards.question(remembered.pubkey);
+      const question = await boards.question(remembered.pubkey).catch(unreadable);
       const answer = question ? await dialogs.chooseAction(question) : 'confirm';
       if (answer === 'cancel') return;
+      const aboutGroups = await groupKeys?.question(remembered.pubkey);
+      if (aboutGroups && !(await dialogs.confirmAction(aboutGroups))) return;
       if (rooms.isOnCall) {
         await rooms.leave();
         // what was being recorded there is kept only now
@@ -57,6 +62,7 @@ export function createSignOut({ account, storage, records, personas, rooms, boar
       // anything is waited for: the program may end at any moment.
       forgetOwnCredentials(records.current());
       await Promise.all([account.signOut(), rooms.leave()]);
+      await groupKeys?.clear(remembered.pubkey);
       const forgotten = !isPersona || (await forgetPersona(remembered.pubkey));
       await logout(current, storage, remembered.pubkey);
       await clearClientKey(storage);
@@ -65,7 +71,13 @@ export function createSignOut({ account, storage, records, personas, rooms, boar
     });
   };
 
-  /** Whoever wants to leave can, also when their connection cannot be removed. */
+  /** Whoever wants to leave can, also when nobody can tell which boards they have: those stay. */
+  function unreadable(error: unknown): null {
+    console.warn('The boards of whoever signs out could not be read:', error);
+    return null;
+  }
+
+  /** The same when their connection cannot be removed. */
   async function forgetPersona(pubkey: string): Promise<boolean> {
     try {
       await personas.disconnect(pubkey);

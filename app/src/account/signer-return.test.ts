@@ -18,7 +18,14 @@ function startAway() {
   const window = Object.assign(new EventTarget(), { document });
   const bringBack = vi.fn<() => Promise<SignerSession | null>>(async () => null);
   const onFailure = vi.fn();
-  const back = createSignerReturn({ account, clock, window: window as unknown as Window, bringBack, onFailure });
+  const back = createSignerReturn({
+    account,
+    clock,
+    window: window as unknown as Window,
+    takeAnswer: async () => false,
+    bringBack,
+    onFailure,
+  });
   return { session, account, clock, window, bringBack, onFailure, back };
 }
 

@@ -6,6 +6,8 @@ export type SignerReturnNeeds = {
   readonly account: AccountContext;
   readonly clock: Clock;
   readonly window: Window;
+  /** Signs in by a signer's answer in the page's address. False when there is none, or it is of no use. Never fails. */
+  takeAnswer(): Promise<boolean>;
   /** The signer of the last time. Null when it does not answer now; fails when asking again is of no use. */
   bringBack(): Promise<SignerSession | null>;
   onFailure(error: unknown): void;
@@ -54,6 +56,7 @@ export function createSignerReturn({ account, clock, window, ...needs }: SignerR
   async function ask(): Promise<boolean> {
     stopWaiting();
     lastAt = clock.nowMs();
+    if (await needs.takeAnswer()) return true;
     isPutOff = isHeld();
     if (isPutOff) return false;
     const away = account.life;

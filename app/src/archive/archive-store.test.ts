@@ -1,10 +1,14 @@
 import { deleteDB, openDB } from 'idb';
 import { expect, test, vi } from 'vitest';
 import { ArchiveChangedError, compareNewestFirst, type KeptEvent } from '../../../lib/chat/archive-port.ts';
-import { eventId } from '../../../lib/nostr/event.ts';
+import { eventId, type NostrEvent } from '../../../lib/nostr/event.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { deviceInMemory, personInMemory } from '../records/records-fixture.ts';
 import { ARCHIVE_DATABASE, type ArchiveDatabase } from './archive-database.ts';
 import { archiveKeys, eventKey, streamKey } from './archive-keys.ts';
 import { createStoredStreams } from './archive-store.ts';
+import { createRoomArchives } from './archive-streams.ts';
+import { createRoomArchive } from './room-archive.ts';
 import { sealEvent } from './sealed-event.ts';
 import { openEntries, openHead } from './sealed-page.ts';
 import type { StoredStreams } from './stored-streams.ts';
@@ -226,4 +230,27 @@ test('an erased archive stays erased', async () => {
   await deleteDB(ARCHIVE_DATABASE);
   await expect(streams.add(STREAM, messages(1, 2))).rejects.toThrow('Saved history was erased.');
   expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain(ARCHIVE_DATABASE);
+});
+
+test('a room that moves takes along what went over a relay of the person’s own, and nothing that was deleted', async () => {
+  const [open, atHome, deleted] = messages(0, 3).map(({ event }) => event) as [NostrEvent, NostrEvent, NostrEvent];
+  const store = deviceInMemory();
+  const start = () => {
+    const streams = createStoredStreams({ database: 'archive-of-a-move' });
+    const isPrivate = ({ id }: NostrEvent) => id === atHome.id;
+    const clock = createFakeClock();
+    const archive = createRoomArchive({ streams, clock, isPrivate, onStorageFailure: vi.fn() });
+    return { archive, rooms: createRoomArchives(archive, store, clock) };
+  };
+  const before = start();
+  const room = before.rooms.of(STREAM.d, personInMemory());
+  room.keep(open);
+  room.keep(atHome);
+  room.keep(deleted, { quiet: true });
+  await before.archive.flushed();
+
+  const { archive, rooms } = start();
+  const idsIn = (events: readonly NostrEvent[]) => events.map(({ id }) => id).sort();
+  expect(idsIn(await rooms.everythingOf(STREAM.d))).toEqual(idsIn([open, atHome]));
+  expect(idsIn(await archive.read({ ...STREAM, ...ALL, reseedable: true }))).toEqual([open.id]);
 });

@@ -20,7 +20,7 @@ export type RoomArchives = {
   of(roomId: string, records: PersonStore): ArchivePort;
   /** What it keeps of the room's conversations under the keys of that id. */
   conversationsUnder(roomId: string, epoch: string): readonly ArchiveStream[];
-  /** For a room that moves: all that it keeps of it, but for what no relay may have. Fails rather than leave anything out. */
+  /** For a room that moves: all that it keeps of it, but for what its node may not have either. Fails rather than leave anything out. */
   everythingOf(roomId: string): Promise<readonly NostrEvent[]>;
   /** Removes what was written under keys that nobody has any more. The rekeys and the room's first key stay. */
   forgetEpochs(roomId: string, epochs: readonly string[]): Promise<void>;
@@ -100,7 +100,7 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
     async everythingOf(roomId) {
       const streams = streamsOf(roomId).map(({ kind, d }) => ({ kind, d }));
       const { entries } = streams.length > 0 ? await archive.migrationSnapshot(streams) : { entries: [] };
-      return entries.flatMap(({ event, quiet }) => (quiet ? [] : event));
+      return entries.flatMap(({ event, quiet, atHome }) => (quiet && !atHome ? [] : event));
     },
     forgetEpochs(roomId, epochs) {
       const isOver = ({ kind, d, epoch = d }: RoomStream) =>

@@ -1,9 +1,9 @@
 import type { ArchivePort } from '../../../lib/chat/archive-port.ts';
+import { AWAITED, createBoundedReader } from '../../../lib/deletion/bounded-reader.ts';
+import { DELETION_KIND } from '../../../lib/deletion/deletion-request.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
-import { AWAITED, createBoundedReader } from '../relays/bounded-reader.ts';
-import { DELETION_KIND } from '../relays/deletion-writer.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 import { nameOfStream, type ReseedStream } from './reseed-stream.ts';
 import { HEARD_SECONDS, type ReseedTurns } from './reseed-turns.ts';

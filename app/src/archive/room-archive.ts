@@ -131,8 +131,9 @@ export function createRoomArchive({ streams, clock, isPrivate, onStorageFailure 
       if (!d || !isArchivableEvent(event)) return;
       const queue = queueOf({ kind: event.kind, d });
       if (forgetting.has(queue)) return;
-      const quiet = options.quiet || isPrivate?.(event);
-      const kept = quiet ? { event, quiet } : { event };
+      const atHome = (!options.quiet && isPrivate?.(event)) || undefined;
+      const quiet = options.quiet || atHome;
+      const kept = { event, ...(quiet && { quiet }), ...(atHome && { atHome }) };
       cache.add(nameOf(queue.stream), kept);
       queue.add(kept);
     },

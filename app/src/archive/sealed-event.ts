@@ -21,12 +21,12 @@ export const isArchivableEvent = (value: unknown): boolean => readArchivable(val
 
 export async function sealEvent(
   { keys, streamKey }: Pick<StoredStream, 'keys' | 'streamKey'>,
-  { event, quiet }: KeptEvent,
+  { event, quiet, atHome }: KeptEvent,
   nonce?: Uint8Array,
 ): Promise<SealedEvent> {
   const { id, pubkey, created_at, kind, tags, content, sig } = event;
   const copy = { id, pubkey, created_at, kind, tags, content, sig };
-  const plain = utf8(JSON.stringify(quiet ? { event: copy, quiet } : { event: copy }));
+  const plain = utf8(JSON.stringify({ event: copy, quiet, atHome }));
   const [key, sealed] = await Promise.all([
     eventKey(keys, id),
     sealWith(keys.seal, plain, purposeOf(streamKey), nonce),
@@ -50,7 +50,8 @@ export async function openEvent(
   const event = isRecord(kept) ? readArchivable(kept.event) : null;
   if (!isRecord(kept) || !event || event.kind !== stream.kind || streamTag(event) !== stream.d) return null;
   if ((await eventKey(keys, event.id)) !== record.key) return null;
-  return kept.quiet === true ? { event, quiet: true } : { event };
+  if (kept.quiet !== true) return { event };
+  return kept.atHome === true ? { event, quiet: true, atHome: true } : { event, quiet: true };
 }
 
 async function openJson(seal: CryptoKey, { nonce, ciphertext }: SealedEvent, streamKey: string): Promise<unknown> {

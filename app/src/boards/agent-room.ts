@@ -8,6 +8,7 @@ export const boardChatBridge = ({ session, access, page, title, signal }: OpenRo
     session,
     log,
     clock: page.clock,
+    isQuiet: access?.policy?.quiet === true,
     label: title,
     endsAt: access?.endsAt ?? null,
     destructs: access?.destruct === true,

@@ -10,6 +10,7 @@ import type { OpenRoom } from '../open/open-room.ts';
 import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
 import type { BoardScope } from './board-contexts.ts';
+import type { SharedBoard } from './shared-here.ts';
 
 /** The chats to which somebody's own boards can belong. */
 export type BoardChats = {
@@ -20,6 +21,12 @@ export type BoardChats = {
   agentRoom(roomId: string): Promise<AgentRoom>;
   /** Puts a card into the message that is being written there. Rejects with the sentence to show. */
   discuss(roomId: string, boardId: string, card: Pick<CardSnapshot, 'id' | 'title'>): Promise<void>;
+  /** Whether people can share a board with a chat from where their own boards are. A chat’s own board is found in the chat. */
+  readonly offersRoomSharing: boolean;
+  /** The one on screen. */
+  current(): BoardScope | null;
+  /** Everybody there can open the board then. Rejects with the sentence to show. */
+  shareBoard(chat: BoardScope, board: SharedBoard): Promise<void>;
   /** The person is in that room. */
   entered(here: RoomHere): void;
 };
@@ -41,12 +48,13 @@ export type BoardChatsNeeds = {
   /** Whatever else is on screen gives way to the rooms. */
   showChats(): void;
   readonly composer: Pick<Composer, 'draft' | 'focus'>;
+  readonly offersRoomSharing?: boolean;
 };
 
 const ENTERS_WITHIN_MS = 15_000;
 
 export function createBoardChats(needs: BoardChatsNeeds): BoardChats {
-  const { clock, openSaved, showChats, composer } = needs;
+  const { clock, openSaved, showChats, composer, offersRoomSharing = false } = needs;
   const here = new Map<string, RoomHere>();
   const entered = createListeners('board chats');
 
@@ -79,14 +87,28 @@ export function createBoardChats(needs: BoardChatsNeeds): BoardChats {
     });
   }
 
+  const scopeOf = (room: SavedRoom): BoardScope => ({ id: room.roomId, name: roomTitle(room) });
+
   return {
+    offersRoomSharing,
     projects: () => needs.projectsOf(eligible()),
     rooms(project) {
       const all = eligible();
       const inProject = needs.projectsOf(all).find(({ id }) => id === project)?.rooms;
-      return all
-        .filter(({ roomId }) => !project || inProject?.has(roomId))
-        .map((room) => ({ id: room.roomId, name: roomTitle(room) }));
+      return all.filter(({ roomId }) => !project || inProject?.has(roomId)).map(scopeOf);
+    },
+    current() {
+      const shown = [...here.values()].find(({ room }) => room.page.stage.shown === room);
+      const saved = eligible().find(({ roomId }) => roomId === shown?.room.session.roomId);
+      return saved ? scopeOf(saved) : null;
+    },
+    async shareBoard({ id, name }, board) {
+      const { room } = here.get(id) ?? {};
+      if (!room || room.session.participant !== room.person.pubkey) {
+        throw new Error(`Open ${name} and join the chat before sharing this board.`);
+      }
+      const { shareWithChat } = await import('./share-with-chat.ts');
+      await shareWithChat(room.session, board);
     },
     async agentRoom(roomId) {
       if (!isEligible(roomId)) throw new Error('This board’s linked chat is no longer available');

@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { RoomSession } from '../../../lib/session/room-session.ts';
+import { shareWithChat } from './share-with-chat.ts';
 import { sharedBoards } from './shared-here.ts';
 
 const LINK = `https://boards.example/#${'a'.repeat(40)}`;
@@ -30,4 +32,23 @@ test('one board too many hides none of the others', () => {
   const many = Array.from({ length: 51 }, (_, at) => share(`${at}`, `Board ${at}`));
   const boards = sharedBoards([...many, share('0', 'Tea')]);
   expect([boards.length, boards.some(({ name }) => name === 'Tea')]).toEqual([50, true]);
+});
+
+test('whoever shares a board puts it among those of the chat, and says so there', async () => {
+  const said: { readonly text: string }[] = [];
+  const [toBoards, toChat] = [vi.fn(async (text: string) => void said.push({ text })), vi.fn(async () => {})];
+  const session = {
+    channel: () => ({ messages: () => said, send: toBoards }),
+    chat: { send: toChat },
+  } as unknown as RoomSession;
+  const tea = { boardId: '1', name: 'Tea', invitation: LINK };
+  await shareWithChat(session, tea);
+  expect(sharedBoards(said)).toEqual([tea]);
+  expect(toChat).toHaveBeenCalledWith(expect.stringMatching(/^Shared board: Tea\nhttps:.*#a{40}$/));
+
+  await expect(shareWithChat(session, { ...tea, invitation: 'here' })).rejects.toThrow('cannot be shared in this chat');
+  said.push(...Array.from({ length: 50 }, (_, at) => share(`more-${at}`, 'Board')));
+  await expect(shareWithChat(session, { ...tea, boardId: '2' })).rejects.toThrow('already has 50 shared boards');
+  await shareWithChat(session, tea);
+  expect(toBoards).toHaveBeenCalledTimes(2);
 });

@@ -16,7 +16,7 @@ export const BOARDS_CHANNEL = 'boards';
 const TYPE = 'quendle.boards.v1';
 const BOARD_ID = /^[\w-]{1,160}$/;
 const INVITATION = /^#[\w-]{40,}$/;
-const MOST_BOARDS = 50;
+export const MOST_BOARDS = 50;
 
 /** What was said last of each. A 51st one is left out: it must not hide those that were there before. */
 export function sharedBoards(messages: readonly { readonly text: string }[]): readonly SharedBoard[] {
@@ -27,6 +27,9 @@ export function sharedBoards(messages: readonly { readonly text: string }[]): re
   }
   return [...boards.values()].sort((a, b) => a.name.localeCompare(b.name, 'en-GB'));
 }
+
+export const writeShare = ({ boardId, name, invitation }: SharedBoard): string =>
+  JSON.stringify({ type: TYPE, op: 'share', board: { boardId, name, invitation } });
 
 /** Null for everything else that is said there. */
 function readShare(text: string): SharedBoard | null {

@@ -68,19 +68,19 @@ export function outsideCheckText(check: OutsideCheck | null, canCheck: boolean, 
     case 'same-network':
       return `Not proved yet: ${who} is on the same network as this computer. Check from a device on another network, such as your phone with Wi-Fi off.`;
     case 'inbound':
-      return `Opened on your router, but people still can't reach it (checked from ${who}${time})`;
+      return `Opened on your router, but people still can’t reach it (checked from ${who}${time})`;
     case 'unreachable':
-      return `Can't be reached from ${who}'s network (checked${time})`;
+      return `Can’t be reached from ${who}’s network (checked${time})`;
     case 'declined':
-      return `${upperFirst(who)} couldn't check just now. Try again in a minute, or pick someone else.`;
+      return `${upperFirst(who)} couldn’t check just now. Try again in a minute, or pick someone else.`;
     case 'credentials':
-      return `Your relay didn't let ${who} in, so nothing was checked. Ask them to open the room again, then check again.`;
+      return `Your relay didn’t let ${who} in, so nothing was checked. Ask them to open the room again, then check again.`;
     case 'no-answer':
       return `No answer from ${who}. Check that Quendle is open on that device.`;
     case 'left':
       return `${upperFirst(who)} has left the room. Pick someone else.`;
     case 'not-hosting':
-      return "Your relay isn't shared in this room, so nobody here can check it.";
+      return 'Your relay isn’t shared in this room, so nobody here can check it.';
   }
 }
 

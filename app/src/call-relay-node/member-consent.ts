@@ -11,8 +11,8 @@ export async function askMemberRelayConsent(room: OpenRoom, findHost: () => stri
   const nameOf = () => session.participants().find(({ participant }) => participant === host)?.name ?? null;
   const name = (await heard(room, nameOf)) ?? host.slice(0, KEY_SHOWN);
   const agrees = await page.dialogs.confirmInRoom(room, {
-    title: `Use ${name}'s relay?`,
-    message: `${name} will see your address; others won't.`,
+    title: `Use ${name}’s relay?`,
+    message: `${name} will see your address; others won’t.`,
     confirmLabel: 'Use relay',
     cancelLabel: 'Not now',
   });

@@ -129,6 +129,7 @@ export function followCallPeople(
         roomTitle: room.title,
         hasRelay: call.hasRelay,
         stateOf: joined.own.mesh.stateOf,
+        helperOf: joined.own.mesh.helperOf,
         isSpeaking: speaking.has,
         photoOf: photos.of,
         checkOf: checks.chipOf,

@@ -51,7 +51,8 @@ test('everybody on the call has a tile, with the pictures that are on, and onese
     ],
     pictures: [picture('Ann', 'camera'), picture('Ben', 'camera', 360), picture('Ben', 'screen')],
     isSpeaking: (participant) => participant === 'Eve',
-    stateOf: (device) => (device === 'Cid-device' ? 'resting' : 'connected'),
+    stateOf: (device) => (({ 'Cid-device': 'resting', 'Eve-device': 'forwarding' }) as const)[device] ?? 'connected',
+    helperOf: (device) => (device === 'Eve-device' ? 'Ben-device' : null),
   });
   expect(
     tiles.map(({ name, isSelf, isMuted, note, cameras, portrait, photo }) => [
@@ -67,7 +68,7 @@ test('everybody on the call has a tile, with the pictures that are on, and onese
     ['Ben', false, true, null, 1, 0.75, null],
     ['Cid', false, true, 'could not connect, trying again', 0, null, GREY_DOT],
     // heard before the room hears that she is no longer muted
-    ['Eve', false, false, null, 0, null, null],
+    ['Eve', false, false, 'connecting via Ben…', 0, null, null],
     ['Ann', true, true, null, 1, null, null],
   ]);
 });

@@ -45,6 +45,8 @@ export type CallTilesNeeds = {
   photoOf(participant: string): StillImage | null;
   checkOf(participant: string): CheckChip | null;
   stateOf(device: string): RouteState | null;
+  /** The device of somebody else on the call who passes it on. */
+  helperOf(device: string): string | null;
   /** Relays can carry the call where there is no direct way. */
   readonly hasRelay: boolean;
 };
@@ -80,6 +82,18 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
     return WAYS.find((way) => states.includes(way)) ?? 'connecting';
   }
 
+  /** Names whoever on the call is asked to pass it on. */
+  function helperTo({ call }: Participant): string | null {
+    const [helper] = (call?.devices ?? []).flatMap(({ device }) => needs.helperOf(device) ?? []);
+    const person = participants.find(({ devices }) => helper && devices.includes(helper));
+    return person ? `connecting via ${labels(person.participant)}…` : null;
+  }
+
+  function noteOn(person: Participant, way: RouteState): string | null {
+    if (way === 'relaying' && !hasRelay) return 'no relay server, still trying…';
+    return (way === 'forwarding' && helperTo(person)) || NOTES[way];
+  }
+
   const tiles = [...onCall.filter((person) => person !== self), ...onCall.filter((person) => person === self)].map(
     (person): CallTile => {
       const { participant, tracks, mic } = person;
@@ -99,7 +113,7 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
         cameras,
         // that somebody has unmuted themselves comes over relays, later than their voice
         isMuted: !isSpeaking && (!spoken || spoken.muted === true),
-        note: way === 'relaying' && !hasRelay ? 'no relay server, still trying…' : NOTES[way],
+        note: noteOn(person, way),
         isUnreached: way === 'relaying' || way === 'resting',
         photo: needs.photoOf(participant),
         check: check?.isQuiet ? null : check,

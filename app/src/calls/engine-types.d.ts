@@ -3,7 +3,7 @@ declare class MediaStreamTrackProcessor {
   constructor(init: { track: MediaStreamTrack; maxBufferSize: number });
   readonly readable: ReadableStream<VideoFrame>;
 }
-declare class MediaStreamTrackGenerator extends MediaStreamTrack {
-  constructor(init: { kind: 'video' });
-  readonly writable: WritableStream<VideoFrame>;
+declare class MediaStreamTrackGenerator<Frame = VideoFrame> extends MediaStreamTrack {
+  constructor(init: { kind: 'audio' | 'video' });
+  readonly writable: WritableStream<Frame>;
 }

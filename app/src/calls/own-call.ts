@@ -37,7 +37,14 @@ export type OwnCall = {
   readonly tracks: Omit<LocalTracks, 'stop'>;
   readonly mesh: Pick<
     CallMesh,
-    'received' | 'stateOf' | 'findNewWays' | 'reconnected' | 'follow' | 'publishAnnotation' | 'onAnnotation'
+    | 'received'
+    | 'stateOf'
+    | 'helperOf'
+    | 'findNewWays'
+    | 'reconnected'
+    | 'follow'
+    | 'publishAnnotation'
+    | 'onAnnotation'
   >;
   /** All that the others see and hear of this device. */
   readonly sent: readonly LocalTrack[];

@@ -8,9 +8,11 @@ import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { type RoomCall as CallInRoom, callsAmong } from '../../../lib/session/people-view.ts';
+import { labelsInRoom } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { roomDeviceKey } from '../records/device-records.ts';
 import { agentsHear } from './agents/hearing.ts';
+import type { AssistControl } from './assist/control.tsx';
 import type { CallRules } from './call-rules.ts';
 import { CALL_ELSEWHERE, type CallAction, callAction } from './call-words.ts';
 import type { CallConnections } from './connections/call-connections.ts';
@@ -54,6 +56,8 @@ export type RoomCall = {
   readonly hasRelay: boolean;
   /** How this device is connected with the others. */
   readonly connections: Pick<CallConnections, 'connectionTo' | 'hidesAddress'> | null;
+  /** Where the person lets this device pass on the calls of others. Null where nobody does that. */
+  readonly assist: Pick<AssistControl, 'view'> | null;
   leave(): void;
   toggleMic(): void;
   toggleCamera(): void;
@@ -80,6 +84,7 @@ type Joined = {
   readonly life: Life;
   readonly connections: CallConnections;
   readonly devices: OwnDevices;
+  readonly assist: AssistControl | null;
 };
 
 type CallTools = { readonly createCallMesh: typeof createCallMesh; readonly openOwnMedia: typeof openOwnMedia };
@@ -133,7 +138,7 @@ export function createRoomCall(
     });
   }
 
-  function enter(life: Life, tools: CallTools, connections: CallConnections): void {
+  function enter(life: Life, tools: CallTools, connections: CallConnections, assist: AssistControl | null): void {
     life.onClose(stage.hold(room));
     const deviceSk = roomDeviceKey(person.records, session.roomId, nowSeconds(clock));
     life.onClose(() => wipe(deviceSk));
@@ -165,7 +170,12 @@ export function createRoomCall(
           clock,
           random,
           onChange,
-          openConnection: connections.openConnection,
+          openConnection(tier, device) {
+            const connection = connections.openConnection(tier, device);
+            assist?.watch(connection);
+            return connection;
+          },
+          openAssisting: assist?.openAssisting,
           allowRelays: connections.allowRelays,
           endsAt: access?.endsAt ?? undefined,
           order: {
@@ -177,7 +187,7 @@ export function createRoomCall(
       onChange: changes.tell,
       onDeviceFailure: devices.failed,
     });
-    joined = { own, media, life, connections, devices };
+    joined = { own, media, life, connections, devices, assist };
     life.onClose(media.speaking.onChange(heard.tell));
     life.onClose(windowCall.enter(leave));
     life.onClose(
@@ -247,12 +257,34 @@ export function createRoomCall(
               notice,
             });
         const connections = await attempt.step(connecting);
+        // whoever hides their address shows it to nobody who helps, or is helped
+        const isHelping = page.assist && !onNode && !connections.hidesAddress;
+        const { createAssistControl } = (isHelping && (await attempt.step(import('./assist/control.tsx')))) || {};
+        const assist = createAssistControl?.(life, {
+          session,
+          clock,
+          navigator: window.navigator,
+          labelOf: labelsInRoom(session),
+          onChange: changes.tell,
+        });
         await attempt.step(callHeard());
         await attempt.step(pause(clock, Math.max(0, enteredAt + GREETED_AFTER_MS - clock.steadyMs())));
         if (!(await attempt.step(agreesToRecording(room, notices)))) return void life.close();
         const main = mainCall();
         if (main) await attempt.step(session.calls.comeAnew(main.id));
-        enter(life, { createCallMesh, openOwnMedia }, connections);
+        const { logCall } = (page.callLog && (await attempt.step(import('./log/log-call.ts')))) || {};
+        enter(life, { createCallMesh, openOwnMedia }, connections, assist ?? null);
+        if (joined) {
+          const { own } = joined;
+          logCall?.(life, {
+            session,
+            own,
+            connections,
+            clock,
+            onChange: changes.add,
+            write: (text) => console.info(text),
+          });
+        }
       });
     } catch (error) {
       console.error('A call could not start:', error);
@@ -319,6 +351,9 @@ export function createRoomCall(
     },
     get connections() {
       return joined?.connections ?? null;
+    },
+    get assist() {
+      return joined?.assist ?? null;
     },
     leave,
     toggleMic: () => joined?.devices.toggle('mic'),

@@ -1,3 +1,4 @@
+import { messageKey } from '../../../lib/chat/message.ts';
 import { QUICK_REACTIONS } from '../../../lib/chat/reactions.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
@@ -7,6 +8,7 @@ import type { DeviceStore } from '../records/stores.ts';
 import { copyText } from '../shell/copy-text.ts';
 import type { Composer } from './composer/composer.ts';
 import { labelsIn, othersIn } from './conversation.ts';
+import { findMessage, type SentMessage } from './log/find-message.ts';
 import type { createLogScreen } from './log/show-log.ts';
 import type { OpenConversation } from './open-conversation.ts';
 import { showUnsent } from './outbox/show-unsent.ts';
@@ -33,6 +35,8 @@ export type ConversationScreen = {
   readonly shown: string | null;
   /** Until it leaves the screen. `destructsAt` is when its room destroys itself, in whole seconds. */
   show(open: OpenConversation, shown: Life, destructsAt?: number): void;
+  /** Leads to a message of the one that stands there, once it is there. Gives false when it does not come. */
+  leadTo(message: SentMessage): Promise<boolean>;
 };
 
 export function createConversationScreen(needs: ConversationScreenNeeds): ConversationScreen {
@@ -43,6 +47,7 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
   };
 
   let shownKey: string | null = null;
+  let leadTo: ConversationScreen['leadTo'] = async () => false;
 
   return {
     get shown() {
@@ -68,6 +73,11 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
         delivery: { explain: (text) => say({ kind: 'done', text }), sendAgain },
       });
       shown.onClose(log.close);
+      leadTo = async (message) => {
+        const isFound = await findMessage(chat, message);
+        if (isFound && shown.current()) log.jumpTo(messageKey(message), true);
+        return isFound;
+      };
       shown.onClose(picker.close);
       const searched = {
         participant: me,
@@ -93,5 +103,6 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
         models: () => conversation.models,
       });
     },
+    leadTo: (message) => leadTo(message),
   };
 }

@@ -1,5 +1,7 @@
+import { createDeletionWriter } from '../../../lib/deletion/deletion-writer.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import type { UnsignedEvent } from '../../../lib/nostr/event.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import { sealingSigner } from '../account/sealing-signer.ts';
 import { shortNpub } from '../account/short-npub.ts';
@@ -10,7 +12,7 @@ import { migrationBoxes } from '../people/boxes/migration-boxes.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import type { PeopleInbox } from '../people/inbox/people-inbox.ts';
 import type { KnownPeople } from '../people/known-people.ts';
-import { createDeletionWriter } from '../relays/deletion-writer.ts';
+import { type SignerStep, signerFailure } from '../people/write/signer-step.ts';
 import { signPublicDeletion } from './delete-item.ts';
 import { createHistoryIndex } from './history-index.ts';
 import { createHistoryIndexStore } from './index-store.ts';
@@ -72,12 +74,16 @@ function openHistory(life: Life, pubkey: string, page: Page, parts: HistoryParts
   const signer = sealingSigner(pubkey, { clock, account: people.account, reconnect: () => people.current.reconnect() });
   const configured = () => relays.configuration('default');
   const readable = () => configured().flatMap(({ url, read }) => (read ? url : []));
-  const asked = (signal: AbortSignal) => {
+  /** `copy` is what the signer is asked for, as the person reads it. */
+  const asked = (signal: AbortSignal, copy: string) => {
     const isWanted = () => !signal.aborted;
+    const orSay = (verb: SignerStep['verb']) => (error: unknown) => {
+      throw new Error(signerFailure(error, { verb, copy }));
+    };
     return {
       pubkey,
-      encrypt: (peer: string, text: string) => signer.encrypt(peer, text, isWanted),
-      signEvent: (event: Parameters<typeof signer.signEvent>[0]) => signer.signEvent(event, isWanted),
+      encrypt: (peer: string, text: string) => signer.encrypt(peer, text, isWanted).catch(orSay('encrypt')),
+      signEvent: (event: UnsignedEvent) => signer.signEvent(event, isWanted).catch(orSay('sign')),
     };
   };
   const ownInbox = (): PeopleInbox => {
@@ -97,6 +103,7 @@ function openHistory(life: Life, pubkey: string, page: Page, parts: HistoryParts
     }),
     boxes: () => (known.current ? migrationBoxes(pubkey, known.current.boxes.proved()) : []),
     async openBox(node, signal) {
+      const inboxHere = ownInbox();
       const pool = relays.pool('default');
       const box = await openBox({
         account: pubkey,
@@ -104,8 +111,8 @@ function openHistory(life: Life, pubkey: string, page: Page, parts: HistoryParts
         relays: readable(),
         clock,
         random,
-        signer: asked(signal),
-        inbox: ownInbox(),
+        signer: asked(signal, 'the message to your box'),
+        inbox: inboxHere,
         openPool: inbox.openPool,
         publish: (event) => pool.publish(event),
       });
@@ -136,7 +143,7 @@ function openHistory(life: Life, pubkey: string, page: Page, parts: HistoryParts
     async deletePublicly(event, signal) {
       const urls = configured().flatMap(({ url, write, circle }) => (write && !circle ? url : []));
       if (urls.length === 0) return null;
-      const request = await signPublicDeletion(asked(signal), clock, event);
+      const request = await signPublicDeletion(asked(signal, 'the public deletion request'), clock, event);
       const pool = relays.pool('default');
       try {
         return await createDeletionWriter({ pool, clock, signal }).publish(urls, request);

@@ -1,6 +1,6 @@
+import type { DeletionAnswer } from '../../../lib/deletion/deletion-writer.ts';
 import { formatClock } from '../../../lib/ui/dates.ts';
 import type { MigrationBox } from '../people/boxes/migration-boxes.ts';
-import type { DeletionAnswer } from '../relays/deletion-writer.ts';
 import type { RunReport, RunRow } from './run.ts';
 
 /** What the two panels say. */
@@ -10,7 +10,7 @@ export const TEXTS = {
     'Add your own current contact card, then choose Check box. Recovery is offered only after its signed claim and current status verify this account as master or stash.',
   noRelay: 'Choose at least one readable default relay before recovering history.',
   reading: 'Reading the selected relay windows…',
-  elsewhere: 'Another window brings this history home, or deletes some of it.',
+  busy: 'This history is being brought home, or some of it is being deleted. Try again when that is done.',
   stopped: 'Stopped. The next run goes on here.',
   search: 'Search is explicit and local. It has no relay, box or signer request.',
   opening: 'Opening this device’s encrypted imported-history index…',

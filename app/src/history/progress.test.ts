@@ -84,6 +84,12 @@ test('nothing is missing, however often and seldom somebody brings their history
   }
 });
 
+test('what is written after the clock was ahead comes home as well', async () => {
+  const { windows } = await press([], [], T + 20 * DAY, 500);
+  const { found } = await press(windows, [T + 5 * DAY], T + 10 * DAY, 500);
+  expect(found).toEqual(new Set([T + 5 * DAY]));
+});
+
 test('a press begins with what is new, and then goes on where the last one ended', async () => {
   const first = await press([], [], T, 500);
   expect(first.windows).toMatchObject([{ until: T - 30 * DAY, read: [[T - 30 * DAY, T - 2 * DAY]] }]);

@@ -63,7 +63,9 @@ export function recoveryWindows(
     distinct.flatMap((relay) =>
       CLASSES.map((side) => {
         const saved = progress?.windows.find((window) => window.relay === relay && window.class === side);
-        return skipRead({ relay, class: side, until: endTime, read: saved?.read ?? [] });
+        // one that ends in the future was read while the clock was wrong: nobody knows how far
+        const read = (saved?.read ?? []).filter(([, upTo]) => upTo <= endTime);
+        return skipRead({ relay, class: side, until: endTime, read });
       }),
     ),
   );

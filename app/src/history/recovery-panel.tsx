@@ -21,7 +21,7 @@ export function RecoveryPanel({ recovery, canSeal }: RecoveryPanelProps) {
       <p role="status">{recovery.status ?? status}</p>
       {isOn && report && (
         <div class="server-meter">
-          <progress aria-label="Windows that were read" max={report.windows} value={report.finished} />
+          <progress aria-label="How much is done" max={1} value={report.share} />
         </div>
       )}
       {(isOn || isReady) && (

@@ -13,7 +13,7 @@ import type { OpenBox } from './open-box.ts';
 import { createMessageOpener } from './open-messages.ts';
 import { progressText, recoveryQuestion, reportText, TEXTS } from './panel-texts.ts';
 import { CLASSES, loadRecoveryProgress, recoveryWindows } from './progress.ts';
-import { emptyReport, type RunReport, runRecovery } from './run.ts';
+import { EMPTY_REPORT, type RunReport, runRecovery } from './run.ts';
 
 /** Brings what relays hold of one person to a box of theirs, whenever they press for it. */
 export interface Recovery {
@@ -90,11 +90,12 @@ export function createRecovery(life: Life, needs: RecoveryNeeds): Recovery {
     const question = recoveryQuestion(windows.length, urls.length, node, keeper);
     const owner = { current: () => !signal.aborted, signal };
     if (!(await dialogs.confirmInRoom(owner, question))) return;
-    report = emptyReport(windows.length);
+    report = EMPTY_REPORT;
     say(TEXTS.reading);
     const isDone = await runAttempt(owner, async ({ step, opened }) => {
       const opening = openBox(node, signal);
-      opened(() => opening.then(({ close }) => close()));
+      // whoever stops does not wait until its relays have answered
+      opened(() => void opening.then(({ close }) => close()).catch(() => {}));
       const line = await step(opening);
       const opener = createMessageOpener({ account, clock, inbox: needs.inbox() });
       opened(opener.close);
@@ -159,7 +160,7 @@ export function createRecovery(life: Life, needs: RecoveryNeeds): Recovery {
           await bring(to, AbortSignal.any([life.signal, own.signal]));
           return true;
         });
-        if (!isFree) say(TEXTS.elsewhere);
+        if (!isFree) say(TEXTS.busy);
         if (held !== null) say(held);
       } catch (error) {
         say(messageOf(error));

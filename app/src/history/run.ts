@@ -41,7 +41,8 @@ export type RunReport = {
   readonly pages: number;
   /** Windows that have been read as far as this run wants to. */
   readonly finished: number;
-  readonly windows: number;
+  /** How much of all windows is done, from 0 to 1. */
+  readonly share: number;
   /** Different events that relays gave. */
   readonly events: number;
   /** What the box has said, and how often. */
@@ -77,6 +78,11 @@ const HAS_IT = ['stored', 'duplicate'];
 const TOLD = ['recorded', 'duplicate'];
 const TOO_LARGE = /too (large|big|long)|size/i;
 
+const nameOf = (relay: string, side: RecoveryWindow['class']) => `${relay} ${side}`;
+
+const untilOf = (windows: readonly RecoveryWindow[], name: string): number =>
+  windows.find((window) => nameOf(window.relay, window.class) === name)?.until ?? 0;
+
 const sum = (a: IndexCounts, b: IndexCounts): IndexCounts => ({
   stored: a.stored + b.stored,
   duplicate: a.duplicate + b.duplicate,
@@ -85,11 +91,11 @@ const sum = (a: IndexCounts, b: IndexCounts): IndexCounts => ({
   'too-long': a['too-long'] + b['too-long'],
 });
 
-export const emptyReport = (windows: number): RunReport => ({
+export const EMPTY_REPORT: RunReport = {
   rows: [],
   pages: 0,
   finished: 0,
-  windows,
+  share: 0,
   events: 0,
   outcomes: new Map(),
   messages: NONE,
@@ -98,7 +104,7 @@ export const emptyReport = (windows: number): RunReport => ({
   tooLarge: 0,
   crowded: [],
   problem: null,
-});
+};
 
 /**
  * Reads all windows at the same time. Each page is handed to the box, made searchable and remembered as read before its relay is
@@ -114,14 +120,18 @@ export async function runRecovery(needs: RunNeeds): Promise<RunReport> {
   /** The box has answered for them in this run. */
   const settled = new Set<string>();
   const rows = new Map<string, RunRow>();
+  /** How many seconds of each window are done. */
+  const done = new Map<string, number>();
   let progress = { ...needs.progress, windows: needs.windows };
-  let report = emptyReport(needs.windows.length);
+  let report = EMPTY_REPORT;
   let last: Promise<unknown> = Promise.resolve();
 
   const isOver = () => signal.aborted || report.problem !== null;
   const note = (outcome: string) => outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
   function tell(news: Partial<RunReport>): void {
-    report = { ...report, rows: [...rows.values()], events: seen.size, outcomes, ...news };
+    const seconds = [...done.values()].reduce((sum, each) => sum + each, 0);
+    const share = seconds / (needs.windows.length * WINDOW_SECONDS);
+    report = { ...report, rows: [...rows.values()], events: seen.size, outcomes, share, ...news };
     onReport(report);
   }
   function endFor(error: unknown): void {
@@ -198,29 +208,35 @@ export async function runRecovery(needs: RunNeeds): Promise<RunReport> {
     addRow(receipt);
     tell({});
     if (terminal !== 'complete' && terminal !== 'limited') return false;
-    for (const { id } of events) seen.add(id);
+    for (const { id } of events) if (!needs.box.answers.has(id)) seen.add(id);
     const { retired } = await index.known(events.map(({ id }) => id));
     const passedOver = new Set([...progress.passedOver, ...needs.box.answers]);
     const isNew = (event: NostrEvent) =>
       ![settled, retired, passedOver].some((ids) => ids.has(event.id)) && !disappears(event);
     const { requests, tooLarge } = packRequests(events.filter(isNew));
     report = { ...report, pages: report.pages + 1, tooLarge: report.tooLarge + tooLarge.length };
+    const windows = advanceRecoveryWindows(progress.windows, [receipt]);
+    const name = nameOf(relay, request.class);
+    const before = done.get(name) ?? 0;
+    const seconds = request.filter.until - untilOf(windows, name);
     const kept: NostrEvent[] = [];
     let isWhole = true;
-    for (const some of requests) {
+    for (const [at, some] of requests.entries()) {
       const has = isOver() ? null : await handOver(some);
       await passOverAnswers();
       kept.push(...(has ?? []));
       isWhole = has !== null;
       if (!isWhole) break;
+      done.set(name, before + (seconds * (at + 1)) / requests.length);
       tell({});
     }
+    if (isWhole) done.set(name, before + seconds);
     await makeSearchable(kept);
     // these are read again next time: somebody may still write something of that date
     const unsettled = kept.filter(({ created_at }) => created_at > startedAt - UNSETTLED_SECONDS).map(({ id }) => id);
     await save({
       passedOver: [...progress.passedOver, ...unsettled],
-      ...(isWhole && { windows: advanceRecoveryWindows(progress.windows, [receipt]) }),
+      ...(isWhole && { windows }),
     });
     const crowded = `${relay} · ${new Date(request.filter.until * 1000).toISOString()}`;
     tell(receipt.isCrowded ? { crowded: [...report.crowded, crowded] } : {});
@@ -228,7 +244,7 @@ export async function runRecovery(needs: RunNeeds): Promise<RunReport> {
   }
 
   function addRow({ relay, request, terminal, accepted, duplicate, invalid, rejected }: ImportPage['receipt']): void {
-    const name = `${relay} ${request.class}`;
+    const name = nameOf(relay, request.class);
     const before = rows.get(name) ?? { accepted: 0, duplicate: 0, invalid: 0, rejected: 0 };
     rows.set(name, {
       relay,
@@ -274,7 +290,10 @@ export async function runRecovery(needs: RunNeeds): Promise<RunReport> {
       });
       left -= begin.until - here().until;
     }
-    if (goesOn) tell({ finished: report.finished + 1 });
+    if (!goesOn) return;
+    // there may have been less to read
+    done.set(nameOf(relay, side), WINDOW_SECONDS);
+    tell({ finished: report.finished + 1 });
   }
 
   try {

@@ -14,10 +14,12 @@ const TITLE = 'Search imported history on this device';
 
 export function SearchPanel({ history, nameOf }: SearchPanelProps) {
   const { query, status, isBusy, results } = history;
-  const search = (event: SubmitEvent) => {
+  const search = async (event: SubmitEvent) => {
     event.preventDefault();
-    const field = (event.currentTarget as HTMLFormElement).elements.namedItem('query') as HTMLInputElement;
-    void history.search(field.value);
+    const form = event.currentTarget as HTMLFormElement;
+    await history.search((form.elements.namedItem('query') as HTMLInputElement).value);
+    // in a small window, what was found would stand below it
+    form.parentElement?.scrollIntoView({ block: history.results.length > 0 ? 'start' : 'nearest' });
   };
   return (
     <section id="importedHistorySearch" class="searched" aria-label={TITLE}>

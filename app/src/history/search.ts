@@ -1,9 +1,10 @@
+import type { DeletionAnswer } from '../../../lib/deletion/deletion-writer.ts';
 import { runAttempt } from '../../../lib/flow/attempt.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
-import type { DeletionAnswer } from '../relays/deletion-writer.ts';
+import { isRelayTrouble } from '../../../lib/nostr/relay-publisher.ts';
 import { BoxSilentError } from './box-line.ts';
 import { boxDeletionBarrier, deleteImportedItem } from './delete-item.ts';
 import { type HistoryDocument, importedIndexSummary } from './history-index.ts';
@@ -68,7 +69,7 @@ export function createHistorySearch(life: Life, needs: SearchNeeds): HistorySear
       try {
         return await boxDeletionBarrier(line, id);
       } catch (error) {
-        if (!(error instanceof BoxSilentError)) throw error;
+        if (!(error instanceof BoxSilentError) && !isRelayTrouble(error)) throw error;
       } finally {
         line.close();
         await passOver(records, account, node, line.answers);
@@ -130,7 +131,7 @@ export function createHistorySearch(life: Life, needs: SearchNeeds): HistorySear
           });
           return true;
         });
-        if (!isFree) say(TEXTS.elsewhere);
+        if (!isFree) say(TEXTS.busy);
       }),
     onChange: changes.add,
   };

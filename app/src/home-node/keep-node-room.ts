@@ -9,6 +9,7 @@ import { openNodeRoomRelay } from '../../../lib/home-node/room-relay.ts';
 import { LONGEST_WAIT_SECONDS } from '../../../lib/home-node/wrap.ts';
 import type { NodeGrant } from '../../../lib/node-grants/access-event.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { NoRelayReachedError } from '../../../lib/nostr/relay-publisher.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { RecentMap } from '../../../lib/recent-map.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
@@ -41,8 +42,7 @@ export type NodeKeeperNeeds = {
   readonly secret: Uint8Array;
   readonly room: KeptRoom;
   isBlocked(participant: string): boolean;
-  /** Null while nobody looks at the room: then only members come in. */
-  readonly door: NodeDoor | null;
+  readonly door: NodeDoor;
   /** To be told to the owner's other computers. */
   granted?(event: NostrEvent): void;
 };
@@ -183,7 +183,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     const guest = readNodeAsk({ node, authoritySk, event: request, now: now() });
     if (!guest || isBlocked(guest.participant) || isOut(guest.participant)) return;
     const isMember = await inTurn(async (from) => from.members.includes(guest.participant));
-    if (!isMember && !(await door?.ask(guest, () => answer(request)))) return;
+    if (!isMember && !(await door.ask(guest, () => answer(request)))) return;
     try {
       const grant = await inTurn(async (from) => {
         const given = from.admit(guest.participant, guest.device, now());
@@ -195,21 +195,21 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
       // they ask for the room's key at once, and nobody would hear it before
       await connected();
       await answer(request, grant);
-      door?.settled(guest, null);
+      door.settled(guest, null);
     } catch (error) {
       if (signal.aborted) return;
-      if (error instanceof NodeRequestError && error.reason === 'unavailable') {
+      if (isForNow(error)) {
         // the relay does not pass on their question again
         seen.delete(request.id);
         clock.later(() => void receive(request).catch(failed), ANSWER_AGAIN_MS);
         return;
       }
       if (error instanceof NodeRequestError && error.code === 'device-already-granted') {
-        door?.settled(guest, null);
+        door.settled(guest, null);
         return;
       }
       console.warn('Somebody could not be let into a room on a home node:', error);
-      door?.settled(guest, error instanceof Error ? error.message : String(error));
+      door.settled(guest, error instanceof Error ? error.message : String(error));
     }
   }
 
@@ -260,3 +260,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     },
   };
 }
+
+/** The node is away, or its relay. */
+const isForNow = (error: unknown): boolean =>
+  error instanceof NoRelayReachedError || (error instanceof NodeRequestError && error.reason === 'unavailable');

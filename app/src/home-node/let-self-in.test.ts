@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { key, nodeWithRoom, ROOM_SECRET, T } from '../../../lib/home-node/home-node-fixture.ts';
 import { saveNodePairing } from '../records/node-pairing.ts';
@@ -26,7 +26,7 @@ test('whoever opens their room while it lets this computer in has the same leave
     return deed();
   };
   const slower = enter();
-  await vi.waitFor(() => expect(goOn).toBeDefined());
+  await expect.poll(() => goOn).toBeDefined();
   delete mood.answer;
   const { grant } = await enter();
   goOn?.();

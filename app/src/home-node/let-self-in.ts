@@ -1,7 +1,10 @@
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { checkNodeAccess } from '../../../lib/home-node/access.ts';
 import { enrolNodeRoom, postNodeGroupEvent } from '../../../lib/home-node/hosting.ts';
+import { NodeRequestError } from '../../../lib/home-node/request-error.ts';
 import type { NodeRequestNeeds } from '../../../lib/home-node/signed-request.ts';
+import type { NodeGrant } from '../../../lib/node-grants/access-event.ts';
 import type { EventSigner } from '../../../lib/nostr/event.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { readNodePairing } from '../records/node-pairing.ts';
@@ -34,8 +37,23 @@ export async function letSelfIn(needs: LetSelfInNeeds, record: NodeRoomRecord): 
   const grant = kept ?? createNodeLedger(node, authoritySk, null).admit(participant, publicKeyOf(deviceSk), now);
   // before it leaves: the answer may be lost
   saveNodeRoom(records, { ...record, phase, grant }, now);
-  await postNodeGroupEvent(requests, node, grant.event, localIdentity(authoritySk));
-  const active = { ...record, phase: 'active', grant } as const;
+  const given = await postNodeGroupEvent(requests, node, grant.event, localIdentity(authoritySk)).then(
+    () => grant,
+    (error) => grantFromElsewhere(error, requests, record),
+  );
+  const active = { ...record, phase: 'active', grant: given } as const;
   saveNodeRoom(records, active, nowSeconds(requests.clock));
   return active;
+}
+
+/** Whoever moves a room lets all devices in that are there, also the owner's others. */
+async function grantFromElsewhere(
+  error: unknown,
+  requests: NodeRequestNeeds,
+  { node, deviceSk }: NodeRoomRecord,
+): Promise<NodeGrant> {
+  if (!(error instanceof NodeRequestError && error.code === 'device-already-granted')) throw error;
+  const access = await checkNodeAccess(requests, node, null, localIdentity(deviceSk));
+  if (access.state !== 'active') throw error;
+  return access.grant;
 }

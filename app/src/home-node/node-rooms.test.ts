@@ -1,8 +1,24 @@
 import { expect, test } from 'vitest';
+import { sealChatMessage } from '../../../lib/chat/envelope.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
-import { DAY, descriptorOf, grantFor, pubkey, ROOM, ROOM_SECRET, T } from '../../../lib/home-node/home-node-fixture.ts';
+import {
+  DAY,
+  descriptorOf,
+  grantFor,
+  key,
+  pubkey,
+  ROOM,
+  ROOM_SECRET,
+  readGrant,
+  T,
+} from '../../../lib/home-node/home-node-fixture.ts';
 import { shortNodeRoomLink } from '../../../lib/home-node/link.ts';
+import { createNodeRevocation } from '../../../lib/node-grants/sign-access.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
+import { createDeviceCredential } from '../../../lib/room/credentials/device-credential.ts';
+import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
+import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import { privateChatPolicy } from '../invitations/chat-invitation.ts';
 import { createOnNode } from '../joining/create/on-node.ts';
 import { keysToEndRoom } from '../joining/link/link-rights.ts';
@@ -10,9 +26,13 @@ import { nodeOperations } from '../records/node-pairing.ts';
 import { listRoomRecords } from '../records/saved-room.ts';
 import { rememberRoom } from '../records/saved-rooms.ts';
 import { endRoomForEveryone } from '../room/endings/end-room.tsx';
+import { ENDED_BEFORE } from '../room/endings/end-texts.ts';
+import type { RoomForgetting } from '../rooms/forget-room.ts';
 import { createAccountKeys } from '../rooms/of-account/account-keys.ts';
+import { followSelfDestructs } from '../rooms/self-destructs.ts';
 import { startNodeRoomKeepers } from './background-keepers.ts';
 import { keepNodeRoom } from './keep-node-room.ts';
+import { createNodeLedger } from './ledger.ts';
 import { worldWithNode } from './people-on-node-fixture.ts';
 
 const [ANN, BEN] = [2, 3];
@@ -24,7 +44,7 @@ async function twoInRoom() {
   const link = await ann.makesRoom('Choir');
   await ben.asks(link);
   await ann.answers('letIn');
-  expect([ann.phase(), ben.phase()]).toEqual([{ at: 'joined' }, { at: 'joined' }]);
+  await world.passUntil(expect.poll(() => [ann.phase(), ben.phase()]).toEqual([{ at: 'joined' }, { at: 'joined' }]));
   return { ...world, ann, ben, link };
 }
 
@@ -54,18 +74,35 @@ test('whoever is declined hears it, and whoever is not answered learns why', asy
   expect(cem.phase()).toMatchObject({ at: 'failed', problem: expect.stringContaining('Nobody has answered.') });
 });
 
+test('whoever knocks at a room that its keeper does not have open is let in once they open it', async () => {
+  const { computer, passUntil } = await worldWithNode();
+  const [ann, ben, cem] = [await computer(ANN), await computer(BEN), await computer(4)];
+  const link = await ann.makesRoom('Choir');
+  await ann.looksAway();
+  await ben.asks(link);
+  await cem.asks(link);
+  // one notice for both
+  await passUntil(expect.poll(() => ann.waiting).toEqual(['Somebody']));
+  await ann.comesBack();
+  await passUntil(expect.poll(() => ann.knocks.cards).toHaveLength(2));
+  expect(ann.waiting).toEqual([]);
+  await ann.answers('letIn');
+  await passUntil(expect.poll(() => [ben, cem].filter((each) => each.phase()?.at === 'joined')).toHaveLength(1));
+});
+
 test('whoever knocks can be let in for as long as they wait', async () => {
-  const { clock, computer } = await worldWithNode();
+  const { clock, passUntil, computer } = await worldWithNode();
   const [ann, ben] = [await computer(ANN), await computer(BEN)];
   await ben.asks(await ann.makesRoom('Choir'));
   await clock.pass(400_000);
   await ann.answers('letIn');
-  expect(ben.phase()).toEqual({ at: 'joined' });
+  await passUntil(expect.poll(ben.phase).toEqual({ at: 'joined' }));
 });
 
-test('two people have a chat on a node, and whoever was invited needs nobody to open the door', async () => {
+/** They have a private chat there, in which nobody else may be. */
+async function twoInChat() {
   const world = await worldWithNode();
-  const [ann, ben, cem] = [await world.computer(ANN), await world.computer(BEN), await world.computer(4)];
+  const [ann, ben] = [await world.computer(ANN), await world.computer(BEN)];
   const { person, page, records } = ann;
   const owner = () => person.account.current?.signer ?? null;
   const needs = { records, requests: page.nodes.requests, owner, base: page.linkBase, isListed: () => false };
@@ -75,11 +112,33 @@ test('two people have a chat on a node, and whoever was invited needs nobody to 
   const { link } = await making;
   await ann.comesBy(link);
   await ben.asks(link);
+  return { ...world, ann, ben, link };
+}
+
+test('two people have a chat on a node, and whoever was invited needs nobody to open the door', async () => {
+  const { ann, ben, link, computer } = await twoInChat();
   expect([ann.phase(), ben.phase(), ann.knocks.cards]).toEqual([{ at: 'joined' }, { at: 'joined' }, []]);
   await ben.says('Only us');
   expect(ann.texts()).toEqual(['Only us']);
+  const cem = await computer(4);
   await cem.asks(link);
   expect(cem.phase()).not.toEqual({ at: 'joined' });
+});
+
+test('whoever wants a chat destroyed that had ended when nobody knew is told so, and both keep it', async () => {
+  const { clock, mood, passUntil, ann, ben } = await twoInChat();
+  const room = ann.room();
+  const end = (destruct: boolean) => passUntil(endRoomForEveryone(room, keysToEndRoom(room), destruct));
+  mood.answer = (path, deed) => {
+    if (path === '/node/v1/close') deed();
+    throw new Error('The line is cut');
+  };
+  await expect(end(false)).rejects.toThrow('cannot be reached');
+  delete mood.answer;
+  await end(true);
+  await clock.pass(10_000);
+  expect(ann.said.at(-1)).toBe(ENDED_BEFORE);
+  for (const { records } of [ann, ben]) expect(listRoomRecords(records)[0]).not.toHaveProperty('destruct');
 });
 
 test('a member comes back while the keeper looks at something else, and waits while their program does not run', async () => {
@@ -229,9 +288,41 @@ test('after 40 days a member is let in by a new computer of the keeper, and nobo
   expect(ben.phase()).toEqual({ at: 'joined' });
 });
 
-test('a node that refuses for a while ends nothing', async () => {
+test('nobody becomes a member by a message that somebody in the room has sent for them', async () => {
+  const { clock, ann, ben: mallory, computer, link } = await twoInRoom();
+  const eve = await computer(4);
+  const { session, transport, access } = mallory.room();
+  const { roomId } = session;
+  if (!access) throw new Error('Mallory is in no room.');
+  const sentAt = nowSeconds(clock);
+  const terms = { identity: localIdentity(key(4)), devicePubkey: pubkey(6), roomId, now: sentAt };
+  const credential = await createDeviceCredential({ ...terms, expiresAt: sentAt + DAY });
+  const who = { participant: eve.pubkey, device: pubkey(6), credential };
+  const said = sealChatMessage(
+    { ...who, id: 'ab'.repeat(16), text: 'Eve was here', sentAt },
+    { stream: { id: roomId, key: deriveRoom(access.secret).roomKey }, deviceSk: key(6), expiresAt: sentAt + DAY },
+  );
+  await Promise.all([transport.publish(said), clock.pass(60_000)]);
+  expect(ann.texts()).toEqual(['Eve was here']);
+  await eve.asks(link);
+  expect(ann.knocks.cards).toHaveLength(1);
+  expect(eve.phase()).not.toEqual({ at: 'joined' });
+});
+
+test.each<[string, (device: string, roomId: string) => Response]>([
+  ['refuses', () => new Response('', { status: 404 })],
+  ['stalls', () => new Response(new ReadableStream(), { headers: { 'Content-Type': 'application/json' } })],
+  [
+    'says itself who is out',
+    (device, roomId) => {
+      const event = createNodeRevocation(readGrant(grantFor(device, { roomId }, 8)), key(8), T + 1);
+      return Response.json({ state: 'removed', event });
+    },
+  ],
+])('a node that %s for a while ends nothing', async (_what, answer) => {
   const { clock, mood, ann, ben } = await twoInRoom();
-  mood.answer = () => new Response('', { status: 404 });
+  const { device, roomId } = ben.room().session;
+  mood.answer = () => answer(device, roomId);
   await clock.pass(10_000);
   expect(ben.said.at(-1)).toBe('Reconnecting to your Quendle node. Your room stays here.');
   // the outbox keeps it, and sends it as soon as the room is connected again
@@ -242,6 +333,18 @@ test('a node that refuses for a while ends nothing', async () => {
   expect(ben.said.at(-1)).toBe('Connection to your Quendle node restored.');
   await ann.says('Still here');
   expect([ben.phase(), ben.texts()]).toEqual([{ at: 'joined' }, ['Still here']]);
+});
+
+test('a node that comes back without its disk hears again who may be there', async () => {
+  const { clock, relay, ann, ben, forgetsRooms } = await twoInRoom();
+  forgetsRooms();
+  relay.cut();
+  await clock.pass(60_000);
+  expect(ben.said.at(-1)).toBe('Reconnecting to your Quendle node. Your room stays here.');
+  await clock.sleep(DAY * 1000);
+  await clock.pass(180_000);
+  await ben.says('Here again');
+  expect(ann.texts()).toEqual(['Here again']);
 });
 
 test.each([
@@ -267,13 +370,83 @@ test.each([
   expect(nodeOperations(ann.records, ann.pubkey)).toHaveLength(1 - left);
 });
 
+test('a room whose end never reached its node still lets members in while its keeper looks at something else', async () => {
+  const { mood, passUntil, computer, ann, link } = await twoInRoom();
+  const room = ann.room();
+  mood.answer = (path, deed) => {
+    if (path !== '/node/v1/close') return deed();
+    throw new Error('The line is cut');
+  };
+  await expect(passUntil(endRoomForEveryone(room, keysToEndRoom(room), true))).rejects.toThrow('cannot be reached');
+  await ann.looksAway();
+  const phone = await computer(BEN);
+  await phone.asks(link);
+  await passUntil(expect.poll(phone.phase).toEqual({ at: 'joined' }));
+});
+
+test('whoever could not end a room, and then wants it to destroy itself, has it so', async () => {
+  const { clock, mood, passUntil, ann, ben } = await twoInRoom();
+  const room = ann.room();
+  const end = (destruct: boolean) => endRoomForEveryone(room, keysToEndRoom(room), destruct);
+  mood.answer = () => {
+    throw new Error('The line is cut');
+  };
+  await expect(passUntil(end(false))).rejects.toThrow('cannot be reached');
+  delete mood.answer;
+  await passUntil(end(true));
+  await clock.pass(10_000);
+  expect(listRoomRecords(ben.records)).toMatchObject([{ destruct: true }]);
+});
+
+test('whoever tidies up leaves nothing of theirs on the node, whether or not they are still in the room', async () => {
+  const { clock, relay, passUntil, ann, ben } = await twoInRoom();
+  await ann.says('Welcome');
+  await ben.says('Hello');
+  const { roomId } = ben.room().session;
+  const [anns, bens] = [ann, ben].map((each) => each.room().session.device) as [string, string];
+  const written = (device: string) => relay.find([{ authors: [device] }]).filter(({ kind }) => kind !== 5).length;
+  const tidiesUp = async (person: typeof ann) => {
+    Object.assign(person.page, { lockIfFree: async () => null });
+    Object.assign(person.page.window, { performance: { now: clock.steadyMs } });
+    const { tidyUpPlan } = followSelfDestructs(person.person, person.page, {
+      forgetting: () => ({ forgetRoomData: async () => {} }) as unknown as RoomForgetting,
+      rooms: { bury() {} },
+      changed() {},
+    });
+    const running = tidyUpPlan(roomId)?.run();
+    await passUntil(Promise.resolve(running));
+    return running;
+  };
+  expect(await tidiesUp(ben)).toMatchObject({ remaining: [] });
+  expect([written(bens), written(anns) > 0]).toEqual([0, true]);
+  await ann.turnsOff();
+  expect(await tidiesUp(ann)).toMatchObject({ remaining: [] });
+  expect(written(anns)).toBe(0);
+  await clock.pass(1000);
+});
+
+test('who was let in by a computer whose clock is ahead is put out with all others', async () => {
+  const { clock, node, passUntil, ann } = await twoInRoom();
+  const room = ann.room();
+  const keys = keysToEndRoom(room);
+  const { node: descriptor, needs } = room.home?.room ?? {};
+  if (!keys || !descriptor || !needs) throw new Error('Ann keeps no room.');
+  const kept = parseJson((await needs.ledgers.get(descriptor.room)) ?? '');
+  const ledger = createNodeLedger(descriptor, keys.authoritySk, kept);
+  const { createdAt } = ledger.admit(pubkey(4), pubkey(5), nowSeconds(clock) + 20);
+  await needs.ledgers.write(new Map([[descriptor.room, JSON.stringify(ledger.snapshot(nowSeconds(clock)))]]));
+  await passUntil(endRoomForEveryone(room, keys, true));
+  expect([...node.rooms.values()].at(-1)?.reset).toMatchObject({ createdAt });
+});
+
 test('whoever sends the keeper false grants has each of them looked at once', async () => {
   const { clock, ann } = await twoInRoom();
   const { home, session, transport, access } = ann.room();
   const { authoritySk } = keysToEndRoom(ann.room()) ?? {};
   if (!home || !access || !authoritySk) throw new Error('Ann keeps no room.');
   const { secret } = access;
-  const who = { room: session, isBlocked: () => false, door: null };
+  const door = { ask: async () => false, settled() {} };
+  const who = { room: session, isBlocked: () => false, door };
   const keeper = keepNodeRoom({ home: home.room, pool: transport, authoritySk, secret, ...who });
   let looks = 0;
   const event = grantFor(session.device, {}, 8);

@@ -1,4 +1,6 @@
+import { setTimeout } from 'node:timers/promises';
 import { expect, vi } from 'vitest';
+import { toHex } from '../../../lib/crypto/bytes.ts';
 import { nodeWithRoom } from '../../../lib/home-node/home-node-fixture.ts';
 import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
@@ -19,18 +21,34 @@ const PUBLIC_RELAY = 'wss://relay.example/';
 /** Ann owns a node, on a clock of the test. The public relay should hear of no room that was made there. */
 export async function worldWithNode() {
   const world = await nodeWithRoom();
-  const { clock, needs, relay, pairing } = world;
+  const { clock, needs, relay, node, pairing } = world;
   const publicRelay = createRelayOnClock(clock);
-  const node = { load: needs.load, openSocket: relay.openSocket };
+  /** Changes what the relay of the node says to anybody. */
+  const line: { alter?: (frame: string) => string } = {};
+  const wayToNode = {
+    load: needs.load,
+    openSocket(url: string) {
+      const socket = relay.openSocket(url);
+      const sayText = socket.sayText.bind(socket);
+      socket.sayText = (frame) => sayText(line.alter?.(String(frame)) ?? frame);
+      return socket;
+    },
+  };
 
-  /** Parts of the program are loaded meanwhile, which no clock of a test knows of. */
+  /**
+   * Parts of the program are loaded meanwhile, and databases written, which no clock of a test knows of: it goes only a little faster
+   * than they do.
+   */
   async function passUntil(work: Promise<unknown>): Promise<void> {
     let isDone = false;
     const done = work.finally(() => {
       isDone = true;
     });
     done.catch(() => {}); // it is told at the end
-    while (!isDone) await clock.pass(100);
+    while (!isDone) {
+      await clock.pass(20);
+      await setTimeout(1);
+    }
     await done;
   }
 
@@ -39,12 +57,14 @@ export async function worldWithNode() {
     const signer = localIdentity(new Uint8Array(32).fill(byte));
     const openSocket = publicRelay.openSocket as (url: string) => never;
     const relay = { connect: () => new RelayPool([PUBLIC_RELAY], { clock, openSocket, random: () => 0.5 }) };
-    const window = openWindow({ clock, relay }, { persona: signer.pubkey, node });
+    const window = openWindow({ clock, relay }, { persona: signer.pubkey, node: wayToNode });
     const { person, page, stage, records, ways, said } = window;
     await person.account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as unknown as Account);
     if (signer.pubkey === pairing.owner) saveNodePairing(records, pairing);
     let endWatches: (() => void)[] = [];
     const ended: RoomEnd[] = [];
+    /** Who knocks at rooms that are not open. */
+    const waiting: (string | null)[] = [];
     const knocks = createKnocks({ clock, onChange() {} });
     const call = { isOn: false };
     let move: RoomMove | null = null;
@@ -62,8 +82,11 @@ export async function worldWithNode() {
     });
 
     async function settles(): Promise<void> {
-      await passUntil(vi.dynamicImportSettled());
-      await clock.pass(20_000);
+      do {
+        await passUntil(vi.dynamicImportSettled());
+        await clock.pass(20_000);
+        // what is imported then may import more
+      } while (stage.shown?.phase.at === 'opening');
     }
 
     const texts = () =>
@@ -77,6 +100,7 @@ export async function worldWithNode() {
       knocks,
       texts,
       ended,
+      waiting,
       phase: () => stage.shown?.phase,
       /** Whether the room on screen lives on the node. */
       isOnNode: () => stage.shown?.phase.at === 'joined' && Boolean(stage.shown.access?.node),
@@ -127,7 +151,7 @@ export async function worldWithNode() {
         if (!card) throw new Error('Nobody knocks.');
         knocks.answer(card.guest.id, answer);
         // the ledger lies in a database, which takes its own time
-        await passUntil(vi.waitFor(() => expect(knocks.cards).not.toContain(card)));
+        await passUntil(expect.poll(() => knocks.cards).not.toContain(card));
         await clock.pass(5000);
       },
       async removes(participant: string): Promise<void> {
@@ -149,6 +173,10 @@ export async function worldWithNode() {
             changed() {},
             resaved() {},
             ended: (end) => void ended.push(end),
+            knocked({ name }) {
+              waiting.push(name);
+              return () => void waiting.splice(waiting.indexOf(name), 1);
+            },
           });
           return watched ? [watched.close] : [];
         });
@@ -172,7 +200,9 @@ export async function worldWithNode() {
       },
     };
   }
-  return { ...world, publicRelay, computer, passUntil };
+  /** The node has an old disk again, on which no room stands yet. */
+  const forgetsRooms = () => (node.rooms as Map<string, unknown>).clear();
+  return { ...world, line, forgetsRooms, publicRelay, computer, passUntil };
 }
 
 /** Ann keeps a room on a public relay, and has a node. */
@@ -187,3 +217,12 @@ export async function roomOnRelay() {
   };
   return { ...world, ann, link, join };
 }
+
+type Computer = Awaited<ReturnType<typeof roomOnRelay>>['ann'];
+
+/** As her account brings it to her other devices. */
+export const ownerOf = (ann: Computer) => ({
+  key: toHex(keysToEndRoom(ann.room())?.authoritySk ?? new Uint8Array()),
+  members: [],
+  removed: [],
+});

@@ -98,12 +98,13 @@ export function createRoomActivation({ routes, relays, resume, lock, clock }: Ac
     const { account, box, scopes } = terms;
     const signer = signerOf(account);
     const before = previous.map((pair) => readGrantPair(pair, account));
-    // one end for all, whatever each of them had
-    const floor = Math.max(now() + TERM_SECONDS, ...before.map(({ terms: { expires } }) => expires + 1));
+    // one end for all, whatever each of them had, and however long the signer takes
+    const begun = now();
+    const floor = Math.max(begun + TERM_SECONDS, ...before.map(({ terms: { expires } }) => expires + 1));
     const grants: GrantPair[] = [];
     for (const scope of scopes) {
       const own = before.filter(({ terms }) => terms.scope === scope);
-      const order = { signer, box, scope, devices: devicesOf(scope), now: now(), previous: own, floor };
+      const order = { signer, box, scope, devices: devicesOf(scope), now: begun, previous: own, floor };
       const built = await buildRoomPermissionGrants(order);
       grants.push(...built.grants);
     }

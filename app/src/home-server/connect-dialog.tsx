@@ -96,7 +96,7 @@ function connectionIn(document: Document, sheet: Sheet, { link, relays, routes, 
             {button('saveStandalone', 'Save', saveRelay)}
           </div>
         </div>
-        <div class="row-buttons">
+        <div class="server-buttons">
           <button id="privateUploads" type="button" onClick={() => openUploadsDialog(document, files)}>
             Private uploads
           </button>

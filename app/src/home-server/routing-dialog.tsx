@@ -1,4 +1,5 @@
 import { messageOf } from '../../../lib/message-of.ts';
+import { formatFullTime } from '../../../lib/ui/dates.ts';
 import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
@@ -100,7 +101,7 @@ function routingIn(sheet: Sheet, room: OpenRoom, { routes, relays, link }: Windo
       >
         <p>
           {saved
-            ? `Saved state: ${saved.phase}. Permission term ends ${new Date(saved.expires * 1000).toLocaleString()}. Traffic stays on this selection until you withdraw it.`
+            ? `Saved state: ${saved.phase}. Permission term ends ${formatFullTime(saved.expires)}. Traffic stays on this selection until you withdraw it.`
             : BEFORE}
         </p>
         <p dir="auto">

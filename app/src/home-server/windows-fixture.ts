@@ -1,7 +1,7 @@
 import { fromHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
-import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { nowSeconds, pause } from '../../../lib/flow/clock.ts';
 import { type EventSigner, type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
 import { ROOM_EVENT_KINDS } from '../../../lib/room/kinds.ts';
 import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
@@ -28,6 +28,8 @@ export const signer: EventSigner = {
 export const guest = { persona: publicKeyOf(newSecretKey()), device: publicKeyOf(newSecretKey()) };
 
 const LONGEST_MS = 300_000;
+/** The person is asked each time. */
+const SIGNING_MS = 400;
 
 type Waiting = { readonly name: string; readonly isShared: boolean; begin(): void };
 
@@ -149,7 +151,13 @@ export function createBrowser() {
       clock: own,
       random: () => 0.5,
     });
-    routes.actAs(signer);
+    routes.actAs({
+      ...signer,
+      async signEvent(event) {
+        await pause(clock, SIGNING_MS);
+        return signer.signEvent(event);
+      },
+    });
     const activation = createRoomActivation({
       routes,
       relays,

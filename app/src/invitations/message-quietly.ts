@@ -2,10 +2,12 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { readLink } from '../../../lib/home-node/any-link.ts';
 import { conversationRelays } from '../../../lib/nostr/inbox-relays.ts';
 import type { Writer } from '../conversation/log/message-row.tsx';
-import { type CreatedRoom, createRoomFlow } from '../joining/create/create-room.ts';
+import { createRoomFlow } from '../joining/create/create-room.ts';
+import { madeHere } from '../joining/link/keeper-key.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
+import { invitedPeople, noteInvited } from '../records/invited-people.ts';
 import type { SavedRoom } from '../records/saved-room.ts';
 import { forgetSavedRoom } from '../records/saved-rooms.ts';
 import { quietTitle } from '../room/bar/who-line.ts';
@@ -21,7 +23,11 @@ export type QuietMessagesNeeds = {
   readonly inbox: PageInbox;
   readonly conversations: Pick<RoomConversations, 'invite' | 'note'>;
   isBlocked(participant: string): boolean;
+  /** Whether this person is one of the room's admins. They may write to anybody's agent, and others to their own. */
+  isAdmin(): boolean;
 };
+
+type QuietChat = Pick<SavedRoom, 'roomId' | 'link'>;
 
 const CHANGED = 'The room or contact permission changed.';
 
@@ -31,7 +37,7 @@ const CHANGED = 'The room or contact permission changed.';
  */
 export function quietMessages(
   room: OpenRoom,
-  { list, ways, inbox, conversations, isBlocked }: QuietMessagesNeeds,
+  { list, ways, inbox, conversations, isBlocked, isAdmin }: QuietMessagesNeeds,
 ): (person: Writer) => (() => Promise<null>) | null {
   const { session, access, person, page, transport } = room;
   const { participant: me } = session;
@@ -49,32 +55,51 @@ export function quietMessages(
     return conversationRelays({ theirs, mine, fallback: here });
   }
 
-  async function start({ participant, name }: Writer): Promise<Pick<CreatedRoom, 'link'>> {
+  async function start({ participant, name }: Writer): Promise<Pick<QuietChat, 'link'>> {
     const policy = { ...privateChatPolicy(me, participant), quiet: true } as const;
     const chat = { policy, relays: await relaysWith(participant) };
-    const made = await createRoom({ name: quietTitle(name), asks: false, lifetime: null, chat }, room.signal);
-    const { roomId } = made.access;
+    const { access, link } = await createRoom(
+      { name: quietTitle(name), asks: false, lifetime: null, chat },
+      room.signal,
+    );
+    const { roomId } = access;
     try {
-      const link = await sealedLinks(room).seal(participant, made.link);
-      if (!room.current() || isBlocked(participant)) throw new Error(CHANGED);
-      await conversations.invite('Started a private conversation', { to: participant, room: roomId, link });
+      await invite({ participant, name }, { roomId, link });
     } catch (error) {
       forgetSavedRoom(records, roomId);
       relays.choices.forgetRoom(roomId);
       throw error;
     }
+    return { link };
+  }
+
+  async function invite({ participant, name }: Writer, { roomId, link }: QuietChat): Promise<void> {
+    const sealed = await sealedLinks(room).seal(participant, link);
+    if (!room.current() || isBlocked(participant)) throw new Error(CHANGED);
+    await conversations.invite('Started a private conversation', { to: participant, room: roomId, link: sealed });
+    noteInvited(records, roomId, participant);
     conversations.note(`You started a quiet conversation with ${name}.`, nowSeconds(clock));
-    return made;
+  }
+
+  /** The program has ended between making the room and telling the other one of it. */
+  function isSecret({ roomId, link, joinedAs }: SavedRoom, participant: string): boolean {
+    const { authority = null } = readLink(link) ?? {};
+    const isOwn = authority !== null && madeHere(records, authority) !== undefined;
+    return isOwn && joinedAs === undefined && !invitedPeople(records, roomId).includes(participant);
   }
 
   return (other) => {
     const { participant, name } = other;
-    const isAgent = session.participants().some((each) => each.agent && each.participant === participant);
+    const agent = session.participants().find((each) => each.agent && each.participant === participant);
+    const isOwn = agent?.owner?.strength === 'proof' && agent.owner.principal === me;
+    const isOthers = agent !== undefined && !isOwn && !isAdmin();
     const isChat = access?.policy?.members?.length === 2;
-    if (participant === me || isAgent || isChat || isBlocked(participant)) return null;
+    if (participant === me || isOthers || isChat || isBlocked(participant)) return null;
     return async () => {
-      const [chat = await start(other)] = list.rooms.filter(isTheirs(participant)).sort(byAge);
-      ways.open(chat.link, quietTitle(name), true);
+      const [chat] = list.rooms.filter(isTheirs(participant)).sort(byAge);
+      if (chat && isSecret(chat, participant)) await invite(other, chat);
+      const { link } = chat ?? (await start(other));
+      ways.open(link, quietTitle(name), true);
       return null;
     };
   };

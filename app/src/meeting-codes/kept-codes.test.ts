@@ -48,6 +48,7 @@ function createWorld() {
       };
     const storage = { ...kept, set: step(kept.set), remove: step(kept.remove) };
     return {
+      storage,
       records: createSharedStore(storage),
       isOver: () => left < 0,
       codes: createMeetingCodes({
@@ -87,6 +88,16 @@ test('whenever the program is killed, no code is left that nobody can find, and 
     if (!killed.isOver() && !ending.isOver()) break;
   }
   expect([...found]).toEqual(['gone', 'kept']);
+});
+
+test('a device that has no room left asks for no code that it cannot take back', async () => {
+  const world = createWorld();
+  const { codes, storage } = world.start();
+  storage.set = () => {
+    throw new Error('full');
+  };
+  await expect(codes.get(wanted(newLink()), () => true)).rejects.toThrow('full');
+  expect(world.codes.size).toBe(0);
 });
 
 test('another link ends the code of the one before, and a service that is away is asked again', async () => {

@@ -105,7 +105,13 @@ export function createMeetingCodes({ storage, store, clock, lock, service }: Mee
     const { code, expires, deleteToken } = reserved ?? (await service.create(link, until));
     const words = reserved && generatePasswordWords();
     const made: KeptCode = { code, expires, deleteToken, roomId, words };
-    writeEnding([...without(code), { ...made, words: null }]);
+    try {
+      writeEnding([...without(code), { ...made, words: null }]);
+    } catch (error) {
+      // nobody would find it again
+      await service.remove(code, deleteToken).catch(() => false);
+      throw error;
+    }
     if (reserved && words) {
       await service.upload(code, reserved.uploadToken, await sealMeetingLink({ link, words, code, expires }));
     }

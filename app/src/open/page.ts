@@ -61,6 +61,10 @@ export type Page = {
   readonly codeService: string | undefined;
   /** Where people read how to run an agent. */
   readonly agentGuide: string | undefined;
+  /** Devices may pass on the calls of others. */
+  readonly assist: boolean;
+  /** At the end of a call its log is written to the console. */
+  readonly callLog: boolean;
   /** What stands before the "#" of an invitation. */
   readonly linkBase: string;
   showStatus(status: Status): void;

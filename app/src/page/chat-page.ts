@@ -23,6 +23,7 @@ import { createCardLinks } from '../people/cards/card-links.ts';
 import type { KnownPeople } from '../people/known-people.ts';
 import { projectRoomForLink } from '../projects/project-rooms.ts';
 import { invitationsLabel } from '../projects/screen/project-words.ts';
+import { partsOf } from '../records/stores.ts';
 import { PRIVATE_CHAT } from '../room/bar/who-line.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
 import { setUpUpdateNotice } from '../shell/update-notice.tsx';
@@ -36,6 +37,8 @@ import type { furnish, RoomCommands } from './room-parts.ts';
 import { part, showStartProblem } from './start-problem.ts';
 
 export type ChatPageNeeds = PageNeeds & {
+  /** Whether a full disk has not taken what stands in such records now. */
+  wouldLose(isMeant: (key: string) => boolean): boolean;
   /** What menus can do with the room on screen, or null while the person is in none. */
   offer(commands: RoomCommands | null): void;
   /** Told the number of unread messages in all rooms that are not muted. */
@@ -43,6 +46,9 @@ export type ChatPageNeeds = PageNeeds & {
   /** Told whether somebody acts here with a Nostr account. */
   accountChanged(hasAccount: boolean): void;
 };
+
+/** What somebody is writing, or has sent and no relay has yet. */
+const isUnsent = (key: string): boolean => /^quendle\.(draft\.v1|pending)\./.test(partsOf(key).name);
 
 const ROOM_NOT_SHOWN =
   'Something in this room failed, so it cannot be shown. Open it again, or close this window and start Quendle anew.';
@@ -87,7 +93,8 @@ export function createChatPage(needs: ChatPageNeeds) {
   const { people, composer, showDestination } = parts;
   known = parts.known;
   // a draft that is not kept would end with the page, and so would a recording
-  const mayLoseWork = () => composer.mayLoseDrafts || here.recording.isUnsaved || here.boards.hasPendingEdits();
+  const mayLoseWork = () =>
+    parts.mayLoseDrafts() || needs.wouldLose(isUnsent) || here.recording.isUnsaved || here.boards.hasPendingEdits();
   window.addEventListener('beforeunload', (event) => mayLoseWork() && event.preventDefault());
   const { quendleDesktop: desktop } = window;
   if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });

@@ -37,6 +37,8 @@ export type PeopleOnScreen = {
   openInboxRelays(): void;
   /** What was written with somebody. */
   showPerson(pubkey: string): void;
+  /** Something was written to people and not sent, and would end with the page. */
+  mayLoseDrafts(): boolean;
 };
 
 /** Joins what is known of people, and written between them, to the screen. */
@@ -158,5 +160,9 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
     pane.setShown(isHere);
     if (isHere) inbox.look();
   });
-  return { openInboxRelays, showPerson: pane.choose };
+  return {
+    openInboxRelays,
+    showPerson: pane.choose,
+    mayLoseDrafts: () => composer.current?.mayLoseDrafts === true,
+  };
 }

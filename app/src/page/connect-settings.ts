@@ -25,6 +25,7 @@ export function connectSettings(
     | 'showDestination'
     | 'openRelays'
     | 'openHomeServers'
+    | 'privateGroups'
     | 'history'
   > & { readonly people: ActingPerson },
 ): ShowSettingsPage {

@@ -53,7 +53,11 @@ export function createPage(needs: PageNeeds, { routes }: WindowHome, isVerifiedB
   const store = createDeviceStore(storage);
   const random = Math.random;
   const isVisible = () => document.visibilityState === 'visible';
-  const network = createAccountNetwork({ store, load: (...request) => window.fetch(...request) });
+  const network = createAccountNetwork({
+    store,
+    load: (...request) => window.fetch(...request),
+    byDefault: import.meta.env.ACCOUNT_NETWORK_DEFAULT === 'private-invitations' ? 'private-invitations' : 'nostr',
+  });
   const stage = createRoomStage();
   const largeRecords = createLargeRecordStore();
   const openSocket = (url: string) => new WebSocket(url);
@@ -108,6 +112,8 @@ export function createPage(needs: PageNeeds, { routes }: WindowHome, isVerifiedB
     stunServers: endpoints?.stunServers ?? [],
     codeService: endpoints?.meetingCodes,
     agentGuide: endpoints?.agentGuide,
+    assist: endpoints?.assist === true,
+    callLog: endpoints?.callLog === true,
     linkBase: LINK_BASE,
     largeRecords,
     seconds: createSecondHand(clock),

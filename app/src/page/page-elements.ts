@@ -37,6 +37,7 @@ export const PAGE_ELEMENTS = {
   checkRequests: 'div',
   chatLog: 'div',
   chatArrivals: 'p',
+  roomMove: 'div',
   outbox: 'div',
   chatForm: 'form',
   roomOver: 'p',

@@ -1,6 +1,7 @@
 import { WIRREL_FRAGMENT } from '../../../lib/call-relay-node/pairing.ts';
 import { DONATIONS } from '../../../lib/config/endpoints.ts';
 import { type ActingPerson, createActingPerson } from '../account/acting-person.ts';
+import { createGroupKeysAtSignOut } from '../account/group-keys.ts';
 import { createAccountProfile } from '../account/profile/account-profile.ts';
 import { createLookupSettings, type LookupSettings } from '../account/profile/profile-settings.ts';
 import { createSignerApproval } from '../account/signer-approval.ts';
@@ -17,6 +18,8 @@ import { createPageFiles } from '../files/page-files.ts';
 import type { WindowHistory } from '../history/connect-history.ts';
 import { createArrivedNodeLink } from '../home-node/arrived-link.ts';
 import type { WindowHome } from '../home-server/window-home.ts';
+import { connectPrivateGroups } from '../mls/connect-groups.ts';
+import { leftOfGroups } from '../mls/link/forget-guard.ts';
 import { createBrowserNotices } from '../notifications/browser-notices.ts';
 import { createChime } from '../notifications/chime.ts';
 import { createDeliver } from '../notifications/deliver.ts';
@@ -105,7 +108,7 @@ export function pageParts(
     const written = inbox.current?.threads.filter(({ sent }) => sent > 0).map(({ peer }) => peer);
     known.writesTo(new Set(written));
   });
-  const { openInboxRelays, showPerson } = connectPeople(page, {
+  const { openInboxRelays, showPerson, mayLoseDrafts } = connectPeople(page, {
     people,
     lookups,
     pictures,
@@ -152,8 +155,12 @@ export function pageParts(
       openRelays: () => openRelays('default'),
       openHomeServers: async () =>
         (await import('../home-server/connect-dialog.tsx')).openConnectDialog(window.document, home),
+      privateGroups: import.meta.env.HAS_PRIVATE_GROUPS ? connectPrivateGroups(page, people.account) : null,
       history() {
-        history ??= openHistory();
+        history ??= openHistory().catch((error) => {
+          history = null;
+          throw error;
+        });
         return history;
       },
     }),
@@ -204,6 +211,7 @@ export function pageParts(
     inbox,
     pictures,
     composer,
+    mayLoseDrafts: () => composer.mayLoseDrafts || mayLoseDrafts(),
     search,
     conversation,
     files,
@@ -262,7 +270,10 @@ function accountParts(
         return () => void (last && !stage.shown && openRoom(last));
       },
     },
-    leftElsewhere: home.leftThere,
+    leftElsewhere: import.meta.env.HAS_PRIVATE_GROUPS
+      ? async () => (await home.leftThere()) ?? leftOfGroups(page.lock, page.lockIfFree)
+      : home.leftThere,
+    groupKeys: import.meta.env.HAS_PRIVATE_GROUPS ? createGroupKeysAtSignOut(page.store, page.lock) : undefined,
     ownRelays: () => relays.configuration('default'),
     publicRelay: page.defaultRelays[0],
     openSocket: (url) => new WebSocket(url),

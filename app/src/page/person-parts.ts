@@ -176,6 +176,7 @@ export function personParts(
       notifications,
       blocked: known.inRooms,
       willDestruct: notices.willDestruct,
+      knocked: notices.knocked,
       forgetUnsent(roomId) {
         composer.forgetRoom(roomId);
         recording.forgetRoom(roomId);

@@ -12,6 +12,7 @@ import { openCallScreen } from '../calls/open-call-screen.ts';
 import { createCallRecording } from '../calls/recording/record-call.ts';
 import { showRing } from '../calls/ring/show-ring.ts';
 import { createRoomCall } from '../calls/room-call.ts';
+import type { SentMessage } from '../conversation/log/find-message.ts';
 import type { Writer } from '../conversation/log/message-row.tsx';
 import { followMove } from '../home-node/move/move-room.ts';
 import { tellOfRoute } from '../home-server/tell-of-route.ts';
@@ -35,6 +36,7 @@ import type { RoomNotifications } from '../notifications/room-notifications.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
+import { showMovingLine } from '../room/bar/moving-line.tsx';
 import { roomBar } from '../room/bar/room-bar.tsx';
 import { showCheckCards } from '../room/checks/check-cards.tsx';
 import { followKeyChecks, type KeyChecks } from '../room/checks/key-checks.ts';
@@ -92,6 +94,9 @@ type RoomPartsNeeds = {
   offer(commands: RoomCommands | null): void;
 };
 
+const MESSAGE_NOT_HERE =
+  'The message is outside the room history currently available. Search or restore older history in this room.';
+
 /** Everything that an open room has, on screen or not. A new subject adds a line. */
 export function furnish(
   room: OpenRoom,
@@ -126,7 +131,6 @@ export function furnish(
     hosts: control.hosts,
     blocked: known.inRooms,
   });
-  here.work.entered(session.roomId, tasks, room.signal);
   const move = followMove(room, {
     authoritySk: () => keysToEndRoom(room)?.authoritySk ?? null,
     isOnCall: () => call.own !== null || call.isStarting,
@@ -136,6 +140,7 @@ export function furnish(
       page.showStatus({ kind: 'done', text });
     },
   });
+  showMovingLine(room, byId('roomMove'), move);
   const addressOf = (participant: string) => known.current?.profiles.of(participant)?.nip05 ?? null;
   const conversations = followConversations(room, {
     files,
@@ -204,6 +209,7 @@ export function furnish(
     inbox,
     conversations,
     isBlocked: known.isBlocked,
+    isAdmin: () => control.keeper.admins.includes(session.participant),
   });
   const inviting = { list, conversations, isBlocked: known.isBlocked };
   const inviteToRoom = (writer: Writer) =>
@@ -315,11 +321,16 @@ export function furnish(
       here.boards.open(link);
     },
   });
-  here.boardChats.entered({
-    room,
-    openTasks: tasks.open,
-    showChat: () => conversations.selectConversation(MAIN_CONVERSATION),
-  });
+  const showChat = () => conversations.selectConversation(MAIN_CONVERSATION);
+  here.boardChats.entered({ room, openTasks: tasks.open, showChat });
+  const showMessage = async (message: SentMessage) => {
+    // the person may have gone elsewhere while the room opened
+    if (stage.shown !== room) return;
+    showChat();
+    const isFound = await parts.conversation.leadTo(message);
+    if (!isFound && stage.shown === room) room.say({ kind: 'problem', text: MESSAGE_NOT_HERE });
+  };
+  here.work.entered(session.roomId, { tasks, showMessage }, room.signal);
   stage.whileShown(room, (shown) => {
     offer(commands);
     shown.onClose(call.onChange(() => offer(commands)));

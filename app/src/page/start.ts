@@ -40,7 +40,7 @@ const NO_SPACE =
   'would be lost.';
 
 /** Begins the page, with everything that it needs of the world. */
-export function start({ device, tab, problem, followSpace, textSize, endpoints, routes }: PageStart): void {
+export function start({ device, tab, problem, followSpace, wouldLose, textSize, endpoints, routes }: PageStart): void {
   const storage = makingSpace(withWindowRecords(device, tab));
   let diagnose = (_finding?: CheckResult) => {};
   const showFinding = createFailureStrip(byId('failureDiagnostics'), (finding) => diagnose(finding));
@@ -62,6 +62,7 @@ export function start({ device, tab, problem, followSpace, textSize, endpoints, 
     followSpace((isFull) => showStatus({ kind: 'problem', text: isFull ? NO_SPACE : '', lasts: 'space' }));
     const page = createChatPage({
       storage,
+      wouldLose,
       tab,
       endpoints,
       routes,

@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { GIFT_WRAP } from '../../../lib/quiet/padded-wrap.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../testing/memory-relay.ts';
@@ -18,9 +19,7 @@ test('three people write to each other in a quiet room, and its relay is neither
   const link = quietRoomLink(members, 'wss://memory.example/');
   for (const { ways } of windows) ways.open(link, 'Choir', true);
   await clock.pass(5000);
-  await vi.waitFor(() =>
-    expect(windows.map(({ stage }) => stage.shown?.phase.at)).toEqual(['joined', 'joined', 'joined']),
-  );
+  await expect.poll(() => windows.map(({ stage }) => stage.shown?.phase.at)).toEqual(['joined', 'joined', 'joined']);
 
   const [ann] = windows.map((window) => window.room());
   const prepared = ann?.session.chat.prepare('Tonight at eight');
@@ -37,6 +36,8 @@ test('three people write to each other in a quiet room, and its relay is neither
     ).toEqual(['Tonight at eight']);
   }
   expect(relay.events.filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);
+  const wraps = relay.events.filter(({ kind }) => kind === GIFT_WRAP);
+  expect(new Set(wraps.map(({ content }) => content.length))).toEqual(new Set([5552]));
   const asked = await ann?.transport.query('wss://memory.example/', [{ ids: [prepared?.event.id ?? ''] }]);
   expect(asked).toEqual({ events: [], complete: false });
 });
@@ -47,7 +48,7 @@ test('what is too long for a wrap is refused before it is sent', async () => {
   const member = publicKeyOf(participantKey(window.records, null, nowSeconds(clock)));
   window.ways.open(quietRoomLink([member], 'wss://memory.example/'), 'Notes', true);
   await clock.pass(5000);
-  await vi.waitFor(() => expect(window.stage.shown?.phase.at).toBe('joined'));
+  await expect.poll(() => window.stage.shown?.phase.at).toBe('joined');
   const { chat } = window.room().session;
   expect(() => chat.prepare('a'.repeat(1600))).not.toThrow();
   expect(() => chat.prepare('a'.repeat(1800))).toThrow('too long for a quiet room');

@@ -13,7 +13,7 @@ const SYNC = 'quendle.wirrel-sync.';
 const LONGEST_PAIRING = 4096;
 const LONGEST_SYNC = 40_000;
 const UNREADABLE =
-  "The Wirrel pairing can't be read. Unpair it in Settings › Calls › Your Wirrel node, then pair again.";
+  'The Wirrel pairing can’t be read. Unpair it in Settings › Calls › Your Wirrel node, then pair again.';
 
 /** That of another participant counts as none. Throws the sentence to show when there is one that nobody can read. */
 export function readWirrelPairing(store: PersonStore, participant: string): NodePairing | null {

@@ -15,7 +15,8 @@ import { personInMemory } from './records-fixture.ts';
 import type { PersonStore } from './stores.ts';
 
 const T = 1_767_225_600;
-const MONTH = 30 * 24 * 60 * 60;
+const DAY = 24 * 60 * 60;
+const MONTH = 30 * DAY;
 const [ROOM, OTHER] = ['a'.repeat(64), 'b'.repeat(64)];
 const key = (digit: number) => new Uint8Array(32).fill(digit);
 const credential = signEvent(
@@ -33,8 +34,18 @@ test('a device key lives on for 30 days after each use', () => {
   expect(roomDeviceKey(store, ROOM, T + MONTH - 1)).toEqual(first);
   roomDeviceKey(store, OTHER, T + 2 * MONTH - 2);
   expect(roomDeviceKey(store, ROOM, T + 2 * MONTH - 2)).toEqual(first);
-  expect(roomDeviceKey(store, ROOM, T + 3 * MONTH)).not.toEqual(first);
-  expect(store.keys()).toEqual([`quendle.device.${ROOM}`]);
+  roomDeviceKey(store, OTHER, T + 3 * MONTH);
+  expect(roomDeviceKey(store, ROOM, T + 3 * MONTH + DAY)).not.toEqual(first);
+});
+
+test('a clock that is a year ahead for some hours makes this device no stranger in its rooms', () => {
+  const [first, other] = [ROOM, OTHER].map((room) => roomDeviceKey(store, room, T));
+  expect(roomDeviceKey(store, ROOM, T + 12 * MONTH)).toEqual(first);
+  expect(roomDeviceKey(store, ROOM, T + 12 * MONTH + DAY - 1)).toEqual(first);
+  expect(roomDeviceKey(store, OTHER, T + DAY)).toEqual(other);
+  // what was found then counts for nothing later
+  roomDeviceKey(store, ROOM, T + 2 * MONTH);
+  expect(roomDeviceKey(store, OTHER, T + 2 * MONTH + 1)).toEqual(other);
 });
 
 test('a credential is gone once it has run out; that it was a paired one, and the seal keys of an own one, stay', () => {

@@ -14,24 +14,47 @@ const PAIRED = 'quendle.credential.';
 const OWN = 'quendle.own-credential.';
 const SEALS = 'quendle.own-seal.';
 
-const UNUSED_KEY_SECONDS = 30 * 24 * 60 * 60;
+const DAY_SECONDS = 24 * 60 * 60;
+const UNUSED_KEY_SECONDS = 30 * DAY_SECONDS;
 const MAX_SEAL_KEYS = 128;
 
-type DeviceKey = { readonly sk: string; readonly at: number };
+/** `oldAt`: when it was first found that nobody had used it for 30 days. */
+type DeviceKey = { readonly sk: string; readonly at: number; readonly oldAt?: number };
 
 function readDeviceKey(value: unknown): DeviceKey | null {
   if (!isRecord(value) || typeof value.sk !== 'string' || !isFiniteNumber(value.at)) return null;
   const sk = value.sk.toLowerCase();
-  return isHexKey(sk) ? { sk, at: value.at } : null;
+  return isHexKey(sk) ? { sk, at: value.at, ...(isFiniteNumber(value.oldAt) && { oldAt: value.oldAt }) } : null;
 }
 
-/** The same key at each visit, until the room was not opened for 30 days. Times are whole seconds. */
-export function roomDeviceKey(store: PersonStore, roomId: string, now: number): Uint8Array {
+/**
+ * Removes what nobody has used for 30 days, but not on the first day that says so: the clock may be ahead for a while, and without
+ * their keys this device would be a stranger in all its rooms.
+ */
+function dropUnusedKeys(store: PersonStore, now: number): void {
   for (const { id, value } of readAllRecords(store, DEVICE, readDeviceKey)) {
-    const isUnused = !value || value.at + UNUSED_KEY_SECONDS <= now;
-    // what was written with it is deleted with it when the room destroys itself
-    if (isUnused && !(value && loadSavedRoom(store, id)?.destruct)) store.remove(DEVICE + id);
+    if (!value) store.remove(DEVICE + id);
+    else if (value.at + UNUSED_KEY_SECONDS <= now) {
+      const oldAt = Math.min(value.oldAt ?? now, now);
+      // what was written with it is deleted with it when the room destroys itself
+      if (oldAt + DAY_SECONDS > now || loadSavedRoom(store, id)?.destruct) noteOld(store, id, value, oldAt);
+      else store.remove(DEVICE + id);
+    }
   }
+}
+
+function noteOld(store: PersonStore, roomId: string, key: DeviceKey, oldAt: number): void {
+  if (key.oldAt === oldAt) return;
+  try {
+    writeRecord(store, DEVICE + roomId, { ...key, oldAt });
+  } catch {
+    // a full disk keeps nobody out of the room that they open, and the next visit looks again
+  }
+}
+
+/** The same key at each visit, until the room was not opened for a month. Times are whole seconds. */
+export function roomDeviceKey(store: PersonStore, roomId: string, now: number): Uint8Array {
+  dropUnusedKeys(store, now);
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   const secretKey = kept ? fromHex(kept.sk) : newSecretKey();
   writeRecord(store, DEVICE + roomId, { sk: toHex(secretKey), at: now });

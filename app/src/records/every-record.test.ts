@@ -9,6 +9,7 @@ import { createRoomInvitation } from '../../../lib/room/invitations/invitation.t
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { saveGuestName } from '../account/guest-name.ts';
@@ -33,7 +34,7 @@ import { createParticipantPhotos } from '../pictures/participant-photos.ts';
 import { keepPosting } from '../quiet/kept-posting.ts';
 import { createChannelChecks } from '../room/checks/channel-checks.ts';
 import { destructHeadsUp } from '../room/endings/heads-up.ts';
-import { createRoomForgetting } from '../rooms/forget-room.ts';
+import { createRoomForgetting, type RoomForgettingNeeds } from '../rooms/forget-room.ts';
 import { pinnedRooms, pinRoom } from '../rooms/list/pins.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { createDeletionMaterials } from '../tidy-up/deletion-material.ts';
@@ -51,11 +52,12 @@ import { closureStore, saveNodePairing } from './node-pairing.ts';
 import { nodeDeviceKey } from './node-rooms.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
 import { keepRetiredLinks } from './retired-links.ts';
+import { forgetCollections, roomCollection } from './room-collections.ts';
 import { saveRoomOwnerRecord } from './room-owner.ts';
 import { keepRotatedRoomAccess } from './rotated-rooms.ts';
 import { loadSavedRoom, type SavedRoom } from './saved-room.ts';
 import { markRoomJoined, rememberRoom } from './saved-rooms.ts';
-import { createDeviceStore, createSharedStore, type PersonStore } from './stores.ts';
+import { createDeviceStore, createPersonStore, createSharedStore, type PersonStore } from './stores.ts';
 import { RECORDS } from './table.ts';
 import { openAccountRecords } from './take-over-rooms.ts';
 
@@ -182,16 +184,18 @@ test('whatever a persona does here, another one finds nothing of it', async () =
 });
 
 /** How a person forgets rooms at this device. */
-function forgettingIn(storage: KeyValueStore, close = async (_roomId: string) => {}) {
+function forgettingIn(storage: KeyValueStore, more: Partial<RoomForgettingNeeds> = {}) {
   const rest = { archive: vi.fn(async () => {}), relays: vi.fn() };
   const forgetting = createRoomForgetting({
     storage,
     records: createSharedStore(storage),
     account: () => ANN,
     clock,
-    close,
+    close: async () => {},
     archives: { forgetRoom: rest.archive },
+    collections: { forget: async () => {} },
     relays: { forgetRoom: rest.relays, meetingRelays: () => [] },
+    ...more,
   });
   return { ...forgetting, rest };
 }
@@ -215,6 +219,22 @@ test('a room that is forgotten leaves nothing, and takes nothing of another with
   expect(store.keys().toSorted()).toEqual([...before, ...LEFT].toSorted());
   expect([...pinnedRooms(store)]).toEqual([office]);
   for (const each of Object.values(rest)) expect(each).toHaveBeenCalledExactlyOnceWith(choir);
+});
+
+test('whoever forgets a room that somebody else here still has takes their own tasks along', async () => {
+  const storage = createMemoryStore();
+  const large = createLargeRecordStore('two in a room');
+  const tasksOf = (participant: string) => roomCollection(large, 'tasks', choir, participant);
+  for (const [person, sk] of [
+    [ANN, annSk],
+    [BEN, benSk],
+  ] as const) {
+    await use(createPersonStore(storage, person), sk, CHOIR);
+    await tasksOf(person).write(new Map([['task', 'Bring the tea']]));
+  }
+  const collections = { forget: (...which: [string, string]) => forgetCollections(large, ...which) };
+  await forgettingIn(storage, { records: createPersonStore(storage, ANN), collections }).forgetRoomData(choir);
+  expect(await Promise.all([ANN, BEN].map((each) => tasksOf(each).get('task')))).toEqual([null, 'Bring the tea']);
 });
 
 test('wherever the program ends while a room is forgotten, the next start goes on with it', async () => {
@@ -285,7 +305,7 @@ test('a window that had the room open while another one forgot it leaves nothing
     roomDeviceKey(createSharedStore(storage), choir, NOW);
   });
   await forgettingIn(storage).forgetRoomData(choir);
-  const other = forgettingIn(storage, end);
+  const other = forgettingIn(storage, { close: end });
   await other.forgottenElsewhere(choir);
   expect(end).toHaveBeenCalledExactlyOnceWith(choir);
   expect(storage.keys().filter((name) => name.includes(choir))).toEqual(LEFT);
@@ -297,10 +317,12 @@ test('whoever opens the link again while the room is still being forgotten keeps
   const store = createSharedStore(storage);
   await use(store, annSk, CHOIR);
   const { link } = loadSavedRoom(store, choir) as SavedRoom;
-  const { forgetRoomData, rest } = forgettingIn(storage, async () => {
-    expect(loadSavedRoom(store, choir)).toBeNull();
-    rememberRoom(store, { roomId: choir, link, openedAt: NOW });
-    roomDeviceKey(store, choir, NOW);
+  const { forgetRoomData, rest } = forgettingIn(storage, {
+    async close() {
+      expect(loadSavedRoom(store, choir)).toBeNull();
+      rememberRoom(store, { roomId: choir, link, openedAt: NOW });
+      roomDeviceKey(store, choir, NOW);
+    },
   });
   await forgetRoomData(choir);
   forgettingIn(storage).goOn();

@@ -46,6 +46,22 @@ export const listNodeRooms = (store: PersonStore, account: string, now: number):
     ({ id, value }) => unlessSealed(() => readerOf(store, account, id, now)(value), null) ?? [],
   );
 
+/** The secret of a room on a node, and its link before it moved there, if it did. Whoever of this list was in it. */
+export function keysOfNodeRoom(
+  store: PersonStore,
+  roomId: string,
+  now: number,
+): { readonly secret: Uint8Array; readonly movedFrom: string | undefined } | null {
+  for (const { id } of readAllRecords(store, ROOM, () => null)) {
+    const [account = '', room] = id.split('.');
+    const record = room === roomId ? readNodeRoom(store, account, roomId, now) : null;
+    const found = record && { secret: record.secret.slice(), movedFrom: record.source?.link };
+    wipeNodeRoom(record);
+    if (found) return found;
+  }
+  return null;
+}
+
 /** What could not be read again does not take the place of what can. */
 export function saveNodeRoom(store: PersonStore, record: NodeRoomRecord, now: number): void {
   const { node, source, participant, secret, deviceSk, authoritySk, phase, grant, epochHint, startsAt, name } = record;

@@ -48,6 +48,20 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.standalone-vurn.v1': { of: 'device', mayBeReplaced: true, why: 'such a relay that stands by itself' },
   'quendle.circle.v1': { of: 'device', mayBeReplaced: true, why: 'which relays are boxes of the person’s circle' },
   'quendle.account-network.v1': { of: 'device', why: 'whether public relays may be used' },
+  'quendle.mls-coordinated-vault.revision': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'another text after each change of keys for private groups',
+  },
+  'quendle.mls-invitation.local-installation.v1': {
+    of: 'device',
+    why: 'the mark of this browser: without it every private group counts as a copy, and can’t go on',
+  },
+  'quendle.rendezvous-vault.revision': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'another text after each change of the key by which private groups agree on keys',
+  },
   'quendle.profiles.enabled': { of: 'device', why: 'whether public profiles are looked up' },
   'quendle.nip05.verify': { of: 'device', why: 'whether domains are asked about their people' },
   'quendle.file-storage.v1': { of: 'device', mayBeReplaced: true, why: 'the file server that was chosen' },

@@ -248,6 +248,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
         storage: kept,
         records: own,
         archives,
+        collections: { forget: async () => {} },
         clock,
         relays: choices,
         account: () => of,

@@ -1,11 +1,14 @@
+import { isHexKey } from '../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { RoomArchives } from '../archive/archive-streams.ts';
 import { forgetRoomRelay } from '../records/call-relay-records.ts';
 import { beginForgetting, endForgetting, unfinishedRooms } from '../records/forgotten-rooms.ts';
+import { guestBefore } from '../records/participant-key.ts';
+import { unlessSealed } from '../records/records.ts';
 import { loadSavedRoom, removeSavedRoom, roomHolders } from '../records/saved-room.ts';
 import { forgetSavedRoom } from '../records/saved-rooms.ts';
-import { createPersonStore, type PersonStore } from '../records/stores.ts';
+import { createPersonStore, type PersonStore, personStore } from '../records/stores.ts';
 import type { RelayChoices } from '../relays/relay-choices.ts';
 import { createDeletionMaterials, type DeletionMaterial } from '../tidy-up/deletion-material.ts';
 import { gatherMaterial } from '../tidy-up/gather-material.ts';
@@ -31,6 +34,8 @@ export type RoomForgettingNeeds = {
   /** As which account they act. */
   account(): string | null;
   readonly archives: Pick<RoomArchives, 'forgetRoom'>;
+  /** What grows in the room with one of those who are there on this device. */
+  readonly collections: { forget(roomId: string, participant: string): Promise<void> };
   readonly relays: Pick<RelayChoices, 'forgetRoom' | 'meetingRelays'>;
   readonly clock: Clock;
   /** Ends the room and its watch, where they are open in this window. */
@@ -38,6 +43,12 @@ export type RoomForgettingNeeds = {
 };
 
 type Write = () => unknown;
+
+/** As whom somebody may have been in the room: by their account, by name alone, or for whoever has paired this device. */
+function participantsOf(records: PersonStore, account: string | null, roomId: string): readonly string[] {
+  const joinedAs = unlessSealed(() => loadSavedRoom(records, roomId)?.joinedAs, undefined);
+  return [account, joinedAs, guestBefore(records, roomId, '')].filter(isHexKey);
+}
 
 export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting {
   const { storage, records, archives, relays, clock, close } = needs;
@@ -70,7 +81,14 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
     }
   }
 
+  async function forgetCollections(roomId: string, left: readonly string[]): Promise<void> {
+    const holders = roomHolders(storage).get(roomId) ?? [];
+    const stay = holders.flatMap((account) => participantsOf(personStore(storage, account), account, roomId));
+    for (const each of new Set(left)) if (!stay.includes(each)) await needs.collections.forget(roomId, each);
+  }
+
   async function forget(roomId: string, unkept: readonly Write[] = []): Promise<void> {
+    const left = participantsOf(records, needs.account(), roomId);
     // first, so that nothing is kept any more for a room that is not in the list
     forgetSavedRoom(records, roomId);
     untaken(unkept);
@@ -79,6 +97,7 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
     if (loadSavedRoom(records, roomId)) return;
     // what it still wrote while it ended
     forgetSavedRoom(records, roomId);
+    await forgetCollections(roomId, left);
     if (!roomHolders(storage).has(roomId)) {
       relays.forgetRoom(roomId);
       await archives.forgetRoom(roomId);

@@ -233,8 +233,11 @@ test('whoever tidies up on a full disk leaves nothing on relays, and hears when 
 
 test('nothing is called gone whose key is no longer here', async () => {
   const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
-  await clock.pass(31 * DAY);
-  ben.joins(makeRoom(world));
+  // the first day counts for nothing: the clock may be wrong
+  for (const days of [31, 1]) {
+    await clock.pass(days * DAY);
+    ben.joins(makeRoom(world));
+  }
   const running = ben.tidiesUp(room);
   await clock.pass(HOUR);
   const result = await running;

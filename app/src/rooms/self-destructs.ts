@@ -1,5 +1,8 @@
+import type { DeletionPool } from '../../../lib/deletion/sweep-own-events.ts';
 import { inTime } from '../../../lib/flow/until-aborted.ts';
+import { openNodeRoomRelay } from '../../../lib/home-node/room-relay.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { Person } from '../account/person.ts';
 import type { Page } from '../open/page.ts';
@@ -34,6 +37,9 @@ export type SelfDestructs = {
   look(): void;
 };
 
+/** Some of the relays on which something may be left. */
+type RelaysToTidy = DeletionPool & Pick<PoolView, 'describe' | 'close'>;
+
 const SIGNER_MS = 5 * 60_000;
 
 /** As long as somebody acts here, rooms go when their time has come: their own, and those of the others at this device. */
@@ -42,7 +48,8 @@ export function followSelfDestructs(
   page: Page,
   { forgetting, rooms, changed }: SelfDestructsNeeds,
 ): SelfDestructs {
-  const { clock, seconds, stage, storage, relays, lock, lockIfFree, window, destructs, showStatus, store } = page;
+  const { clock, seconds, stage, storage, relays, lock, lockIfFree, window, destructs, showStatus, store, nodes } =
+    page;
   const { account, signal } = person;
   const date = createSettledDate({ clock, seconds, engineMs: () => window.performance.now() });
   /** The person has just been in them. */
@@ -59,16 +66,21 @@ export function followSelfDestructs(
   const channel = new BroadcastChannel('quendle.room-tabs');
   const tabs = createRoomTabs({ channel, clock, isOpen: (roomId) => openRooms(roomId).length > 0, leave });
 
-  function openPool({ roomId, relays: named }: Pick<DeletionMaterial, 'roomId' | 'relays'>) {
+  const openPool: TidyUpPlanNeeds['openPool'] = ({ roomId, relays: named, visits }, node) => {
     const own = relays.pool(`room:${roomId}`, named);
     // while it goes over a relay of the person's own, public ones hear nothing of it
-    const pools = own.ownRelay ? [own] : [own, relays.pool('default')];
+    const pools: RelaysToTidy[] = own.ownRelay ? [own] : [own, relays.pool('default')];
     const poolOf = (url: string) =>
       pools.find((pool) => pool.describe().some((relay) => relay.url === url && relay.read && relay.write));
     // the person may only write to some, and whatever they wrote there has to be found
     const others = own.ownRelay ? [] : [...new Set([...named, ...ownRelays()])].filter((url) => !poolOf(url));
     if (others.length > 0) pools.push(relays.pool('tidy-up', others));
-    function mustFind(url: string): PoolView {
+    const device = visits.at(-1)?.deviceSk;
+    // the room may not be open any more
+    if (node && device && !poolOf(node.relay)) {
+      pools.push(openNodeRoomRelay(node, localIdentity(device), 'room', { ...nodes.relays, allowed: () => true }));
+    }
+    function mustFind(url: string): DeletionPool {
       const pool = poolOf(url);
       if (!pool) throw new Error(`${url} is not used any more.`);
       return pool;
@@ -80,7 +92,7 @@ export function followSelfDestructs(
         for (const pool of pools) pool.close();
       },
     };
-  }
+  };
 
   const ownRelays = () => relays.choices.effective('default').flatMap(({ url, write }) => (write ? url : []));
 

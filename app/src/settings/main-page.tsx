@@ -31,7 +31,8 @@ export function MainPage(props: SettingsPageProps) {
       icon="relay"
       title="Nostr relays"
       line="The servers that carry your rooms"
-      onClick={openRelays}
+      {...(import.meta.env.HAS_PRIVATE_GROUPS && { opens: 'relays' })}
+      onClick={import.meta.env.HAS_PRIVATE_GROUPS ? () => open('relays') : openRelays}
     />
   );
   const pages = (Object.keys(SETTINGS_PAGES) as SettingsPageId[]).flatMap(rowOf);

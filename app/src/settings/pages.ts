@@ -7,6 +7,7 @@ import type { PairedNode } from '../call-relay-node/paired/paired-node.ts';
 import type { WindowPublicRelays } from '../calls/public-relays/window-public-relays.ts';
 import type { WindowHistory } from '../history/connect-history.ts';
 import type { ArrivedNodeLink } from '../home-node/arrived-link.ts';
+import type { PrivateGroups } from '../mls/connect-groups.ts';
 import type { BrowserNotices } from '../notifications/browser-notices.ts';
 import type { Chime } from '../notifications/chime.ts';
 import type { Page } from '../open/page.ts';
@@ -45,6 +46,7 @@ export const SETTINGS_PAGES = pagesOf({
   callPublic: { title: 'Public call relays', parent: 'calls' },
   callAdvanced: { title: 'Advanced', parent: 'calls' },
   homeNode: { title: 'Your Quendle node', parent: 'calls' },
+  relays: { title: 'Relays' },
 });
 
 export type SettingsPageId = keyof typeof SETTINGS_PAGES;
@@ -86,6 +88,8 @@ export type SettingsPageProps = Pick<
   openNetwork(): void;
   openRelays(): void;
   openHomeServers(): unknown;
+  /** Null in builds without private groups. */
+  readonly privateGroups: PrivateGroups | null;
   /** What was brought home from relays. Its code comes with the first look at it. */
   history(): Promise<WindowHistory>;
   readonly showDestination: ShowShellDestination;

@@ -14,6 +14,7 @@ import { MetadataPage } from './metadata-page.tsx';
 import { NotificationsPage } from './notifications-page.tsx';
 import { parentOf, SETTINGS_PAGES, type SettingsPageId, type SettingsPageProps } from './pages.ts';
 import { PrivacyPage } from './privacy-page.tsx';
+import { RelaysPage } from './relays-page.tsx';
 
 export type SettingsNeeds = Omit<SettingsPageProps, 'open' | 'change'>;
 
@@ -31,11 +32,16 @@ const VIEWS: Readonly<Record<SettingsPageId, FunctionComponent<SettingsPageProps
   callPublic: laterPage(async () => (await import('./calls/public-relays-page.tsx')).PublicRelaysPage),
   callAdvanced: laterPage(async () => (await import('./calls/advanced-page.tsx')).CallAdvancedPage),
   homeNode: laterPage(async () => (await import('../home-node/pairing-page.tsx')).PairingPage),
-  moreNostr: laterPage(async () => (await import('../history/history-page.tsx')).HistoryPage),
+  moreNostr: laterPage<SettingsPageProps>(async () =>
+    import.meta.env.HAS_PRIVATE_GROUPS
+      ? (await import('../mls/more-page.tsx')).MorePage
+      : (await import('../history/history-page.tsx')).HistoryPage,
+  ),
   about: AboutPage,
   files: FileSettings,
   blocked: BlockedPage,
   metadata: MetadataPage,
+  relays: import.meta.env.HAS_PRIVATE_GROUPS ? RelaysPage : MainPage,
 };
 
 /** Resolves when the person has left the page again. */

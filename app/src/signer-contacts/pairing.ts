@@ -33,6 +33,8 @@ const tagOf = (purpose: string, text: string): string =>
 
 /** Where the copies of a grant's contacts stand. */
 export const projectionTag = (grantId: string): string => tagOf('proj', grantId);
+/** Where an account leaves what it would like to change. */
+export const proposalTag = (grantId: string, account: string): string => tagOf('prop', `${grantId}:${account}`);
 /** Where the answer to a pairing stands. */
 export const acknowledgementTag = (challenge: string): string => tagOf('ack', challenge);
 

@@ -2,7 +2,9 @@ import { needsPerson } from '../../../lib/assignments/attention.ts';
 import type { Assignment, AssignmentStatus } from '../../../lib/assignments/transitions.ts';
 
 type Words = {
-  /** Who it is about, and what they do. */
+  /** Who it is about. */
+  readonly person: string;
+  /** The same, and what they do. */
   readonly who: string;
   readonly heading: string;
   readonly lines: readonly string[];
@@ -26,13 +28,15 @@ export function cardWords(assignment: Assignment, me: string, nameOf: (person: s
   const { objective, status, owner, creator, next, progress, question, answer, result } = assignment;
   const isOffered = owner === me && creator !== me && status === 'offered';
   const isMine = owner === me;
+  const person = isOffered ? creator : owner;
   const who = isOffered
     ? `${nameOf(creator)} asks you`
     : `${isMine ? 'You' : nameOf(owner)} ${OF_OWNER[status][isMine ? 1 : 0]}`;
-  if (status === 'blocked' && question) return { who, heading: question, lines: present([objective, progress]) };
+  if (status === 'blocked' && question)
+    return { person, who, heading: question, lines: present([objective, progress]) };
   const outcome = result ? [result.summary, result.evidence] : [next, progress, answer && `Answer: ${answer}`];
   const isObvious = !result && needsPerson(assignment, me) && status === 'offered';
-  return { who, heading: objective, lines: present(isObvious ? outcome.slice(1) : outcome) };
+  return { person, who, heading: objective, lines: present(isObvious ? outcome.slice(1) : outcome) };
 }
 
 const present = (lines: readonly (string | undefined)[]): readonly string[] => lines.flatMap((line) => line || []);

@@ -35,15 +35,15 @@ export function TaskCard(props: TaskCardProps) {
   const written = actions.find(({ label, note }) => note && noteOf(label));
   const shown = actions.find(({ label }) => label === chosen) ?? written ?? actions.find(({ isPrimary }) => isPrimary);
   const isAgent = (person: string) => props.people.some(({ pubkey, agent }) => agent && pubkey === person);
-  const { who, heading, lines } = cardWords(assignment, me, (person) =>
-    isAgent(person) ? `${nameOf(person)}, an agent,` : nameOf(person),
+  const { person, who, heading, lines } = cardWords(assignment, me, (key) =>
+    isAgent(key) ? `${nameOf(key)}, an agent,` : nameOf(key),
   );
   const press = (action: CardAction) => (action.note ? setChosen(action.label) : props.run(action, ''));
   const menu = actions.filter(({ isDue }) => !isDue);
   return (
     <li id={`task-${assignment.id}`} class="task" tabIndex={-1}>
       <div class="task-head">
-        <PersonAvatar pubkey={assignment.owner} name={nameOf(assignment.owner)} picture={null} />
+        <PersonAvatar pubkey={person} name={nameOf(person)} picture={null} />
         <span dir="auto">{who}</span>
         <MenuButton
           id={`menu-${assignment.id}`}

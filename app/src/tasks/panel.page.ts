@@ -18,7 +18,7 @@ const source = { id: 'm1', participant: BEN, channel: 'chat', author: 'Ben', tex
 
 afterEach(() => document.body.replaceChildren());
 
-function openPanel(assignments: readonly Assignment[] = []) {
+function openPanel(assignments: readonly Assignment[] = [], quiet = false) {
   const changes = createListeners();
   let view: AssignmentsView = { isReady: true, assignments, incomplete: [], unsent: [], error: null };
   const submit = vi.fn(async (_step: NewStep): Promise<Assignment | null> => null);
@@ -26,6 +26,7 @@ function openPanel(assignments: readonly Assignment[] = []) {
   const participants = () => people.map(({ pubkey, label }) => ({ participant: pubkey, name: label, agent: false }));
   const room = {
     ...createLife(),
+    access: { policy: { quiet } },
     session: { participant: ANN, roomId: 'r', participants, chat: { messages: () => [] }, onChange: () => () => {} },
     page: { window, dialogs: { confirmInRoom: async () => true }, stage: { whileShown() {} } },
     person: { ...createLife(), account: { beforeEnd: () => () => {} } },
@@ -35,11 +36,12 @@ function openPanel(assignments: readonly Assignment[] = []) {
     panel,
     submit,
     /** What is signed stays on this device. */
-    losesRelays() {
+    keeps(outcome: () => Promise<null>) {
       submit.mockImplementation(async ({ operation, request }) => {
         const step = { v: 1, assignment: request, request, previous: null, operation } as const;
         view = { ...view, unsent: [...view.unsent, { event: {} as NostrEvent, step, envelope: null }] };
-        throw new Error('No relay could be reached');
+        changes.tell();
+        return outcome();
       });
     },
     becomes(assignment: Assignment) {
@@ -70,16 +72,22 @@ test('a draft gives way to no other, and is gone only once it was shared as it s
   await expect.element(page.getByText('Describe an outcome to start shared work')).toBeVisible();
 });
 
-test('a task that did not leave is not there to be shared once more: it goes out by itself', async () => {
-  const { panel, losesRelays } = openPanel();
-  losesRelays();
+const noRelay = () => Promise.reject(new Error('No relay could be reached'));
+const notYet = () => new Promise<null>(() => {});
+
+test.each([
+  ['did not leave', false, noRelay, 'No relay could be reached'],
+  ['leaves a quiet room later', true, notYet, 'It leaves within some minutes'],
+])('a task that %s is not there to be shared once more: it goes out by itself', async (_, isQuiet, outcome, says) => {
+  const { panel, keeps } = openPanel([], isQuiet);
+  keeps(outcome);
   panel.newTask();
   await objective().fill('Sow the beans');
   await page.getByLabelText('What will count as done?').fill('Two rows');
   await page.getByLabelText('Owner').selectOptions('Ben');
   await share().click();
-  await expect.element(page.getByRole('status')).toHaveTextContent('No relay could be reached');
-  await expect.element(page.getByRole('button', { name: 'Retry pending update' })).toBeVisible();
+  await expect.element(page.getByRole('status')).toHaveTextContent(says);
+  expect(page.getByRole('button', { name: 'Retry pending update' }).elements()).toHaveLength(isQuiet ? 0 : 1);
   panel.newTask();
   await expect.element(objective()).toHaveValue('');
 });

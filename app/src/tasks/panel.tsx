@@ -43,6 +43,8 @@ export type TaskPanelNeeds = {
 const UNFINISHED = 'You have an unfinished assignment. Share or discard that draft before starting another.';
 const SAVED = 'Update saved and acknowledged by a relay.';
 const WAITING = 'An update is awaiting delivery. Retry the saved update.';
+const LEAVES_SOON = 'Saved on this device. It leaves within some minutes, as everything does in a quiet room.';
+const LOADING = 'Loading assignment history…';
 const NOT_FOUND =
   'This task is not in the room history currently available. Check its connection or ask the sender to restore the history.';
 const WITH_AGENT = 'Choose the agent and review the task, then share it. The agent must accept before work starts.';
@@ -66,6 +68,7 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
   const { session, page, person } = room;
   const { participant: me, roomId } = session;
   const { confirmInRoom } = page.dialogs;
+  const isQuiet = room.access?.policy?.quiet === true;
   const drafts = keptDrafts(person, roomId);
   let sheet: Sheet | null = null;
   let isWriting = false;
@@ -111,21 +114,40 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
     redraw();
   }
 
+  const isUnsent = (request: string) => log.snapshot().unsent.some(({ step }) => step.request === request);
+
+  /** Chance chooses when something leaves a quiet room. Nobody waits here for that. */
+  function submit(step: NewStep): Promise<unknown> {
+    const sent = Promise.resolve(log.submit?.(step));
+    if (!isQuiet) return sent;
+    const kept = new Promise<void>((resolve) => {
+      const look = () => isUnsent(step.request) && resolve();
+      const stop = log.onChange(look);
+      sent.then(stop, stop);
+      look();
+    });
+    return Promise.race([sent, kept]);
+  }
+
   /** Gives whether nobody has to say it again: what did not leave is kept, and goes out later. */
   async function run(steps: readonly NewStep[]): Promise<boolean> {
     if (isBusy || !log.submit) return false;
     isBusy = true;
     say('');
-    try {
-      for (const step of steps) await log.submit(step);
-      status = SAVED;
-    } catch (error) {
-      status = messageOf(error);
+    let problem: string | null = null;
+    for (const step of steps) {
+      try {
+        await submit(step);
+      } catch (error) {
+        // the others don't wait for it
+        problem ??= messageOf(error);
+      }
     }
+    const areWaiting = steps.some(({ request }) => isUnsent(request));
+    status = problem ?? (areWaiting ? '' : SAVED);
     isBusy = false;
     redraw();
-    const kept = new Set(log.snapshot().unsent.map(({ step }) => step.request));
-    return status === SAVED || steps.every(({ request }) => kept.has(request));
+    return problem === null || steps.every(({ request }) => isUnsent(request));
   }
 
   async function act({ id, head }: Assignment, action: CardAction, text: string): Promise<void> {
@@ -176,7 +198,7 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
   const aboutAgents = () => (people().some(({ agent }) => agent) ? WITH_AGENT : NO_AGENT);
 
   const statusOf = ({ isReady, error, unsent }: AssignmentsView): string =>
-    status || error || (unsent.length > 0 ? WAITING : isReady ? '' : 'Loading assignment history…');
+    status || error || (unsent.length > 0 ? (isQuiet ? LEAVES_SOON : WAITING) : isReady ? '' : LOADING);
 
   function view() {
     const now = log.snapshot();
@@ -191,7 +213,7 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
         <p id="assignmentStatus" class="hint" role="status">
           {statusOf(now)}
         </p>
-        {now.unsent.length > 0 && (
+        {now.unsent.length > 0 && !isQuiet && (
           <button id="assignmentRetry" type="button" disabled={isBusy} onClick={() => retry(now.unsent)}>
             Retry pending update
           </button>

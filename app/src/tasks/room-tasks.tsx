@@ -10,6 +10,7 @@ import { signerOf } from '../account/who-goes-in.ts';
 import { labelsInRoom } from '../conversation/log/person-label.ts';
 import type { MessageSource } from '../conversation/send/message-actions.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import { roomCollection } from '../records/room-collections.ts';
 import type { AgentHosts } from '../room/control/agent-hosts.ts';
 import type { TaskPerson } from './offers.ts';
 import type { TaskPanel } from './panel.tsx';
@@ -55,7 +56,7 @@ export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: Roo
         log = openAssignmentLog({
           channel: session.dataChannel(ASSIGNMENTS_CHANNEL),
           // it goes with the room: see `createRoomForgetting`
-          records: page.largeRecords.of(roomId, `tasks of ${participant}`),
+          records: roomCollection(page.largeRecords, 'tasks', roomId, participant),
           participant,
           device,
           signer: signerOf(needs, roomId, participant),

@@ -95,12 +95,14 @@ test('each sees what they can do, and what waits for them', () => {
 
 test('a card says first what is asked, and nothing twice', () => {
   expect(cardWords(assignment('blocked'), ANN, nameOf)).toEqual({
+    person: BEN,
     who: 'Ben asks',
     heading: 'How deep?',
     lines: ['Sow the beans', 'One row'],
   });
   expect(cardWords(assignment('review'), ANN, nameOf).lines).toEqual(['Sown', 'A photo']);
   expect(cardWords(assignment('offered', { progress: '' }), BEN, nameOf)).toMatchObject({
+    person: ANN,
     who: 'Ann asks you',
     lines: [],
   });

@@ -1,5 +1,6 @@
 import { isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
+import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { cleanRelayUrls, MAX_POOL_RELAYS } from '../../../lib/nostr/relay-url.ts';
 import { type RoomInvitation, roomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { type EpochKey, isEpoch } from '../../../lib/room/room-keys.ts';
@@ -22,6 +23,8 @@ export type DeletionMaterial = {
   /** By which people come in, with the key that signs for it on the device that made it. Old links have no invitation. */
   readonly link: { readonly invitation: RoomInvitation; readonly inviterSk: Uint8Array | null } | null;
   readonly relays: readonly string[];
+  /** The home node on which the room lives, as its keeper names it. It deletes all of the room with its end. */
+  readonly node: NostrEvent | null;
   /** When the room ends, or has ended. Null when it has no end. */
   readonly endsAt: number | null;
   /** Its people delete it then. */
@@ -114,6 +117,7 @@ function join(before: DeletionMaterial, now: DeletionMaterial): DeletionMaterial
     epochs: [...epochs.values()].sort((a, b) => b.epoch - a.epoch),
     link: before.link?.inviterSk && !now.link?.inviterSk ? before.link : now.link,
     relays: [...new Set([...now.relays, ...before.relays])].slice(0, MAX_POOL_RELAYS),
+    node: now.node ?? before.node,
     endsAt: ends.length > 0 ? Math.min(...ends) : null,
     destruct: before.destruct || now.destruct,
     triedSince: now.triedSince,
@@ -135,7 +139,7 @@ function write({ visits, secret, epochs, link, ...rest }: DeletionMaterial): obj
 
 function readMaterial(value: unknown): DeletionMaterial | null {
   if (!isRecord(value) || !Array.isArray(value.visits) || !Array.isArray(value.epochs)) return null;
-  const { roomId, visits, secret, epochs, link, relays, endsAt, destruct, triedSince } = value;
+  const { roomId, visits, secret, epochs, link, relays, node, endsAt, destruct, triedSince } = value;
   if (!isHexKey(roomId)) return null;
   return {
     roomId,
@@ -144,6 +148,7 @@ function readMaterial(value: unknown): DeletionMaterial | null {
     epochs: epochs.flatMap((epoch) => readEpochKey(epoch) ?? []),
     link: readLink(link),
     relays: Array.isArray(relays) ? cleanRelayUrls(relays) : [],
+    node: readEvent(node),
     endsAt: isPositiveInteger(endsAt) ? endsAt : null,
     destruct: destruct === true,
     triedSince: isPositiveInteger(triedSince) ? triedSince : null,

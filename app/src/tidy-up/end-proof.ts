@@ -1,3 +1,4 @@
+import type { BoundedHistoryReader } from '../../../lib/deletion/bounded-reader.ts';
 import { type NostrEvent, tagValue } from '../../../lib/nostr/event.ts';
 import { decodeRekeyNotice } from '../../../lib/room/epochs/rekey-reader.ts';
 import { invitationAuthority, type RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
@@ -9,7 +10,6 @@ import {
   encodeRoomEnd,
 } from '../../../lib/room/invitations/retirement.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
-import type { BoundedHistoryReader } from '../relays/bounded-reader.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 import type { DeletionMaterial } from './deletion-material.ts';
 

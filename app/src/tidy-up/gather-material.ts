@@ -7,6 +7,7 @@ import { readUploadRecords } from '../files/upload-records.ts';
 import { lastDeviceKey } from '../records/device-records.ts';
 import { readRoomEpochRecord } from '../records/epoch-records.ts';
 import { invitationOwner, keptAdmission } from '../records/kept-admissions.ts';
+import { keysOfNodeRoom } from '../records/node-rooms.ts';
 import { roomOwnerKey } from '../records/room-owner.ts';
 import { rotatedAccesses } from '../records/rotated-rooms.ts';
 import { loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
@@ -30,16 +31,19 @@ export function gatherMaterial(
   const room = loadSavedRoom(store, roomId);
   const deviceSk = orNone(() => lastDeviceKey(store, roomId), null);
   if (!room) return null;
-  const link = orNone(() => parseLink(room.link), null);
+  const present = orNone(() => parseLink(room.link), null);
+  const atNode = present?.node ? orNone(() => keysOfNodeRoom(store, roomId, now), null) : null;
+  // what was left on the relays where it was before lies there still
+  const link = atNode?.movedFrom ? orNone(() => parseLink(atNode.movedFrom ?? ''), null) : present;
   const ends = [room.endsAt, room.endedAt].filter((end) => end !== undefined);
   return {
     roomId,
     visits: deviceSk
       ? [{ deviceSk, uploads: orNone(() => readUploadRecords(store, roomId), []), isUnwanted: false }]
       : [],
-    ...(link ? orNone(() => keysOf(store, room, link, now), NO_KEYS) : NO_KEYS),
-    // the node deletes what it has when the room ends, and no other relay has heard of it
+    ...(link ? orNone(() => keysOf(store, room, link, atNode?.secret ?? null, now), NO_KEYS) : NO_KEYS),
     relays: link?.node ? [] : relaysOf(cleanRelayUrls(link?.relays ?? [])),
+    node: present?.node?.event ?? null,
     endsAt: ends.length > 0 ? Math.min(...ends) : null,
     destruct: room.destruct === true,
     triedSince: null,
@@ -55,8 +59,15 @@ function orNone<T>(read: () => T, none: T): T {
   }
 }
 
-function keysOf(store: PersonStore, room: SavedRoom, { invitation, secret }: LinkToRoom, now: number): Keys {
-  if (secret) return { secret, epochs: epochsOf(store, room.roomId, secret, now), link: null };
+function keysOf(
+  store: PersonStore,
+  room: SavedRoom,
+  { invitation, secret }: LinkToRoom,
+  known: Uint8Array | null,
+  now: number,
+): Keys {
+  const own = secret ?? (invitation ? null : known);
+  if (own) return { secret: own, epochs: epochsOf(store, room.roomId, own, now), link: null };
   if (!invitation) return NO_KEYS;
   if (invitation.ownerApprovedRoom !== undefined) {
     const [access] = rotatedAccesses(store, room.roomId);
@@ -68,7 +79,7 @@ function keysOf(store: PersonStore, room: SavedRoom, { invitation, secret }: Lin
     };
   }
   const made = invitationOwner(store, invitation);
-  const roomSecret = (made ?? keptAdmission(store, invitation, now))?.roomSecret ?? null;
+  const roomSecret = (made ?? keptAdmission(store, invitation, now))?.roomSecret ?? known;
   return {
     secret: roomSecret,
     epochs: roomSecret ? epochsOf(store, room.roomId, roomSecret, now) : [],

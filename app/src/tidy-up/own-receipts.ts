@@ -1,17 +1,18 @@
 import { ownReceiptKey, RECEIPT_LIFE_SECONDS } from '../../../lib/chat/delivery-receipt.ts';
 import { wipe } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { type MakeDeletion, tidyUpDeletion } from '../../../lib/deletion/deletion-request.ts';
+import type { Leftovers } from '../../../lib/deletion/leftovers.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../../lib/nostr/event.ts';
 import { ROOM_EVENT_KINDS } from '../../../lib/room/kinds.ts';
 import type { ScopeKey } from '../../../lib/room/room-keys.ts';
-import { tidyUpDeletion } from './deletion-request.ts';
-import type { Leftovers } from './leftovers.ts';
 
 /** Each receipt is signed with a key of its own, which only the device that sent it can make again. */
 export function ownReceipts(
   streams: readonly ScopeKey[],
   deviceSk: Uint8Array,
   now: number,
+  make: MakeDeletion = tidyUpDeletion,
 ): Pick<Leftovers, 'filter' | 'isOwn' | 'requests'> {
   const own = { deviceSk, device: publicKeyOf(deviceSk) };
   const streamOf = (event: NostrEvent) => streams.find(({ id }) => id === tagValue(event, 'd'));
@@ -37,7 +38,7 @@ export function ownReceipts(
       for (const event of events) {
         const key = keys.get(event.id);
         if (!key) continue;
-        const request = signEvent(tidyUpDeletion([event], at), key);
+        const request = signEvent(make([event], at), key);
         wipe(key);
         yield request;
       }

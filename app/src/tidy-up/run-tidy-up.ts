@@ -1,13 +1,7 @@
 import { isRecord } from '../../../lib/check.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { messageOf } from '../../../lib/message-of.ts';
-import type { NostrEvent, UnsignedEvent } from '../../../lib/nostr/event.ts';
-import { parseJson } from '../../../lib/parse-json.ts';
-import { KINDS } from '../../../lib/room/kinds.ts';
-import type { ScopeKey } from '../../../lib/room/room-keys.ts';
-import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
-import { AWAITED } from '../relays/bounded-reader.ts';
-import { requestsBy, tidyUpDeletion } from './deletion-request.ts';
+import { AWAITED } from '../../../lib/deletion/bounded-reader.ts';
+import { type MakeDeletion, requestsBy, tidyUpDeletion } from '../../../lib/deletion/deletion-request.ts';
 import {
   type Cleared,
   deleteLeftovers,
@@ -15,13 +9,21 @@ import {
   type Leftovers,
   mergeCleared,
   NOTHING_LEFT,
-} from './leftovers.ts';
+} from '../../../lib/deletion/leftovers.ts';
+import { messageOf } from '../../../lib/message-of.ts';
+import type { NostrEvent, UnsignedEvent } from '../../../lib/nostr/event.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
+import { KINDS } from '../../../lib/room/kinds.ts';
+import type { ScopeKey } from '../../../lib/room/room-keys.ts';
+import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
 import { ownReceipts } from './own-receipts.ts';
 import { type StepId, type StepReport, stepOf } from './tidy-up-steps.ts';
 
 export type TidyUpRun = LeftoverNeeds & {
   /** A relay that the person has taken out of the room's list is none of them. */
   readonly roomRelays: readonly string[];
+  /** How they are asked to delete what this device has written there, where that is special. */
+  readonly makeDeletion?: MakeDeletion | undefined;
   /** With which this device has spoken there. Whoever came back had another one. */
   readonly deviceKeys: readonly Uint8Array[];
   /** It has spoken there with a key that it has no more: nobody can delete that, or say whether it is there. */
@@ -216,13 +218,13 @@ const oldNotices = (run: TidyUpRun, inviter: Inviter): Leftovers => ({
 });
 
 async function deleteWritten(run: TidyUpRun): Promise<Cleared> {
-  const { deviceKeys, streams, roomRelays: relays } = run;
+  const { deviceKeys, streams, roomRelays: relays, makeDeletion } = run;
   const cleared: Cleared[] = [];
   for (const sk of deviceKeys) {
     const filter = { authors: [publicKeyOf(sk)] };
-    cleared.push(await deleteLeftovers(run, { relays, filter, requests: requestsBy(sk) }));
+    cleared.push(await deleteLeftovers(run, { relays, filter, requests: requestsBy(sk, makeDeletion) }));
     for (let at = 0; at < streams.length; at += STREAMS_AT_ONCE) {
-      const receipts = ownReceipts(streams.slice(at, at + STREAMS_AT_ONCE), sk, run.now());
+      const receipts = ownReceipts(streams.slice(at, at + STREAMS_AT_ONCE), sk, run.now(), makeDeletion);
       cleared.push(await deleteLeftovers(run, { relays, ...receipts }));
     }
   }

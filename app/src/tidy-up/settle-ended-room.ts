@@ -1,7 +1,7 @@
+import { createBoundedReader } from '../../../lib/deletion/bounded-reader.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { SavedRoom } from '../records/saved-room.ts';
 import { endSavedRoom, markRoomSelfDestruct } from '../records/saved-rooms.ts';
-import { createBoundedReader } from '../relays/bounded-reader.ts';
 import { createDeletionMaterials, type DeletionMaterial } from './deletion-material.ts';
 import { hasAskedToSelfDestruct } from './end-proof.ts';
 import { gatherMaterial } from './gather-material.ts';

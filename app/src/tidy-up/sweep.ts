@@ -1,5 +1,6 @@
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import type { SecondHand } from '../../../lib/flow/second-hand.ts';
+import { readLink } from '../../../lib/home-node/any-link.ts';
 import { invitationAuthority } from '../../../lib/room/invitations/invitation.ts';
 import { isRoomOver, listRoomRecords, loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
 import { allPersonStores } from '../records/stores.ts';
@@ -26,6 +27,9 @@ export interface Sweep {
 type Task = { readonly name: string; run(): Promise<Settled> };
 
 const AGAIN_MS = 60_000;
+const ASK_AGAIN_MS = 3_600_000;
+/** For so long relays tell how a room has ended. */
+const TOLD_SECONDS = 30 * 24 * 60 * 60;
 
 export type SweepNeeds = Omit<SelfDestructNeeds, 'inTurn'> & {
   readonly seconds: SecondHand;
@@ -37,7 +41,8 @@ export function createSweep({ seconds, date, ...needs }: SweepNeeds): Sweep {
   const { storage, clock } = needs;
   const schedule = createRetrySchedule(clock);
   const busy = new Set<string>();
-  const askedFor = new Set<string>();
+  /** When it was asked whether rooms over which nobody watches were destroyed. */
+  const askedFor = new Map<string, number>();
   const now = () => nowSeconds(clock);
   let lookedAt = 0;
   let lastTurn: Promise<unknown> = Promise.resolve();
@@ -53,21 +58,34 @@ export function createSweep({ seconds, date, ...needs }: SweepNeeds): Sweep {
     run: () => selfDestructRoom({ ...needs, inTurn }, room),
   });
 
-  /** Nobody watches over it: whether it was destroyed meanwhile is asked once. */
-  async function settleLeft(person: TidyUpPlanNeeds, room: SavedRoom): Promise<Settled> {
-    const settled = await settleEndedRoom(person, room, null);
-    if (settled === 'done') askedFor.add(room.roomId);
-    return settled;
+  const askWhether = (person: TidyUpPlanNeeds, room: SavedRoom): Task => ({
+    name: `later word on ${room.roomId}`,
+    run: () =>
+      inTurn(async () => {
+        const settled = await settleEndedRoom(person, room, null);
+        if (settled === 'done') askedFor.set(room.roomId, clock.steadyMs());
+        return settled;
+      }),
+  });
+
+  /**
+   * Its node tells an end once. Whoever ends the room there without an answer may want it destroyed the next time, and says that
+   * where the room was before.
+   */
+  function mayStillBeDestroyed({ roomId, link }: SavedRoom, endedAt: number): boolean {
+    const askedAt = askedFor.get(roomId) ?? Number.NEGATIVE_INFINITY;
+    const isToAsk = endedAt > now() - TOLD_SECONDS && askedAt + ASK_AGAIN_MS <= clock.steadyMs();
+    return isToAsk && readLink(link)?.node?.existing !== undefined;
   }
 
   function forListed(person: TidyUpPlanNeeds, room: SavedRoom): Task | null {
     const { roomId, endsAt, endedAt, destruct, left } = room;
     if (!isRoomOver(room, date.now())) {
-      const isAsked = !left || askedFor.has(roomId);
-      return isAsked ? null : { name: `left ${roomId}`, run: () => inTurn(() => settleLeft(person, room)) };
+      return left && !askedFor.has(roomId) ? askWhether(person, room) : null;
     }
     if (destruct) return selfDestruct({ roomId, endedAt: endedAt ?? endsAt ?? now(), keeper: keeperIn(room) });
-    if (endsAt === undefined || endedAt !== undefined) return null;
+    if (endedAt !== undefined) return mayStillBeDestroyed(room, endedAt) ? askWhether(person, room) : null;
+    if (endsAt === undefined) return null;
     return { name: `end of ${roomId}`, run: () => inTurn(() => settleEndedRoom(person, room, endsAt)) };
   }
 

@@ -1,12 +1,15 @@
+import { createBoundedReader } from '../../../lib/deletion/bounded-reader.ts';
+import { createDeletionWriter } from '../../../lib/deletion/deletion-writer.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
+import { readLink } from '../../../lib/home-node/any-link.ts';
+import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { deleteUploadedFiles } from '../files/deleting/delete-files.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import type { PersonStore } from '../records/stores.ts';
-import { createBoundedReader } from '../relays/bounded-reader.ts';
-import { createDeletionWriter } from '../relays/deletion-writer.ts';
 import type { PoolView } from '../relays/pool-view.ts';
+import { deletionAtNode, nodeToTidy } from './at-node.ts';
 import {
   createDeletionMaterials,
   type DeletionMaterial,
@@ -45,8 +48,11 @@ export type TidyUpPlanNeeds = {
   relaysOf(roomId: string, hints: readonly string[]): readonly string[];
   /** Resolves when what was said in the room has reached its relays, or is given up. */
   settled(roomId: string): Promise<void>;
-  /** To the relays of the room, and to those of the person. */
-  openPool(room: Pick<DeletionMaterial, 'roomId' | 'relays'>): Pick<PoolView, 'query' | 'publishQuietly' | 'close'>;
+  /** To the relays of the room, to its node, and to the relays of the person. */
+  openPool(
+    room: Pick<DeletionMaterial, 'roomId' | 'relays' | 'visits'>,
+    node?: NodeRoomDescriptor | null,
+  ): Pick<PoolView, 'query' | 'publishQuietly' | 'close'>;
   /** Null when the room does not follow an account. */
   accountIn(room: DeletionMaterial): TidyUpAccount | null;
   /** Ends the room in this window. */
@@ -76,8 +82,10 @@ export function tidyUpPlanFromSavedRoom(needs: TidyUpPlanNeeds, roomId: string):
   const room = loadSavedRoom(records, roomId);
   let material = unwanted(found);
   let isKept = true;
+  // the links that it had on relays need an answer from them, and those may be gone for good: they wait for the room's end
+  const hasMoved = readLink(room?.link ?? '')?.node != null;
   const plan = () =>
-    planOf(needs, material, {
+    planOf(needs, hasMoved ? { ...material, link: null } : material, {
       isOver: false,
       // it goes when it was not used for a month
       isKeyLost: found.visits.length === 0 && (room?.left || room?.joinedAt !== undefined),
@@ -163,7 +171,8 @@ function planOf(needs: TidyUpPlanNeeds, material: DeletionMaterial, leaving: Lea
     steps: { creator: inviter !== undefined, account: account !== undefined, files: true },
     async run(more) {
       const materials = createDeletionMaterials(needs.records);
-      const pool = needs.openPool(material);
+      const node = more?.endRoom ? null : nodeToTidy(material, now());
+      const pool = needs.openPool(material, node);
       const reader = createBoundedReader({ pool, clock, signal });
       try {
         if (link?.inviterSk && hasDestructed(material, now())) {
@@ -175,7 +184,8 @@ function planOf(needs: TidyUpPlanNeeds, material: DeletionMaterial, leaving: Lea
           inviter,
           account,
           now,
-          roomRelays: relays,
+          roomRelays: node ? [...relays, node.relay] : relays,
+          makeDeletion: node ? deletionAtNode(node) : undefined,
           streams: epochs,
           deviceKeys: leaving.visits().map(({ deviceSk }) => deviceSk),
           settled: () => needs.settled(roomId),

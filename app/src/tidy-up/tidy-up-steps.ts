@@ -1,5 +1,5 @@
+import type { DeletionAnswer } from '../../../lib/deletion/deletion-writer.ts';
 import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
-import type { DeletionAnswer } from '../relays/deletion-writer.ts';
 
 /** What tidying up a room consists of, in this order. */
 const LABELS = {

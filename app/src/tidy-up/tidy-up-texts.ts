@@ -1,5 +1,5 @@
+import type { DeletionStatus } from '../../../lib/deletion/deletion-writer.ts';
 import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
-import type { DeletionStatus } from '../relays/deletion-writer.ts';
 import type { TidyUpResult } from './run-tidy-up.ts';
 import type { StepId, StepReport } from './tidy-up-steps.ts';
 

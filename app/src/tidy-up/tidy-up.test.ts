@@ -2,6 +2,8 @@ import type { Event } from 'nostr-tools/core';
 import { expect, test } from 'vitest';
 import { buildDeliveryReceipt } from '../../../lib/chat/delivery-receipt.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { createBoundedReader } from '../../../lib/deletion/bounded-reader.ts';
+import { createDeletionWriter } from '../../../lib/deletion/deletion-writer.ts';
 import { pause } from '../../../lib/flow/clock.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { type Filter, type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
@@ -13,8 +15,6 @@ import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import { EventStore } from '../../../testing/event-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
-import { createBoundedReader } from '../relays/bounded-reader.ts';
-import { createDeletionWriter } from '../relays/deletion-writer.ts';
 import { type TidyUpRun, tidyUpRoom } from './run-tidy-up.ts';
 import { tidyUpSummary } from './tidy-up-texts.ts';
 

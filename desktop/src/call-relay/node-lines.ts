@@ -5,18 +5,18 @@ import { parseJson } from '../../../lib/parse-json.ts';
 /** Why a network or its router keeps a relay from working: the node program's word, and a sentence for it. */
 export const CANNOT_HOST_TEXT = {
   'no-gateway': 'This computer has no route to the internet.',
-  vpn: "A VPN is on. People can't reach a relay behind it.",
+  vpn: 'A VPN is on. People can’t reach a relay behind it.',
   'wrong-interface': 'This computer reaches its router through another connection. Try again once the network settles.',
   'no-answer':
-    "Your router didn't allow automatic setup. Turn on UPnP in its settings, or ask whoever runs your network.",
+    'Your router didn’t allow automatic setup. Turn on UPnP in its settings, or ask whoever runs your network.',
   refused: 'Your router refused to open the ports the relay needs.',
   failed: 'Your router could not open the ports the relay needs.',
   'carrier-grade-nat':
     'Your internet provider shares one address between many customers, so nothing outside can reach this computer.',
-  'double-nat': "There's a second router between you and the internet. Automatic setup can't open it.",
-  'unusable-address': "Your router reported an internet address people can't reach.",
+  'double-nat': 'There’s a second router between you and the internet. Automatic setup can’t open it.',
+  'unusable-address': 'Your router reported an internet address people can’t reach.',
   'too-few-ports': 'Your router opened too few ports for the relay.',
-  record: "The relay couldn't save its list of router ports, so it gave them back.",
+  record: 'The relay couldn’t save its list of router ports, so it gave them back.',
   expired: 'Your router dropped the relay and would not take it back.',
 } as const;
 export type PortmapReason = keyof typeof CANNOT_HOST_TEXT;

@@ -375,7 +375,7 @@ test('behind a VPN the relay runs only when that forwards ports', async () => {
   const { reasonText, via } = computer.host.state();
   expect([computer.says(), reasonText, via]).toEqual([
     'cannot-host vpn',
-    "A VPN is on. People can't reach a relay behind it.",
+    'A VPN is on. People can’t reach a relay behind it.',
     undefined,
   ]);
   computer.network = { kind: 'vpn-forwarding', gateway: '10.2.0.1', publicAddress: '203.0.113.9' };

@@ -1,4 +1,4 @@
-import { advertisedActions } from '../../assignments/advertised-actions.ts';
+import { advertisedActions, PROMPT_OFFERS, QUIET_OFFERS } from '../../assignments/advertised-actions.ts';
 import type { AssignmentLog } from '../../assignments/assignment-log.ts';
 import type { AgentAction } from '../../chat/agent-actions.ts';
 import { encodeControlMessage } from '../../chat/control-message.ts';
@@ -19,8 +19,10 @@ export type AgentRoom = {
   readonly destructs: boolean;
   people(): readonly Participant[];
   actionsOf(person: string, device: string): readonly AgentAction[];
-  /** They answer within seconds. */
+  /** They answer within seconds, in a quiet room within twenty minutes. */
   askForActions(): Promise<void>;
+  /** By then, what they have said may soon hold no more. */
+  readonly askAgainSeconds: number;
   /** Somebody has come or gone, or agents offer something else. */
   onChange(listener: () => void): () => void;
   readonly log: AssignmentLog;
@@ -36,13 +38,15 @@ export type AgentRoomNeeds = Pick<AgentRoom, 'label' | 'endsAt' | 'destructs' | 
   readonly session: Pick<RoomSession, 'roomId' | 'device' | 'participant' | 'participants' | 'onChange' | 'channel'>;
   readonly log: AssignmentLog;
   readonly clock: Clock;
+  readonly isQuiet: boolean;
 };
 
 /** Gives a board what it needs of a room, and nothing else that is said there. */
 export function createAgentRoom(needs: AgentRoomNeeds): AgentRoom {
-  const { session, log, clock, label, endsAt, destructs, signal } = needs;
+  const { session, log, clock, isQuiet, label, endsAt, destructs, signal } = needs;
   const { roomId, device, participant } = session;
   const control = session.channel(CONTROL_CHANNEL);
+  const pace = isQuiet ? QUIET_OFFERS : PROMPT_OFFERS;
   const listening = createLife();
   let review: (() => boolean) | null = null;
 
@@ -65,7 +69,8 @@ export function createAgentRoom(needs: AgentRoomNeeds): AgentRoom {
     destructs,
     people: () => session.participants(),
     actionsOf: (person, on) =>
-      advertisedActions(control.messages(), { participant: person, device: on }, nowSeconds(clock)),
+      advertisedActions(control.messages(), { participant: person, device: on }, nowSeconds(clock), pace),
+    askAgainSeconds: pace.askAgainSeconds,
     async askForActions() {
       assertOpen();
       await control.send(encodeControlMessage({ op: 'catalogue?' }));

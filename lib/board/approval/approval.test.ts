@@ -125,6 +125,20 @@ test('somebody who asks is let in, though the two are hardly ever there at the s
   expect(await board.waiting()).toEqual([]);
 });
 
+test('whoever is let in while they wait is on the board before they would ask again', async () => {
+  const people = createPeople();
+  const board = await startBoard(people);
+  // newcomers find a picture of the board by then
+  await people.clock.pass(HOUR_MS);
+  const clara = await people.addPerson();
+  await start(clara).ask(await board.link());
+  const request = await board.request();
+  const approvedAt = people.clock.steadyMs();
+  await people.settled(board.approvals().approve(request));
+  await people.until(() => isOn(clara, board.boardId));
+  expect(people.clock.steadyMs() - approvedAt).toBeLessThan(20_000);
+});
+
 test('whoever was declined hears it, and can ask once more', async () => {
   const people = createPeople();
   const board = await startBoard(people);

@@ -10,9 +10,9 @@ import {
   deriveRoom,
   encodeEpochInvitation,
   encodeEpochInvitationLink,
+  issuePersonCredential,
   localIdentity,
 } from '../../session/kit.ts';
-import { issuePersonCredential } from '../keys/person-credential.ts';
 import { BOARD, countingBytes, NOW, signAlike } from '../wire/wire-fixture.ts';
 import {
   type ApprovalRequest,

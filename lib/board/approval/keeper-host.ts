@@ -155,7 +155,25 @@ export function hostApprovals(needs: HostNeeds): { readonly approvals: Approvals
         }),
       );
     }
-    await carryOutMembershipChange(attempt, needs, turn);
+    await carryOutMembershipChange(
+      attempt,
+      {
+        session,
+        person,
+        clock,
+        pace: needs.pace,
+        openRelays,
+        installed: () => tellAdmitted(attempt, invitation, admitted),
+      },
+      turn,
+    );
+  }
+
+  async function tellAdmitted(
+    attempt: Attempt,
+    invitation: EpochInvitation | null,
+    admitted: readonly string[],
+  ): Promise<void> {
     if (!invitation || admitted.length === 0) return;
     const requests = await attempt.step(() => turn(readRequests));
     for (const { person: asker, decision, event } of requests) {

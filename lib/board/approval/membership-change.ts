@@ -139,6 +139,8 @@ type CarryNeeds = {
   readonly clock: Clock;
   readonly pace: RelayPace;
   openRelays(addresses: readonly string[]): BoardRelays;
+  /** The board goes on with it. Other relays may take a while. */
+  installed(): Promise<void>;
 };
 
 /** Brings the record to the relays, and has the board go on with it once one of them has it. Says whether more is to be sent. */
@@ -147,7 +149,7 @@ export async function carryOutMembershipChange(
   needs: CarryNeeds,
   turn: RunKeeperTurn,
 ): Promise<boolean> {
-  const { clock, pace, openRelays } = needs;
+  const { clock, pace, openRelays, installed } = needs;
   const read = () =>
     attempt.step(() =>
       turn(async (step) => {
@@ -159,18 +161,37 @@ export async function carryOutMembershipChange(
   if (!change || isDelivered(change, places)) return false;
   const targets = [...new Set([...places, ...change.alsoTo])].slice(0, MOST_PLACES);
   const relays = openRelays(targets);
-  const send = (parcels: readonly Parcel[], found: MembershipChange) =>
-    attempt.step(deliver(parcels, targets, ownerOf(found, turn), { relays, clock, pace, signal: attempt.signal }));
+  const send = (parcels: readonly Parcel[], owner: ParcelOwner) =>
+    attempt.step(deliver(parcels, targets, owner, { relays, clock, pace, signal: attempt.signal }));
+  let isInstalling = false;
+
+  async function goOn(): Promise<void> {
+    const { change: found, places: now } = await read();
+    const isThere = found && deliveryOf(found.sent, 'record').returnedBy.some((relay) => now.includes(relay));
+    if (!isThere || found.installedAt !== undefined || isInstalling) return;
+    isInstalling = true;
+    try {
+      if (await install(attempt, needs, found)) await installed();
+    } finally {
+      isInstalling = false;
+    }
+  }
+
   try {
-    await send([parcelOf(change, 'record')], change);
-    ({ change, places } = await read());
-    const isThere = change && deliveryOf(change.sent, 'record').returnedBy.some((relay) => places.includes(relay));
-    if (change && isThere && change.installedAt === undefined) await install(attempt, needs, change);
+    const owner = ownerOf(change, turn);
+    await send([parcelOf(change, 'record')], {
+      authorise: owner.authorise,
+      async record(key, relay, answer) {
+        await owner.record(key, relay, answer);
+        if (answer.status === 'returned') await goOn();
+      },
+    });
+    await goOn();
     ({ change, places } = await read());
     if (change?.installedAt !== undefined && change.invitation) {
       // nobody is to be without any link
       const after = { key: 'welcome', from: 'same' } as const;
-      await send([parcelOf(change, 'welcome'), { ...parcelOf(change, 'retirement'), after }], change);
+      await send([parcelOf(change, 'welcome'), { ...parcelOf(change, 'retirement'), after }], owner);
       ({ change, places } = await read());
     }
   } finally {
@@ -208,22 +229,25 @@ async function openToLink({ rows, activity, keeper, current: { body } }: KeeperT
   return { body: { ...body, mode: 'link', invite: link } as const, invitation: { welcome, retirement } };
 }
 
+/** Gives false when the board has to wait with it, or has gone on without it. */
 async function install(
   attempt: Attempt,
   { session, person, clock }: CarryNeeds,
   { epoch, record }: MembershipChange,
-): Promise<void> {
+): Promise<boolean> {
   const { boardId, device } = session;
   const owner = { boardId, person: person.pubkey, device };
-  await attempt.step(() =>
+  return attempt.step(() =>
     session.turn(CHANGE_STORES, async (turn) => {
       const found = await readMembershipRow(turn.rows, boardId);
-      if (found?.record.outer.id !== record.outer.id || turn.counters.currentEpoch !== epoch) return;
+      if (found?.record.outer.id !== record.outer.id || turn.counters.currentEpoch !== epoch) return false;
       const now = nowSeconds(clock);
       await noteObservations(turn, owner, { rekeys: [], records: [{ epoch, event: record.outer }] });
       const { status } = await installRecordChange(turn, owner, now);
       // what the session follows may have been quicker
-      if (status !== 'held') await writeRow(turn.rows, boardId, { ...found, installedAt: now });
+      if (status === 'held') return false;
+      await writeRow(turn.rows, boardId, { ...found, installedAt: now });
+      return true;
     }),
   );
 }

@@ -1,3 +1,4 @@
+import type * as Y from 'yjs';
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { canonicalStateVector } from '../encoding/state-vector.ts';
@@ -8,7 +9,7 @@ import { listColumns } from './columns.ts';
 import { listLabels } from './labels.ts';
 import { listViews, memberNames, nameOf } from './meta.ts';
 import { readCard } from './read-card.ts';
-import { entriesOf } from './shared-map.ts';
+import { isSharedMap, type SharedMap } from './shared-map.ts';
 
 export type BoardContent = Pick<
   BoardView,
@@ -19,27 +20,54 @@ export type BoardContent = Pick<
 export const contentKey = ({ doc }: BoardDocument): string => toHex(sha256(canonicalStateVector(doc)));
 
 /**
- * Reads a board for its screen. A card that no edit has touched stays the same object, also when another copy of the board takes over: so
- * what is drawn is what has changed.
+ * Reads a board for its screen, and of its cards only those that were written since the last time. A card that no edit has touched stays
+ * the same object, also when another copy of the board takes over: so what is drawn is what has changed.
  */
 export function createBoardReader(): (board: BoardDocument) => BoardContent {
-  let shown: ReadonlyMap<string, CardSnapshot> = new Map();
+  const shown = new Map<string, CardSnapshot>();
+  const starters = new Set<string>();
+  const written = new Set<string>();
+  let records: readonly CardSnapshot[] = [];
+  let known: SharedMap | null = null;
+
+  function hear(events: readonly Y.YEvent<Y.AbstractType<unknown>>[]): void {
+    for (const { path, keys } of events) {
+      const ids = path.length > 0 ? path.slice(0, 1) : keys.keys();
+      for (const id of ids) written.add(`${id}`);
+    }
+  }
+
+  function follow(next: SharedMap): void {
+    known?.unobserveDeep(hear);
+    next.observeDeep(hear);
+    known = next;
+    for (const id of [...shown.keys(), ...next.keys()]) written.add(id);
+  }
+
+  function readWritten(from: SharedMap): void {
+    if (written.size === 0) return;
+    for (const id of written) {
+      const card = from.get(id);
+      const isCard = isSharedMap(card);
+      if (isCard) shown.set(id, readCard(id, card, shown.get(id)));
+      else shown.delete(id);
+      if (isCard && isStarterCard(card)) starters.add(id);
+      else starters.delete(id);
+    }
+    written.clear();
+    records = [...shown.values()];
+  }
 
   return (board) => {
-    const cards = new Map<string, CardSnapshot>();
-    const starterCardIds: string[] = [];
-    for (const [id, card] of entriesOf(board.records)) {
-      cards.set(id, readCard(id, card, shown.get(id)));
-      if (isStarterCard(card)) starterCardIds.push(id);
-    }
-    shown = cards;
+    if (known !== board.records) follow(board.records);
+    readWritten(board.records);
     return {
       name: nameOf(board),
       memberNames: memberNames(board),
-      starterCardIds,
+      starterCardIds: [...starters],
       columns: listColumns(board),
       labels: listLabels(board),
-      records: [...cards.values()],
+      records,
       views: listViews(board),
     };
   };

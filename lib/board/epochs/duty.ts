@@ -12,6 +12,11 @@ export type EpochDutyNeeds = AdoptNeeds &
   ReloadNeeds & {
     /** Edits may leave again, and the epoch may have other relays. */
     entered(): void;
+    readonly mayAskSigner: () => boolean;
+    /** Somebody may have to approve something there. */
+    readonly isSignerAsked: () => boolean;
+    /** For what lasts until the person has done something. */
+    show(label: EpochLabel): void;
   };
 
 /** For what somebody else has to tell of. */
@@ -23,15 +28,25 @@ const LABELS = new Map<string, EpochLabel>([
   ['deep-loss', 'deep-loss'],
   ['fork-at-checkpoint', 'fork'],
   ['later-only', 'stale-chain'],
-  ['signer', 'needs-signer'],
   ['unreadable-lower', 'waiting-keeper'],
 ]);
 
 type Step = FollowResult | AdoptResult | GapResult | RepairResult;
 
 /** Brings this device into each new epoch of the board. To be called when there is a new key. */
-export function createEpochDuty(needs: EpochDutyNeeds): Duty {
+export function createEpochDuty(given: EpochDutyNeeds): Duty {
   let isShown = false;
+  const needs: EpochDutyNeeds = {
+    ...given,
+    mayAskSigner() {
+      const mayAsk = given.mayAskSigner();
+      if (mayAsk) {
+        isShown = true;
+        given.show('needs-signer');
+      }
+      return mayAsk;
+    },
+  };
   return {
     name: 'epoch',
     needs: [],
@@ -68,12 +83,14 @@ async function conclude(needs: EpochDutyNeeds, found: Step): Promise<DutyResult>
       if (await endBoardMembership(needs, found.epoch)) void needs.session.close();
       return { again: LOOK_AGAIN_MS };
     default:
-      return waitFor(found);
+      return waitFor(found, needs);
   }
 }
 
-function waitFor(found: Step): DutyResult {
+function waitFor(found: Step, { isSignerAsked }: EpochDutyNeeds): DutyResult {
   const reason = 'reason' in found ? found.reason : null;
+  // while nobody looks at the window, it is not asked
+  if (reason === 'signer') return { again: LOOK_AGAIN_MS, show: isSignerAsked() ? 'needs-signer' : 'following' };
   // its person is told beside the change itself how far that has come
   if (reason === 'own-intent') return { again: LOOK_AGAIN_MS };
   const label = reason === null ? 'waiting-keeper' : LABELS.get(reason);

@@ -1,5 +1,5 @@
 import { nowSeconds } from '../../flow/clock.ts';
-import { uploadsOf } from '../files/entry.ts';
+import { deleteWaitingFilesOf } from '../files/waiting-rows.ts';
 import { markInvitationJoined } from '../link/joined.ts';
 import type { BoardTurn } from '../ports.ts';
 import { WriterFenceError } from '../session/errors.ts';
@@ -51,7 +51,7 @@ export function endBoardMembership({ session, person, clock }: EndingNeeds, epoc
         for (const { id } of await rows.outbox.all()) await rows.outbox.delete(id);
         await rows.deleteAll('batches');
       }
-      await rows.device.deleteStartingWith(uploadsOf({ person: person.pubkey, boardId: session.boardId }));
+      await deleteWaitingFilesOf(rows.device, { person: person.pubkey, boardId: session.boardId });
       const { stash: _stash, ...board } = held.board;
       await rows.put('boards', { ...board, ended });
       if (board.joinPhase) await markInvitationJoined(rows.device, person.pubkey, session.boardId);

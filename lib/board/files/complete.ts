@@ -3,8 +3,8 @@ import { addActivity, addAttachment, attachmentState } from '../document/card-de
 import { LONGEST_ACTIVITY_TEXT } from '../document/read-card.ts';
 import { isSharedMap } from '../document/shared-map.ts';
 import type { BoardSession } from '../ports.ts';
-import { isDone, referenceOf, uploadsOf, type WaitingFile, writeWaitingFile } from './entry.ts';
-import { findWaitingFile } from './journal.ts';
+import { isDone, referenceOf, uploadsOf, type WaitingFile } from './entry.ts';
+import { deleteWaitingFile, findWaitingFile, noteProgress } from './waiting-rows.ts';
 
 /** What became of a file that at least one server has. "partial" while others of the board's servers lack it. */
 export type Completion = 'attached' | 'partial' | 'card-gone' | 'taken-off';
@@ -45,8 +45,8 @@ export async function completeAttachmentUpload(
         const kept = await findWaitingFile(device, owner, id);
         if (!kept) throw new Error('Attachment upload changed');
         completion = completionOf(standing, isDone(kept, current));
-        if (completion !== 'partial') await device.delete(uploadsOf(owner) + id);
-        else await device.put(writeWaitingFile(owner, { ...kept, attachedAt: kept.attachedAt ?? now }));
+        if (completion !== 'partial') await deleteWaitingFile(device, uploadsOf(owner) + id);
+        else await noteProgress(device, owner, id, { ...kept, attachedAt: kept.attachedAt ?? now });
       },
     },
   );

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
-import { uploadsOf } from './entry.ts';
+import { expect, test, vi } from 'vitest';
+import { writeWaitingFile } from './entry.ts';
 import { createFilesDevice, type FilesDevice, photo } from './files-fixture.ts';
 import { sealAttachment } from './seal.ts';
+import { deleteWaitingFilesOf } from './waiting-rows.ts';
 
 type Program = Awaited<ReturnType<FilesDevice['start']>>;
 
@@ -83,6 +84,59 @@ test('the others see a file as soon as one server has it, and that one is sent i
   expect(again.card().attachments).toHaveLength(2);
 });
 
+test('a file is on its way while the disk still takes it, and comes to no card when the disk is full', async () => {
+  const ann = await createFilesDevice(createSlowServer());
+  const { files, session, card } = await ann.start();
+  const { turn } = session;
+  const storing = vi.fn(async () => {
+    await expect.poll(() => ann.servers[0]?.uploads).toHaveLength(1);
+    throw new DOMException('The disk is full.', 'QuotaExceededError');
+  });
+  vi.spyOn(session, 'turn').mockImplementation(async (stores, step, how) => {
+    // only a new file needs a board that goes on
+    if (how?.mayHaveEnded === false) await storing();
+    return turn(stores, step, how);
+  });
+  vi.spyOn(console, 'warn').mockReturnValueOnce();
+  expect(await files.attach(ann.cardId, [photo()])).toMatchObject([{ kind: 'no-room' }]);
+  expect(storing).toHaveBeenCalledOnce();
+  await expect.poll(() => files.activity()).toEqual({ encrypting: 0, uploading: false, downloading: 0 });
+  expect([card().attachments, await ann.waiting()]).toEqual([[], []]);
+});
+
+test('a file is written to the disk once, whatever becomes of it, and one from before goes on as well', async () => {
+  const ann = await createFilesDevice({}, down);
+  const [quick, away] = ann.servers;
+  const { session, person, files, card } = await ann.start();
+  const owner = { person, boardId: session.boardId };
+  const sealed = await sealAttachment(photo('cake.png'));
+  const earlier = writeWaitingFile(owner, { id: 'earlier', cardId: ann.cardId, createdAt: 1, ...sealed });
+  await session.turn(['device'], ({ rows }) =>
+    rows.device.put({ ...earlier, saved: [quick?.url ?? ''], failures: [] }),
+  );
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put');
+  await files.attach(ann.cardId, [photo()]);
+  await expect
+    .poll(() =>
+      card()
+        .attachments.map(({ name }) => name)
+        .sort(),
+    )
+    .toEqual(['cake.png', 'tea.png']);
+  expect(quick?.uploads).toHaveLength(1);
+  for (let tries = 0; tries < 3; tries++) {
+    await expect
+      .poll(() => {
+        // while one is under way, nobody begins another
+        files.wake();
+        return away?.uploads.length;
+      })
+      .toBeGreaterThan(tries);
+  }
+  const written = put.mock.calls.filter(([row]) => (row as { envelope?: unknown }).envelope);
+  expect(written).toHaveLength(1);
+});
+
 test('what one server refuses, the next one of the board gets by itself', async () => {
   const ann = await createFilesDevice({}, { largestBlob: 10 });
   const [kind, small] = ann.servers;
@@ -132,7 +186,7 @@ async function endBoard({ session, person }: Program): Promise<void> {
   await session.turn(['boards', 'device'], async ({ rows }) => {
     const board = await rows.get('boards');
     if (board) await rows.put('boards', { ...board, ended: { ...ended, acknowledged: false } });
-    await rows.device.deleteStartingWith(uploadsOf({ person, boardId: session.boardId }));
+    await deleteWaitingFilesOf(rows.device, { person, boardId: session.boardId });
   });
 }
 

@@ -129,7 +129,15 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
   async function keep(place: Pick<WaitingFile, 'id' | 'cardId'>, source: File, signal: AbortSignal): Promise<void> {
     const sealed = await sealAttachment(source, signal);
     signal.throwIfAborted();
-    await journal.retain({ ...place, ...sealed, createdAt: clock.nowMs() });
+    const file = { ...place, ...sealed, createdAt: clock.nowMs() };
+    await uploader.sendAhead({ ...file, saved: [], failures: [] });
+    try {
+      signal.throwIfAborted();
+      await journal.retain(file);
+    } catch (error) {
+      void uploader.cancel(file.id).catch(() => {});
+      throw error;
+    }
   }
 
   return {

@@ -21,26 +21,27 @@ export type WaitingFile = {
   readonly attachedAt?: number;
 };
 
+/** What changes while a file waits. */
+export type UploadProgress = Pick<WaitingFile, 'saved' | 'failures' | 'attachedAt'>;
+
 /** Whose files they are. */
 export type FileOwner = { readonly person: string; readonly boardId: string };
-
-/** How the rows of all people and boards begin. */
-export const ALL_UPLOADS = 'attachment:upload:';
 
 /** So long a server may keep away until its copy is given up. */
 const KEPT_FOR_COPIES_MS = 7 * 24 * 60 * 60 * 1000;
 
-export const uploadsOf = ({ person, boardId }: FileOwner): string => `${ALL_UPLOADS}${person}:${boardId}:`;
+/** How the rows of somebody's files on a board begin. */
+export const uploadsOf = ({ person, boardId }: FileOwner): string => `attachment:upload:${person}:${boardId}:`;
 
-export const writeWaitingFile = (owner: FileOwner, { id, ...waiting }: WaitingFile): DeviceRow => ({
-  ...waiting,
-  id: uploadsOf(owner) + id,
-  attachmentId: id,
-});
+export const writeWaitingFile = (
+  owner: FileOwner,
+  { id, cardId, createdAt, file, envelope }: Omit<WaitingFile, keyof UploadProgress>,
+): DeviceRow => ({ id: uploadsOf(owner) + id, attachmentId: id, cardId, createdAt, file, envelope });
 
-/** Null for a row that is damaged. */
-export function readWaitingFile(row: DeviceRow): WaitingFile | null {
-  const { attachmentId: id, cardId, createdAt, file, envelope, saved, failures, attachedAt } = row;
+/** Null for a row that is damaged. Older rows hold the progress themselves. */
+export function readWaitingFile(row: DeviceRow, progress: DeviceRow = row): WaitingFile | null {
+  const { attachmentId: id, cardId, createdAt, file, envelope } = row;
+  const { saved = [], failures = [], attachedAt } = progress;
   if (typeof id !== 'string' || typeof cardId !== 'string' || !isWholeNumber(createdAt)) return null;
   if (!isSealedFile(file) || !Array.isArray(saved) || !Array.isArray(failures)) return null;
   const sealed = envelope as Blob | undefined;

@@ -1,8 +1,9 @@
 import { createListeners } from '../../flow/listeners.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import type { DeviceRows } from '../store/rows.ts';
-import { type FileOwner, readWaitingFile, uploadsOf, type WaitingFile, writeWaitingFile } from './entry.ts';
+import { type FileOwner, type UploadProgress, uploadsOf, type WaitingFile, writeWaitingFile } from './entry.ts';
 import { makeRoom } from './quota.ts';
+import { deleteWaitingFile, findWaitingFile, noteProgress, readWaitingFiles } from './waiting-rows.ts';
 
 /** The files of one person on a board that servers are still to get. They outlast the program. */
 export type UploadJournal = {
@@ -11,9 +12,9 @@ export type UploadJournal = {
   onChange(listener: () => void): () => void;
   load(): Promise<void>;
   /** Throws when too much is waiting already. */
-  retain(file: Pick<WaitingFile, 'id' | 'cardId' | 'createdAt' | 'file' | 'envelope'>): Promise<void>;
+  retain(file: Omit<WaitingFile, keyof UploadProgress>): Promise<void>;
   /** Does nothing when the file waits no more. */
-  change(id: string, next: (file: WaitingFile) => WaitingFile): Promise<void>;
+  change(id: string, next: (file: WaitingFile) => UploadProgress): Promise<void>;
   /** The file is on its servers, or nobody wants it there. */
   release(id: string): Promise<void>;
 };
@@ -26,7 +27,7 @@ export function createUploadJournal(session: BoardSession, person: string): Uplo
   async function run(step: (rows: DeviceRows) => Promise<void>, mayHaveEnded = true): Promise<void> {
     const work = async ({ rows }: BoardTurn) => {
       await step(rows.device);
-      return readWaitingFiles(rows.device, owner);
+      return [...(await readWaitingFiles(rows.device, uploadsOf(owner))).values()].sort(byAge);
     };
     files = await session.turn(['device'], work, { mayHaveEnded });
     listeners.tell();
@@ -42,23 +43,15 @@ export function createUploadJournal(session: BoardSession, person: string): Uplo
       run(async (rows) => {
         if (await rows.get(uploadsOf(owner) + file.id)) throw new Error('Attachment upload id already retained');
         await makeRoom(rows, file.envelope.size);
-        await rows.put(writeWaitingFile(owner, { ...file, saved: [], failures: [] }));
+        await rows.put(writeWaitingFile(owner, file));
       }, false),
     change: (id, next) =>
       run(async (rows) => {
         const file = await findWaitingFile(rows, owner, id);
-        if (file) await rows.put(writeWaitingFile(owner, next(file)));
+        if (file) await noteProgress(rows, owner, id, next(file));
       }),
-    release: (id) => run((rows) => rows.delete(uploadsOf(owner) + id)),
+    release: (id) => run((rows) => deleteWaitingFile(rows, uploadsOf(owner) + id)),
   };
 }
 
-export async function findWaitingFile(rows: DeviceRows, owner: FileOwner, id: string): Promise<WaitingFile | null> {
-  const row = await rows.get(uploadsOf(owner) + id);
-  return row ? readWaitingFile(row) : null;
-}
-
-const readWaitingFiles = async (rows: DeviceRows, owner: FileOwner): Promise<readonly WaitingFile[]> =>
-  (await rows.startingWith(uploadsOf(owner)))
-    .flatMap((row) => readWaitingFile(row) ?? [])
-    .sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1));
+const byAge = (a: WaitingFile, b: WaitingFile) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1);

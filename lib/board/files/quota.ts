@@ -1,5 +1,5 @@
 import type { DeviceRows } from '../store/rows.ts';
-import { ALL_UPLOADS, readWaitingFile } from './entry.ts';
+import { deleteWaitingFile, readWaitingFiles } from './waiting-rows.ts';
 
 /** What may wait on this device for file servers, of all boards together. */
 const MOST_FILES = 16;
@@ -18,18 +18,17 @@ export class QueueFullError extends Error {
  * server that stays away must not keep anybody from attaching more.
  */
 export async function makeRoom(rows: DeviceRows, bytes: number): Promise<void> {
-  const waiting = (await rows.startingWith(ALL_UPLOADS)).flatMap((row) => {
-    const file = readWaitingFile(row);
-    return file
-      ? [{ key: row.id, size: file.envelope.size, attachedAt: file.attachedAt ?? Number.POSITIVE_INFINITY }]
-      : [];
-  });
+  const waiting = Array.from(await readWaitingFiles(rows), ([key, { envelope, attachedAt }]) => ({
+    key,
+    size: envelope.size,
+    attachedAt: attachedAt ?? Number.POSITIVE_INFINITY,
+  }));
   let left = waiting.toSorted((a, b) => a.attachedAt - b.attachedAt);
   const isFull = () => left.length >= MOST_FILES || left.reduce((sum, { size }) => sum + size, bytes) > MOST_BYTES;
   while (isFull()) {
     const [oldest, ...others] = left;
     if (!oldest || oldest.attachedAt === Number.POSITIVE_INFINITY) throw new QueueFullError();
-    await rows.delete(oldest.key);
+    await deleteWaitingFile(rows, oldest.key);
     left = others;
   }
 }

@@ -1,5 +1,6 @@
 import { openEnvelopeBlob, sealEnvelopeStream } from '../../files/envelope-blob.ts';
-import { describeEnvelope, ENVELOPE_HEADER_BYTES } from '../../files/envelope-format.ts';
+import { describeEnvelope, ENVELOPE_HEADER_BYTES, sealedLength } from '../../files/envelope-format.ts';
+import { createWholeSpool } from '../../files/upload-spool.ts';
 import { checkAttachmentReference, type SealedFile } from '../document/attachment-reference.ts';
 
 /** A file as servers get it, and what a card has to say of it. */
@@ -9,7 +10,8 @@ const FORMAT = 'TVRKENC2';
 
 export async function sealAttachment(source: File, signal?: AbortSignal): Promise<SealedAttachment> {
   // the envelope goes into the database right away: a file of its own before that takes twice as long
-  const sealed = await sealEnvelopeStream(source, source, { createSpool: async () => null, signal });
+  const createSpool = async () => createWholeSpool(sealedLength(source.size, source.name, source.type));
+  const sealed = await sealEnvelopeStream(source, source, { createSpool, signal });
   const { envelope, sha256: hash, key, name, type, size } = sealed;
   return { file: { hash, key, name, type, size, encryptedSize: envelope.size }, envelope };
 }

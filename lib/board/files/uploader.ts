@@ -29,6 +29,11 @@ export type Sending = { readonly id: string; readonly server: string; readonly s
 
 export type AttachmentUploader = {
   readonly sending: Sending | null;
+  /**
+   * For a file that is to be stored next: a large one keeps the disk busy as long as the line. Resolves once it is on its way, or has to wait
+   * for its turn. Then it is stored, and `begin` follows, or else `cancel`.
+   */
+  sendAhead(file: WaitingFile): Promise<void>;
   /** A new file waits. */
   begin(): void;
   /** Asks all servers again, as when the network is back. */
@@ -56,7 +61,7 @@ export function startAttachmentUploader(needs: UploaderNeeds): AttachmentUploade
   let isAskedAgain = false;
   let endWait = () => {};
 
-  async function run(): Promise<void> {
+  async function run(first = async () => {}): Promise<void> {
     if (isRunning) {
       isAskedAgain = true;
       return;
@@ -64,6 +69,7 @@ export function startAttachmentUploader(needs: UploaderNeeds): AttachmentUploade
     isRunning = true;
     endWait();
     try {
+      await first();
       do {
         isAskedAgain = false;
         await journal.load();
@@ -73,7 +79,7 @@ export function startAttachmentUploader(needs: UploaderNeeds): AttachmentUploade
       if (session.current()) console.warn('boards: files wait:', messageOf(error));
     }
     isRunning = false;
-    if (session.current() && journal.files.length > 0) endWait = clock.later(run, LOOK_AGAIN_MS);
+    if (session.current() && journal.files.length > 0) endWait = clock.later(() => void run(), LOOK_AGAIN_MS);
   }
 
   /** Says whether there may be more to do at once. */
@@ -107,7 +113,13 @@ export function startAttachmentUploader(needs: UploaderNeeds): AttachmentUploade
     for (const file of staying()) if (isGivenUp(file, now)) await journal.release(file.id);
   }
 
-  async function send({ file, server }: NextUpload): Promise<void> {
+  async function sendUnstored(file: WaitingFile, onItsWay: () => void): Promise<void> {
+    const { isShared, isHeld, servers } = await inspectAttachmentReadiness(needs);
+    const next = isShared && !isHeld ? nextUpload([file], servers.current, pauses.has) : null;
+    if (next) await send(next, onItsWay);
+  }
+
+  async function send({ file, server }: NextUpload, onItsWay = () => {}): Promise<void> {
     const { id, envelope } = file;
     const show = (sent: number) => {
       sending = { id, server, sent, total: envelope.size };
@@ -115,17 +127,22 @@ export function startAttachmentUploader(needs: UploaderNeeds): AttachmentUploade
     };
     stop = new AbortController();
     const signal = AbortSignal.any([session.signal, stop.signal]);
-    const device = await readDevice(session);
+    // from now on it can be cancelled
     show(0);
+    let device: DeviceOnBoard | null = null;
     try {
-      const reason = await uploadToServer(server, file, device, { ...needs, signal, onSent: show });
+      device = await readDevice(session);
+      signal.throwIfAborted();
+      const sent = uploadToServer(server, file, device, { ...needs, signal, onSent: show });
+      onItsWay();
+      const reason = await sent;
       if (reason && mayPass(reason)) pauses.add(server);
       else pauses.delete(server);
       await journal.change(id, (kept) => (reason ? withFailure(kept, { server, reason }) : withCopy(kept, server)));
     } catch (error) {
       if (!stop.signal.aborted) throw error;
     } finally {
-      wipe(device.deviceSecretKey);
+      if (device) wipe(device.deviceSecretKey);
       sending = null;
       needs.onSending();
     }
@@ -154,6 +171,10 @@ export function startAttachmentUploader(needs: UploaderNeeds): AttachmentUploade
   return {
     get sending() {
       return sending;
+    },
+    async sendAhead(file) {
+      if (isRunning) return;
+      await new Promise<void>((resolve) => void run(() => sendUnstored(file, resolve)).then(resolve));
     },
     begin() {
       // a file that nobody sees yet does not wait for a copy that may take hours

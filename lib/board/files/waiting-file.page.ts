@@ -5,20 +5,20 @@ import { fetchWithProgress } from '../../files/fetch-with-progress.ts';
 import { systemClock } from '../../flow/clock.ts';
 import { openPlosketDatabase } from '../store/open-database.ts';
 import { BOARD, countingBytes, createMember } from '../wire/wire-fixture.ts';
-import { readWaitingFile, uploadsOf, writeWaitingFile } from './entry.ts';
+import { writeWaitingFile } from './entry.ts';
 import { openAttachment, sealAttachment } from './seal.ts';
 import { uploadToServer } from './upload.ts';
+import { findWaitingFile } from './waiting-rows.ts';
 
 test('a file that waits is kept whole, and reaches its server from there', async () => {
   const source = new File([randomBytes(3_000_000) as BlobPart], 'tea.png');
   const { file, envelope } = await sealAttachment(source);
   const database = await openPlosketDatabase();
   const owner = { person: 'a'.repeat(64), boardId: BOARD };
-  const waiting = { id: 'tea', cardId: 'card', createdAt: 1, file, envelope, saved: [], failures: [] };
+  const waiting = { id: 'tea', cardId: 'card', createdAt: 1, file, envelope };
   await database.write(['device'], ({ device }) => device.put(writeWaitingFile(owner, waiting)));
 
-  const rows = await database.read(['device'], ({ device }) => device.startingWith(uploadsOf(owner)));
-  const kept = rows.map(readWaitingFile)[0];
+  const kept = await database.read(['device'], ({ device }) => findWaitingFile(device, owner, 'tea'));
   if (!kept) throw new Error('The file was not kept.');
   const opened = await openAttachment(kept.envelope, kept.file);
   expect(await blobSha256Hex(opened)).toBe(await blobSha256Hex(source));

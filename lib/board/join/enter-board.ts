@@ -29,7 +29,18 @@ export type EnterNeeds = LookNeeds & {
 /** The board with the records that let somebody in. */
 export type OpenBoardNow = BoardNow & { readonly judged: JudgedRecords };
 
-type Way = Pick<EnteredBoard, 'keeper'> & { readonly welcomeId?: string };
+type Way = Pick<EnteredBoard, 'keeper'> & {
+  readonly welcomeId?: string;
+  /** Begun while the person was asked for something. */
+  readonly reading?: SnapshotReading;
+};
+
+/** The newest snapshot of a board, as its records were then. */
+export type SnapshotReading = {
+  readonly recordId: string | undefined;
+  /** Null when there is none that can be trusted. */
+  readonly snapshot: Promise<EnteredSnapshot | null>;
+};
 
 /**
  * Brings a board onto this device that the person may enter. False when no snapshot of it is there yet, without which nobody can begin in a
@@ -44,7 +55,10 @@ export async function enterBoard(
   needs: EnterNeeds,
 ): Promise<boolean> {
   const { person, database, clock } = needs;
-  const snapshot = await readNewestSnapshot(attempt, board, found, needs);
+  const { reading } = way;
+  const read = () => readNewestSnapshot(attempt, board, found, needs);
+  const isSame = reading?.recordId === found.judged.records.currentId;
+  const snapshot = await (reading && isSame ? reading.snapshot.catch(read) : read());
   if (!snapshot && board.keys.epoch > 0) return false;
   const { credential } = await authoriseDevice(attempt, needs);
   const { secretKey: deviceSecretKey, pubkey: device } = await attempt.step(() =>
@@ -78,7 +92,18 @@ export async function enterBoard(
   }
 }
 
-/** Null when there is none that can be trusted. */
+/** On another thread. Whoever waits for it hears when it fails. */
+export function beginReading(
+  attempt: Attempt,
+  board: KnownEpoch,
+  found: OpenBoardNow,
+  needs: EnterNeeds,
+): SnapshotReading {
+  const snapshot = readNewestSnapshot(attempt, board, found, needs);
+  snapshot.catch(() => {});
+  return { recordId: found.judged.records.currentId, snapshot };
+}
+
 async function readNewestSnapshot(
   attempt: Attempt,
   board: KnownEpoch,

@@ -6,6 +6,7 @@ import { prepareBoardInvitation } from '../keeper/invitation.ts';
 import { currentInviteLink } from '../people/invite-link.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
 import { readCurrentRecord } from '../session/installed-record.ts';
+import { readSnapshot } from '../snapshot/read-snapshot.ts';
 import { readSnapshotCheck } from '../snapshot/staleness.ts';
 import type { KeeperRow } from '../store/keeper-rows.ts';
 import { removeBoardFromDevice } from '../store/remove-board.ts';
@@ -118,6 +119,33 @@ test('a link works after the board has moved, also while one of its relays is aw
   const relays = await ben.rows(boardId, (rows) => rows.all('relays'));
   // the one that was left is still read for a while
   expect(relays.map(({ relay }) => relay)).toEqual([A, B, C]);
+});
+
+test('a board comes while the signer still thinks about the device, and once', async () => {
+  const people = createPeople();
+  const { ann, link, boardId } = await startBoard(people);
+  await people.until(() => hasSnapshot(ann, boardId, 0));
+  const ben = await people.addPerson();
+  let answer = () => {};
+  const isRead = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const reader = vi.fn((...how: Parameters<typeof readSnapshot>) => readSnapshot(...how).finally(answer));
+  const person = ben.needs().person;
+  const signer = {
+    ...person.signer,
+    async signEvent(...what: Parameters<typeof person.signer.signEvent>) {
+      await isRead;
+      return person.signer.signEvent(...what);
+    },
+  };
+  expect(await ben.join(link, { person: { ...person, signer }, readSnapshot: reader })).toEqual({
+    boardId,
+    status: 'joined',
+  });
+  expect(reader).toHaveBeenCalledOnce();
+  const atBens = await ben.serve(boardId);
+  await people.until(() => atBens.cards().length === 3);
 });
 
 test('strangers who fill the relays with copies of the board’s events keep nobody from joining', async () => {

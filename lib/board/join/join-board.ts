@@ -10,7 +10,7 @@ import { JoinRefusal, type JoinRefusalReason, joinRefusalReason } from '../link/
 import type { AlsoWritten } from '../ports.ts';
 import type { BoardRow } from '../store/board-rows.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
-import { type EnterNeeds, enterBoard, type OpenBoardNow } from './enter-board.ts';
+import { beginReading, type EnterNeeds, enterBoard, type OpenBoardNow, type SnapshotReading } from './enter-board.ts';
 import { whyOvertaken } from './later-keys.ts';
 import { type KnownEpoch, readBoardNow } from './read-board-now.ts';
 
@@ -84,7 +84,10 @@ async function join(attempt: Attempt, boardId: string, needs: JoinNeeds): Promis
     readPersonCredential(database, person.pubkey, String(device), nowSeconds(clock)),
   );
   let found = await look();
+  let reading: SnapshotReading | undefined;
   if (found && !approval) {
+    // a signer may take its time, and so does a large board
+    if (!here) reading = beginReading(attempt, board, found, needs);
     // nobody is asked to approve a device for a board that lets them in no more, and that may have changed when they answer
     await authoriseDevice(attempt, needs);
     found = await look();
@@ -97,7 +100,8 @@ async function join(attempt: Attempt, boardId: string, needs: JoinNeeds): Promis
     await attempt.step(() => comeBack({ ...board, records }, also));
     return { status: 'joined' };
   }
-  const isEntered = await enterBoard(attempt, board, found, { welcomeId: opened.welcome.id }, also, needs);
+  const way = { welcomeId: opened.welcome.id, ...(reading && { reading }) };
+  const isEntered = await enterBoard(attempt, board, found, way, also, needs);
   return isEntered ? { status: 'joined' } : { status: 'waiting', reason: 'snapshot' };
 }
 

@@ -24,6 +24,7 @@ import { createKeeperTurns, type KeeperTurn, type KeeperTurnNeeds } from './keep
 import { leftOutBy, planKeeperRekey, type RekeyPlan, whyPlanIsStale } from './plan.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';
 import { attributeCarriedOwners } from './registry.ts';
+import { peopleWithPendingWork, type ReviewedPlan, reviewPlan } from './review.ts';
 
 /** A change of key that this device has prepared, and how far it has come. Dates are whole seconds. */
 export type KeeperIntent = KeeperRekeyRow & {
@@ -64,8 +65,13 @@ type Begun = {
 };
 
 /** What a change would do, and to whom. Stores nothing: the keeper may take all the time to read it. */
-export const reviewKeeperChange = (needs: BuildNeeds, change: KeeperChange): Promise<RekeyPlan> =>
-  createKeeperTurns(needs)(async (turn) => plan(await gatherKeeperEvidence(turn, needs.feed.clockSamples()), change));
+export const reviewKeeperChange = (needs: BuildNeeds, change: KeeperChange): Promise<ReviewedPlan> =>
+  createKeeperTurns(needs)((turn) => review(turn, needs, change));
+
+async function review(turn: KeeperTurn, { feed }: BuildNeeds, change: KeeperChange): Promise<ReviewedPlan> {
+  const evidence = await gatherKeeperEvidence(turn, feed.clockSamples());
+  return reviewPlan(turn, evidence, plan(evidence, change));
+}
 
 /**
  * Writes down what the keeper has confirmed, once they have read `reviewed`. When it would leave out others by now, nothing is stored, and they
@@ -75,9 +81,9 @@ export const confirmKeeperChange = (
   needs: BuildNeeds,
   change: KeeperChange,
   reviewed: RekeyPlan,
-): Promise<RekeyPlan | null> =>
+): Promise<ReviewedPlan | null> =>
   createKeeperTurns(needs)(async (turn) => {
-    const next = plan(await gatherKeeperEvidence(turn, needs.feed.clockSamples()), change);
+    const next = await review(turn, needs, change);
     const known = new Set(leftOutBy(reviewed));
     if (leftOutBy(next).some((person) => !known.has(person))) return next;
     await request(turn, change);
@@ -182,7 +188,7 @@ async function keep(turn: KeeperTurn, begun: Begun, composed: ComposedRekey): Pr
   const { rows, counters, doc, activity, save } = turn;
   const { evidence, plan, rivalId, turn: before } = begun;
   const { boardId, person, device, credential } = activity;
-  const { toEpoch: epoch, fromEpoch, members, dropped } = plan;
+  const { toEpoch: epoch, fromEpoch, members } = plan;
   const hold = counters.keeperRekeyHold;
   const isSame =
     activity.epoch === fromEpoch &&
@@ -198,8 +204,6 @@ async function keep(turn: KeeperTurn, begun: Begun, composed: ComposedRekey): Pr
   const { link, welcome, retirement } = composed.invitation;
   if (!retirement && link !== before.current.body.invite) throw new Error('Rekey invitation has no retirement');
   const people = new Set(members.map(({ p }) => p));
-  const waiting = new Set(dropped.filter(({ why }) => why === 'pending-work').map((each) => each.device));
-  const pendingWork = evidence.registry.filter((each) => waiting.has(each.device)).map((each) => each.participant);
   const { owners } = attributeCarriedOwners(evidence.registry, Number.POSITIVE_INFINITY);
   const intent: KeeperIntent = {
     boardId,
@@ -220,7 +224,7 @@ async function keep(turn: KeeperTurn, begun: Begun, composed: ComposedRekey): Pr
     owners: [...owners]
       .filter(([prefix]) => plan.keep.includes(prefix))
       .map(([prefix, each]) => [prefix, each.filter((one) => people.has(one))] as const),
-    pendingWork: [...new Set(pendingWork)].sort(),
+    pendingWork: peopleWithPendingWork(evidence, plan),
     sent: NOTHING_SENT,
   };
   await rows.put('keeperRekeys', intent);

@@ -32,7 +32,16 @@ export type KeeperTurnNeeds = {
 };
 
 const KEEPER_STORES = [
-  ...new Set<StoreName>([...ACTIVITY_STORES, ...EPOCH_STORES, 'clients', 'keeper', 'keeperRekeys', 'registry']),
+  ...new Set<StoreName>([
+    ...ACTIVITY_STORES,
+    ...EPOCH_STORES,
+    'blocked',
+    'clients',
+    'keeper',
+    'keeperRekeys',
+    'receiverRates',
+    'registry',
+  ]),
 ];
 
 export const createKeeperTurns =

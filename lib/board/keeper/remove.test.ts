@@ -50,3 +50,19 @@ test('when a change would leave out somebody of whom the keeper has not read, th
   expect(await kept.change(wanted, again ?? plan)).toBeNull();
   await people.until(async () => (await counters())?.currentEpoch === 1);
 });
+
+test('the keeper reads of members of whom not everything was taken', async () => {
+  const people = createPeople();
+  const { ben, boardId, keeper, member } = await createBoard(people);
+  await member.session.dispatch({ type: 'addColumn', name: 'By Ben' });
+  await people.until(() => keeper.session.snapshot().columns.length === 4);
+  const review = () => keeper.served?.kept?.review({ kind: 'replace-link' });
+  expect(await review()).toMatchObject({ pendingWork: [], quarantined: [], rateDropped: [] });
+  await keeper.session.turn(['blocked', 'receiverRates'], async ({ rows }) => {
+    const window = Math.floor(people.clock.nowMs() / 600_000);
+    const { device } = member.session;
+    await rows.put('receiverRates', { boardId, device, window, count: 641, chargedIds: [] });
+    for (const eventId of ['a', 'b', 'c']) await rows.put('blocked', { boardId, eventId, participant: ben.pubkey });
+  });
+  expect(await review()).toMatchObject({ quarantined: [ben.pubkey], rateDropped: [ben.pubkey] });
+});

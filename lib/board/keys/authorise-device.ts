@@ -3,10 +3,11 @@ import type { Attempt } from '../../flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { Lock } from '../../flow/lock.ts';
 import { type EventSigner, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
+import { issuePersonCredential } from '../../session/kit.ts';
 import type { BoardPerson } from '../ports.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import { loadLocalIdentity } from './local-identity.ts';
-import { issuePersonCredential, verifyPersonCredential } from './person-credential.ts';
+import { verifyPersonCredential } from './person-credential.ts';
 
 /** The person's word for this device. */
 export type DeviceApproval = {

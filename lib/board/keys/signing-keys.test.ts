@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { toHex } from '../../crypto/bytes.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { type EventSigner, type NostrEvent, signEvent } from '../../nostr/event.ts';
-import { deriveEpoch, localIdentity } from '../../session/kit.ts';
-import { issuePersonCredential, verifyPersonCredential } from './person-credential.ts';
+import { type NostrEvent, signEvent } from '../../nostr/event.ts';
+import { deriveEpoch, issuePersonCredential, localIdentity } from '../../session/kit.ts';
+import { verifyPersonCredential } from './person-credential.ts';
 import { boardScope } from './scope.ts';
 import { boardSignerKey, boardUploaderKey, issueSubKeyCertificate, verifyBoardSender } from './signing-keys.ts';
 
@@ -82,19 +82,4 @@ test('boards take person credentials in one form only', () => {
     const reason = 'tags not exactly d, device, expiration, scope in order';
     expect(verifyPersonCredential(withTags(tags), expected)).toEqual({ ok: false, reason });
   }
-});
-
-test.each([
-  [0, 2_588_400],
-  [3600, 2_588_400],
-  [3601, 2_584_800],
-  [7201, null],
-])('a signer whose clock is %i s behind is asked again for a shorter time', async (behind, lifetime) => {
-  const signer: EventSigner = {
-    pubkey: person.pubkey,
-    signEvent: async (event) => signEvent({ ...event, created_at: event.created_at - behind }, personKey),
-  };
-  const issued = issuePersonCredential({ identity: signer, devicePubkey, now });
-  if (lifetime === null) await expect(issued).rejects.toThrow('person credential pairing failed after one retry');
-  else expect((await issued).tags[2]).toEqual(['expiration', String(now + lifetime)]);
 });

@@ -31,3 +31,10 @@ export async function chargeRate(
   });
   return isTaken;
 }
+
+/** Of which devices something was left out, since a moment in whole seconds. */
+export async function devicesTooFast(rows: BoardRows, since: number): Promise<ReadonlySet<string>> {
+  const rates = await rows.all('receiverRates');
+  const over = rates.filter(({ count, window }) => count > MOST_IN_WINDOW && (window + 1) * WINDOW_SECONDS > since);
+  return new Set(over.map(({ device }) => device));
+}

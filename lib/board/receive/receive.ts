@@ -15,12 +15,11 @@ import {
 } from './context.ts';
 import { noteOwed } from './cursors.ts';
 import { isHeldBack, judgeUpdatePolicy } from './policy.ts';
+import { isQuarantined } from './quarantine.ts';
 import { readPart } from './read-part.ts';
 import { stageFuture, stagePart } from './stage.ts';
 import { receiveWholePart } from './wholes.ts';
 
-/** After so many edits that the document could not take, nothing more of a person is tried. */
-const MOST_BLOCKED = 3;
 /** That a device is still there is not written down with each of its edits. */
 const NOTED_EACH_SECONDS = 3600;
 
@@ -94,9 +93,7 @@ export async function receivePart(context: ReceiveContext, part: ArrivedPart): P
   // this device has lost an edit of its own: only a look at the whole board can tell what else is gone
   if (device === ownDevice && !isRetiredOwn) return stagePart(context, part, { reason: 'own-catch-up' });
   if (turn.counters.repairPending) return { status: 'deferred', reason: 'closing cut repair is pending' };
-  if (blocked.filter((row) => row.participant === participant).length >= MOST_BLOCKED) {
-    return stagePart(context, part, { reason: 'quarantined' });
-  }
+  if (isQuarantined(blocked, participant)) return stagePart(context, part, { reason: 'quarantined' });
   if (isHeldBack(turn.counters, device)) return stagePart(context, part, { reason: 'keeper-rekey' });
   if (payload.of > 1) return receiveWholePart(context, part);
 

@@ -4,9 +4,8 @@ import { ConversationClosedError, CredentialExpiredError } from '../../chat/erro
 import { randomBytes, toHex } from '../../crypto/bytes.ts';
 import { growingWait } from '../../flow/growing-wait.ts';
 import { messageOf } from '../../message-of.ts';
-import type { NostrEvent } from '../../nostr/event.ts';
 import { CredentialRenewalError } from '../../room/errors.ts';
-import type { ChannelVoice, RoomChannel } from '../../session/room-channel.ts';
+import { type ChannelVoice, type RoomChannel, sealInTime } from '../../session/room-channel.ts';
 import type { BoardChange } from './board-change.ts';
 import { inPieces } from './in-pieces.ts';
 
@@ -97,22 +96,8 @@ export function createOutgoing({ channel, voice, random, onPiece, onSent, onRest
     onSent({ kind, bytes, at });
   }
 
-  /** Null when the device needs another pass first. */
-  function seal(board: BoardChunk): NostrEvent | null {
-    try {
-      return voice.seal({ text: TEXT, board });
-    } catch (error) {
-      if (error instanceof CredentialExpiredError) return null;
-      throw error;
-    }
-  }
-
   async function sendChunk(board: BoardChunk, stream: string): Promise<number> {
-    let event = seal(board);
-    if (!event) {
-      await voice.renewPass();
-      event = voice.seal({ text: TEXT, board });
-    }
+    const event = await sealInTime(voice, { text: TEXT, board });
     // nobody could put it together from under two keys
     if (channel.stream !== stream) throw new ConversationClosedError();
     await voice.publish(event);

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { toBase64url, utf8 } from '../../crypto/bytes.ts';
-import { generateDeviceKeys, localIdentity } from '../../session/kit.ts';
-import { issuePersonCredential } from '../keys/person-credential.ts';
+import { generateDeviceKeys, issuePersonCredential, localIdentity } from '../../session/kit.ts';
 import {
   type BoardList,
   decodeBoardList,

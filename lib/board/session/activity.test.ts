@@ -1,6 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { localIdentity } from '../../session/kit.ts';
-import { issuePersonCredential } from '../keys/person-credential.ts';
+import { issuePersonCredential, localIdentity } from '../../session/kit.ts';
 import type { BoardHold, EpochWatch } from '../ports.ts';
 import { AUTHORITY } from '../record/record-fixture.ts';
 import type { BoardCounters, BoardRow } from '../store/board-rows.ts';

@@ -54,6 +54,10 @@ export async function readBoard(rows: BoardRows, device: string, known?: BoardCo
   return { ...found, state: state?.bytes ?? NOTHING, updates: updates.map(({ bytes }) => bytes) };
 }
 
+/** Another one with each change of the document that is stored. */
+export const documentVersion = ({ documentGeneration = 0, nextDocSeq }: BoardCounters): string =>
+  `${documentGeneration} ${nextDocSeq}`;
+
 export async function readFacts(rows: BoardRows): Promise<BoardFacts> {
   const board = await rows.get('boards');
   if (!board) return { localOnly: true };

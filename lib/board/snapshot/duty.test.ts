@@ -27,7 +27,7 @@ test('the keeper writes a snapshot, and the next one when it has become stale', 
 
 test('an open board is looked after until it closes', async () => {
   const { session, needs, clock, until, relay, snapshotsOn } = await createDuty();
-  keepSnapshotFresh({ ...needs, random: () => 0 });
+  keepSnapshotFresh({ ...needs, random: () => 0, show() {} });
   await clock.pass(19_000);
   expect(relay(A).offered).toEqual([]);
   await until(() => snapshotsOn(A).length === 1);
@@ -35,6 +35,15 @@ test('an open board is looked after until it closes', async () => {
   const { length } = relay(A).offered;
   await clock.pass(WEEK_MS);
   expect(relay(A).offered).toHaveLength(length);
+});
+
+test('whoever waits for a snapshot under a new key has it within seconds', async () => {
+  const { needs, clock, until, snapshotsOn } = await createDuty();
+  const look = keepSnapshotFresh({ ...needs, random: () => 0, show() {} });
+  const calledAt = clock.steadyMs();
+  look();
+  await until(() => snapshotsOn(A).length === 1);
+  expect(clock.steadyMs() - calledAt).toBeLessThan(20_000);
 });
 
 test('a member leaves snapshots to the keeper until the last one is stale', async () => {
@@ -81,6 +90,15 @@ test('a large one lies on a file server where one takes it', async () => {
   expect([held.size, duty.snapshotsOn(A).length]).toEqual([1, 1]);
   await duty.clock.pass(WEEK_MS);
   expect(await duty.run()).toMatchObject({ status: 'checked' });
+});
+
+test('whoever keeps a board hears when it is too large for relays alone', async () => {
+  const { session, needs, until } = await createDuty();
+  await session.turn([], async ({ doc }) => void doc.getMap('meta').set('long', 'x'.repeat(1_500_000)));
+  const shown: boolean[] = [];
+  keepSnapshotFresh({ ...needs, random: () => 0, show: (isTooLarge) => shown.push(isTooLarge) });
+  await until(() => shown.length > 0);
+  expect(shown).toEqual([true]);
 });
 
 test('a large one goes out no faster than relays take it, and on where it was interrupted', async () => {

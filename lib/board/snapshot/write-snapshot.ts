@@ -34,6 +34,9 @@ export type SnapshotWritten =
   | {
       readonly status: 'written';
       readonly trigger: SnapshotTrigger;
+      /** Newcomers find it. */
+      readonly hasArrived: boolean;
+      /** All relays have it. */
       readonly isComplete: boolean;
       readonly retryAfterMs?: number;
     };
@@ -79,16 +82,22 @@ export function createSnapshotWriter(needs: SnapshotWriterNeeds, turn: RunSender
   /** Also goes on with one that was signed before. */
   async function send({ relays: to, trigger }: RoutineSnapshot): Promise<SnapshotWritten> {
     const waits = (await Promise.all(to.map(serve))).filter((ms) => ms > 0);
-    const isComplete = await turn(async ({ rows, activity, now }) => {
+    const { hasArrived, isComplete } = await turn(async ({ rows, activity, now }) => {
       const snapshot = await readRoutineSnapshot(rows, boardId);
-      if (!snapshot) return false;
+      if (!snapshot) return { hasArrived: false, isComplete: false };
       const { capturedAt: newestAt, throughSeq } = snapshot;
       const progress = snapshotProgress(snapshot);
       const check = { epoch: activity.epoch, lastCheckAt: now, newestAt, since: { events: 0, bytes: 0, throughSeq } };
       if (progress.hasArrived) await recordSnapshotCheck(rows, boardId, check);
-      return progress.isComplete;
+      return progress;
     });
-    return { status: 'written', trigger, isComplete, ...(waits.length > 0 && { retryAfterMs: Math.min(...waits) }) };
+    return {
+      status: 'written',
+      trigger,
+      hasArrived,
+      isComplete,
+      ...(waits.length > 0 && { retryAfterMs: Math.min(...waits) }),
+    };
   }
 
   async function serve(relay: string): Promise<number> {

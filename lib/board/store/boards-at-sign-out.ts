@@ -6,7 +6,7 @@ import { BOARDS_DATABASE } from '../frame.ts';
 export type BoardsAtSignOut = {
   /** Null for somebody who has none. */
   question(person: string): Promise<Choice | null>;
-  /** All of them, with what was never sent. */
+  /** All of them, with what was never sent, and what agents were handed from there. */
   remove(person: string): Promise<void>;
 };
 
@@ -43,6 +43,8 @@ export function createBoardsAtSignOut(clock: Pick<Clock, 'nowMs'>): BoardsAtSign
     async remove(person) {
       const { database, removeSignedOutBoards } = await open();
       await removeSignedOutBoards({ database, clock, person }).finally(database.close);
+      const { forgetTasks } = await import('../agents/task-records.ts');
+      await forgetTasks(person);
     },
   };
 }

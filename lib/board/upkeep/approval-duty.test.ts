@@ -16,7 +16,7 @@ test('the signer is asked for a new approval in time, and once for each time tha
   let isVisible = false;
   let needsApproval = false;
   const approved = vi.fn();
-  const signer = createSignerAsks(person, () => isVisible);
+  const signer = createSignerAsks(person, () => isVisible, vi.fn());
   const show = (is: boolean) => {
     needsApproval = is;
   };

@@ -4,22 +4,28 @@ import type { BoardPerson } from '../ports.ts';
 export type SignerAsks = {
   /** The same person. Whatever asks on their behalf asks this one. */
   readonly person: BoardPerson;
+  /** Whoever may not ask now is told once the signer has answered what it was asked before. */
   mayAsk(): boolean;
+  /** It has not answered yet, or the person has refused. */
+  isAsked(): boolean;
   /** The window has come into sight, or gone. */
   look(): void;
 };
 
-/** Those whose signer has not answered yet, or has refused. They have one for all their boards. */
-const asked = new WeakSet<BoardPerson>();
+/** Those whose signer has not answered yet, or has refused, with the boards that wait for it. They have one signer for all of these. */
+const asked = new WeakMap<BoardPerson, Set<() => void>>();
 
 /** Asks only while somebody looks at the window. Whoever has refused is asked again when they come back to it. */
-export function createSignerAsks(person: BoardPerson, isVisible: () => boolean): SignerAsks {
+export function createSignerAsks(person: BoardPerson, isVisible: () => boolean, askAgain: () => void): SignerAsks {
   const { current, signal, pubkey, signer } = person;
 
   async function ask<T>(question: Promise<T>): Promise<T> {
-    asked.add(person);
+    const waiting = asked.get(person) ?? new Set();
+    asked.set(person, waiting);
     const answer = await question;
     asked.delete(person);
+    for (const tell of waiting) tell();
+    waiting.clear();
     return answer;
   }
 
@@ -37,7 +43,13 @@ export function createSignerAsks(person: BoardPerson, isVisible: () => boolean):
         },
       },
     },
-    mayAsk: () => isVisible() && !asked.has(person),
+    mayAsk() {
+      if (!isVisible()) return false;
+      const waiting = asked.get(person);
+      waiting?.add(askAgain);
+      return waiting === undefined;
+    },
+    isAsked: () => asked.has(person),
     look() {
       if (!isVisible()) asked.delete(person);
     },

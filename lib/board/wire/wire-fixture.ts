@@ -1,7 +1,6 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent, type UnsignedEvent } from '../../nostr/event.ts';
-import { deriveEpoch, localIdentity } from '../../session/kit.ts';
-import { issuePersonCredential } from '../keys/person-credential.ts';
+import { deriveEpoch, issuePersonCredential, localIdentity } from '../../session/kit.ts';
 import { type BoardStream, boardScope } from '../keys/scope.ts';
 import { issueSubKeyCertificate } from '../keys/signing-keys.ts';
 import type { BoardKind, PayloadType } from './kinds.ts';

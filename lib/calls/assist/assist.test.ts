@@ -77,7 +77,8 @@ test('a device learns from its own addresses whether others can reach it', () =>
   expect(classify(seen(5000, '10.0.0.2'), host('203.0.113.5'))).toBe('public');
   expect(classify(seen(5000, '10.0.0.2'), host('ab12.local'))).toBe('nat');
   expect(classify(seen(5000, '10.0.0.2'), seen(5001, '10.0.0.2'))).toBe('symmetric');
-  expect(classify(host('203.0.113.5'), host('203.0.113.5', 70_000))).toBe('unknown');
+  expect(classify(host('203.0.113.5'))).toBe('public');
+  expect(classify(host('10.0.0.2'), host('203.0.113.5', 70_000))).toBe('unknown');
 });
 
 test('what a device sends is measured over all its connections, and forgotten with them', () => {

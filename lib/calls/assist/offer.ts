@@ -20,7 +20,7 @@ export type AssistOffer = {
   readonly maxRelayed: number;
 };
 
-const MOST_PAIRS = 3;
+export const MOST_PAIRS = 3;
 /** Of what a device can send, so much may be planned with. */
 const HEADROOM = 0.8;
 const MOST_SLOTS = 16;
@@ -103,7 +103,7 @@ const ASSIST_BLOCKS = [
   'on-battery',
   'metered',
 ] as const;
-type AssistBlock = (typeof ASSIST_BLOCKS)[number];
+export type AssistBlock = (typeof ASSIST_BLOCKS)[number];
 const HARD_BLOCKS = ASSIST_BLOCKS.slice(0, 3);
 
 type AssistEligibility = {

@@ -4,7 +4,7 @@ export type Reachability = 'public' | 'nat' | 'symmetric' | 'unknown';
 const TYPES = ['host', 'srflx', 'prflx', 'relay'] as const;
 
 /** An address at which a connection may come about. */
-type Candidate = {
+export type Candidate = {
   readonly type: (typeof TYPES)[number];
   readonly address: string;
   readonly port: number;
@@ -79,12 +79,14 @@ const baseOf = ({ relatedAddress, relatedPort, foundation }: Candidate) =>
 
 /** What a device's own candidates tell of its network. */
 export function classifyReachability(candidates: readonly Candidate[]): Reachability {
-  const hosts = candidates.filter(({ type, obfuscated }) => type === 'host' && !obfuscated).map(placeOf);
+  const own = candidates.filter(({ type, obfuscated }) => type === 'host' && !obfuscated);
+  const hosts = own.map(placeOf);
   const seen = candidates.filter(({ type }) => type === 'srflx');
   const isOwn = (each: Candidate) =>
     (each.relatedAddress === each.address && each.relatedPort === each.port) || hosts.includes(placeOf(each));
   if (seen.some((each) => isPublicAddress(each.address) && isOwn(each))) return 'public';
-  if (seen.length === 0) return 'unknown';
+  // the engine leaves out what others see when that is the device's own address
+  if (seen.length === 0) return own.some(({ address }) => isPublicAddress(address)) ? 'public' : 'unknown';
   // one place of the device that is seen at two others
   const isSymmetric = seen.some((one) =>
     seen.some((other) => baseOf(one) === baseOf(other) && placeOf(one) !== placeOf(other)),

@@ -12,7 +12,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
 const TAG_BYTES = 16;
 const NONCE_BYTES = 12;
 const SALT_BYTES = 8;
-const SHORTEST = TAG_BYTES + NONCE_BYTES + 1;
+export const SHORTEST_FRAME = TAG_BYTES + NONCE_BYTES + 1;
 const MOST_FRAMES = 2 ** 32;
 
 /** Each nonce serves one frame of one key. */
@@ -44,7 +44,7 @@ export function readFrameIv(sealed: Bytes): { readonly salt: string; readonly co
 export async function openMediaFrame(sealed: Bytes, aes: AesGcm): Promise<Bytes | null> {
   const end = sealed.length - NONCE_BYTES - 1;
   const inClear = sealed.at(-1) ?? 0;
-  if (sealed.length < SHORTEST || inClear > end - TAG_BYTES) return null;
+  if (sealed.length < SHORTEST_FRAME || inClear > end - TAG_BYTES) return null;
   const prefix = sealed.slice(0, inClear);
   try {
     return concatBytes(prefix, await aes.open(sealed.slice(inClear, end), sealed.slice(end, -1), prefix));

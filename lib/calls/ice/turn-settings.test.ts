@@ -58,7 +58,7 @@ test('a relay is kept with its standby, and a damaged record says so', () => {
 
   for (const text of ['{', '[]', '{"urls":["turn:a.example"]}', JSON.stringify({ ...relay, standby: relay })]) {
     store.set(CALL_RELAY_RECORD, text);
-    expect(() => loadCallRelayServer(store)).toThrow("The saved relay server can't be read.");
+    expect(() => loadCallRelayServer(store)).toThrow('The saved relay server can’t be read.');
   }
   saveCallRelayServer(store, null);
   expect(loadCallRelayServer(store)).toBeNull();

@@ -27,7 +27,7 @@ export const WRONG_TURN_URL =
 export const WRONG_STANDBY = 'Enter a primary relay and different TURN addresses for the standby relay.';
 const TOO_LONG = 'The relay addresses and logins are too long.';
 const UNREADABLE =
-  "The saved relay server can't be read. Open Settings › Calls › Relay server and save it again or remove it.";
+  'The saved relay server can’t be read. Open Settings › Calls › Relay server and save it again or remove it.';
 
 /** Reads the three fields of a relay. Null when all are empty; throws the sentence that is shown. */
 export function parseTurnSettings(addresses: string, username: string, password: string): TurnLogin | null {

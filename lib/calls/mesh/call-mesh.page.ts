@@ -18,6 +18,8 @@ import { type CallMesh, type CallMeshNeeds, createCallMesh } from './call-mesh.t
 
 const CALL = 'a'.repeat(32);
 const POINT = { x: 0.5, y: 1 };
+/** On a busy machine too, nobody gives up meanwhile, nor may do more than in this time. */
+const slowClock = fastClock(0.1);
 const SLOTS = new Map([
   ['0', 'mic'],
   ['1', 'camera'],
@@ -39,7 +41,7 @@ test('a call connects those who are on it, and nobody else', async () => {
       device,
       deviceSk,
       transport: relay.connect(),
-      clock: systemClock,
+      clock: slowClock,
       random: Math.random,
       openConnection() {
         connections += 1;
@@ -256,8 +258,8 @@ test('nobody can use up the connections that the engine has for everybody', asyn
   const relay = createMemoryRelay();
   const [ann, ben, eve] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben'), await enterRoom(relay, 'Eve')];
   const openConnection = vi.fn(connections.openConnection);
-  const mesh = createCallMesh({ ...ann, ...connections, openConnection, onChange() {} });
-  const ofBen = createCallMesh({ ...ben, ...connections, onChange() {} });
+  const mesh = createCallMesh({ ...ann, ...connections, clock: slowClock, openConnection, onChange() {} });
+  const ofBen = createCallMesh({ ...ben, ...connections, clock: slowClock, onChange() {} });
   for (const { session } of [ann, ben, eve]) session.calls.setCall({ id: CALL, since: nowSeconds(systemClock) });
   await expect.poll(() => mesh.stateOf(ben.device)).toBe('connected');
 

@@ -5,6 +5,7 @@ import type { Transport } from '../../nostr/transport.ts';
 import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
 import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { RoomSession } from '../../session/room-session.ts';
+import type { Assisting, AssistingNeeds } from '../assist/assisting.ts';
 import { createForwarding } from '../forwarding/forwarding.ts';
 import { assignReceivedTracks, type ReceiverRecord } from '../media/assign-tracks.ts';
 import { cameraRungFor } from '../media/camera-rung.ts';
@@ -35,6 +36,8 @@ export type CallMeshNeeds = CallContext & {
   readonly order?: ReachOrder | undefined;
   /** Without a device, it leads to whoever passes the media on. */
   openConnection(tier: RouteTier, device?: string): RTCPeerConnection;
+  /** Lets others on the call pass it on, and does so for them. Absent where nobody does. */
+  readonly openAssisting?: ((context: CallContext, needs: AssistingNeeds) => Assisting) | undefined;
   /** Somebody can be reached or no longer, or sends something else. */
   onChange(): void;
 };
@@ -57,6 +60,8 @@ export type CallMesh = {
   received(): readonly ReceivedTrack[];
   /** Null for a device that is not on the call. */
   stateOf(device: string): RouteState | null;
+  /** The device of somebody else on the call who passes it on, or is asked to. Null for all other ways. */
+  helperOf(device: string): string | null;
   /** Draws on a shared screen, for everybody on the call. Gives how many devices are told. */
   publishAnnotation(annotation: ShareAnnotation): number;
   /** Told what others draw, and who it is. */
@@ -83,6 +88,8 @@ const MOST_OPENINGS = 24;
 type Way = {
   readonly participant: string;
   readonly route: CallRoute;
+  /** Somebody offers to pass the call on, after there was no way. */
+  askForHelp(): void;
   /** By role, or by itself where that is said only in the room. */
   readonly received: Map<string, PeerTrack>;
   /** What each track was taken for when somebody last asked. */
@@ -118,6 +125,16 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     transmit,
     isOnCall: (device) => ways.has(device),
   });
+  const assisting = needs.openAssisting?.(context, {
+    session,
+    deviceSk,
+    transmit,
+    openConnection: () => needs.openConnection('assist'),
+    isNear(device) {
+      const way = ways.get(device);
+      return way?.route.state === 'connected' && way.peer?.tier === 'direct';
+    },
+  });
   let tracks: readonly LocalTrack[] = [];
   /** The call on which this device was when it last looked. */
   let enteredId: string | undefined;
@@ -141,6 +158,10 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     }
     // whoever checks a relay says nothing of the call
     if (signal.relayTest || !limiter.admitSender(from)) return;
+    if (signal.assist) {
+      if (way) assisting?.handleSignal(from, signal);
+      return;
+    }
     if (way) followProfile(way, signal);
     else forwarding.handleSignal(from, signal);
     const peer = way?.peer;
@@ -183,7 +204,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
             way.tier = peer.tier;
             route.connected();
           },
-          hasDetour: () => forwarding.isOffered,
+          hasDetour: () => assisting?.canReach(device) || forwarding.isOffered,
           onRelays: route.relaying,
           onFailed: () => climb(peer) || route.failed(),
         };
@@ -202,24 +223,37 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     }
 
     function openPeer(common: CallPeerNeeds, onSilent: () => void): CallPeer {
-      if (way.tier === 'forwarder') {
-        return forwarding.reach({ ...common, announced: () => tracksOf(device), onForwarded: route.forwarded });
-      }
+      const passedOn = { ...common, announced: () => tracksOf(device), onForwarded: route.forwarded };
+      if (way.tier === 'assist' && assisting) return assisting.reach(passedOn);
+      if (way.tier === 'forwarder') return forwarding.reach(passedOn);
       if (way.profile === 1) return createNegotiatingPeer(context, common);
       return createSlotConnection(context, { ...common, announced: () => announcedBy(device), onSilent });
     }
 
-    /** From the direct way to a forwarder, and from there to relays. False when this is not for the route to decide. */
+    /** From the direct way to whoever passes the call on, and from there to relays. False when this is not for the route to decide. */
     function climb({ tier }: CallPeer): boolean {
-      if (tier === 'turn' || (tier === 'direct' && !forwarding.isOffered)) return false;
-      way.tier = tier === 'direct' ? 'forwarder' : 'turn';
-      route.begin(tier === 'direct' ? 'forwarding' : 'relaying');
+      const next = afterTier(tier);
+      if (next === null) return false;
+      way.tier = next;
+      route.begin(next === 'turn' ? 'relaying' : 'forwarding');
       return true;
+    }
+
+    function afterTier(tier: RouteTier): Exclude<RouteTier, 'direct'> | null {
+      if (tier === 'turn') return null;
+      // several may offer it
+      if (tier !== 'forwarder' && assisting?.canReach(device)) return 'assist';
+      if (tier !== 'forwarder' && forwarding.isOffered) return 'forwarder';
+      return tier === 'direct' ? null : 'turn';
     }
 
     const way: Way = {
       participant,
       route,
+      askForHelp() {
+        way.tier = 'assist';
+        route.begin('forwarding');
+      },
       received,
       profile: callProfile,
       isOutdated: false,
@@ -296,6 +330,11 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     if (wait < Number.POSITIVE_INFINITY) stopWaiting = clock.later(follow, wait);
     for (const [device, found] of wanted) if (!ways.has(device)) reach(device, found, isEntering);
     forwarding.follow();
+    assisting?.follow();
+    for (const [device, { route, peer, askForHelp }] of ways) {
+      const isLost = peer?.tier === 'turn' && route.state !== 'connected';
+      if (isLost && assisting?.canReach(device)) askForHelp();
+    }
     limitCameras();
     onChange();
   }
@@ -331,6 +370,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     },
     received: () => [...ways].flatMap(([device, way]) => receivedFrom(device, way)),
     stateOf: (device) => ways.get(device)?.route.state ?? null,
+    helperOf: (device) => assisting?.helperOf(device) ?? null,
     publishAnnotation(annotation) {
       for (const device of ways.keys()) transmit(device, { type: 'annotation', annotation });
       return ways.size;
@@ -347,6 +387,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     close() {
       for (const end of endings) end();
       stopWaiting();
+      assisting?.close();
       for (const [device, way] of ways) leave(device, way);
     },
   };

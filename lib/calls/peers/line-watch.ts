@@ -24,13 +24,15 @@ export function watchLine({ connection, clock, openingMs, findNewWay, onConnecte
   let stopWaiting = clock.later(onFailed, openingMs);
 
   function restart(): void {
+    findNewWay();
+    // whoever looks again and again would otherwise never hear that there is none
+    if (connection.connectionState !== 'connected' && (isRestarting || !hasConnected)) return;
     stopWaiting();
     isRestarting = true;
     stopWaiting = clock.later(() => {
       isRestarting = false;
       if (connection.connectionState !== 'connected') onFailed();
     }, RESTART_MS);
-    findNewWay();
   }
 
   connection.addEventListener('connectionstatechange', () => {

@@ -30,14 +30,26 @@ const SLOTS: readonly (readonly [TrackRole, 'audio' | 'video'])[] = [
 
 type Transceivers = ReadonlyMap<TrackRole, RTCRtpTransceiver>;
 
-export const openSlots = (connection: RTCPeerConnection): MediaSlots =>
-  createSlots(new Map(SLOTS.map(([role, kind]) => [role, connection.addTransceiver(kind)])));
+/** Does what has to be done before anything passes there. It throws when it cannot: then nothing does. */
+export type PreparePlace = (place: RTCRtpTransceiver, role: TrackRole) => void;
+
+export const openSlots = (connection: RTCPeerConnection, prepare?: PreparePlace): MediaSlots =>
+  createSlots(
+    new Map(
+      SLOTS.map(([role, kind]) => {
+        const place = connection.addTransceiver(kind);
+        prepare?.(place, role);
+        return [role, place];
+      }),
+    ),
+  );
 
 /** For those that the far side has offered. Null when they are not there. */
-export function bindSlots(connection: RTCPeerConnection, map: SlotMap): MediaSlots | null {
+export function bindSlots(connection: RTCPeerConnection, map: SlotMap, prepare?: PreparePlace): MediaSlots | null {
   const offered = connection.getTransceivers().flatMap((transceiver) => {
     const role = map.get(transceiver.mid ?? '');
     if (!role) return [];
+    prepare?.(transceiver, role);
     transceiver.direction = 'sendrecv';
     return [[role, transceiver] as const];
   });

@@ -2,6 +2,7 @@ import { growingWait } from '../../flow/growing-wait.ts';
 import { parseJson } from '../../parse-json.ts';
 import { applySenderEncoding, type CameraRung } from '../media/camera-rung.ts';
 import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-privacy.ts';
+import { avoidCollisions } from '../media/header-extensions.ts';
 import { applyScreenEncoding } from '../media/screen-encoding.ts';
 import { type DescribedSession, isNewSession, sameDescription, sdpSession, sentTrackId } from '../media/sdp.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
@@ -42,6 +43,8 @@ export type NegotiatedConnection = {
   handleSignal(signal: CallSignal): void;
   /** Says again what may have been lost. */
   repeat(): void;
+  /** Goes on carrying media, and says and hears nothing more. */
+  retire(): void;
   close(): void;
 };
 
@@ -68,6 +71,7 @@ export function createNegotiatedConnection(
   let answered: Answered | null = null;
   let early: readonly RTCIceCandidateInit[] = [];
   let isDescribed = false;
+  /** It says and hears nothing more. */
   let isClosed = false;
   let work = Promise.resolve();
   let stopRepeating = () => {};
@@ -110,6 +114,7 @@ export function createNegotiatedConnection(
 
   async function offer(): Promise<void> {
     if (connection.signalingState !== 'stable') return; // the engine asks again
+    await avoidCollisions(connection);
     await describe();
     offered = needs.nextOffer();
     sayOffer();
@@ -249,6 +254,13 @@ export function createNegotiatedConnection(
     if (trackId && !isClosed) needs.onTrack({ trackId, track, transceiver });
   });
 
+  function retire(): void {
+    isClosed = true;
+    settle();
+    stopListening();
+    line.stop();
+  }
+
   // whoever sends nothing wants to hear nevertheless
   if (tracks.length === 0) {
     const place = connection.addTransceiver('audio', { direction: 'recvonly' });
@@ -259,7 +271,9 @@ export function createNegotiatedConnection(
   return {
     send(next) {
       tracks = next;
-      enqueue(fill);
+      if (!isClosed) return enqueue(fill);
+      const wanted = new Set(tracks.map(({ track }) => track));
+      for (const [track, sender] of senders) if (!wanted.has(track)) sender.replaceTrack(null).catch(() => {});
     },
     limitCamera(next) {
       rung = next;
@@ -275,11 +289,9 @@ export function createNegotiatedConnection(
       if (offered === null) sayAnswer();
       else sayOffer();
     },
+    retire,
     close() {
-      isClosed = true;
-      settle();
-      stopListening();
-      line.stop();
+      retire();
       connection.close();
     },
   };

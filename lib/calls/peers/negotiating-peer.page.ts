@@ -77,6 +77,26 @@ test('whoever sends nothing hears the other one, also after that one has begun a
   for (const { peer } of [ann, ben]) peer.close();
 });
 
+test('whoever has begun anew is seen on the connection before until the next one stands', async () => {
+  const pair = createNegotiatingPair(fastClock(1), media);
+  const { ann, ben, line } = pair;
+  for (const { peer } of [ann, ben]) peer.begin();
+  await expect.poll(() => isTogether(pair)).toBe(true);
+  // an earlier version keeps its connection open as well
+  Object.assign(ben.peer, { close() {} });
+  const [before] = ann.connections;
+  const seen = [...ann.seen.values()];
+  line.delays = 100;
+  ben.beginAnew();
+  await expect.poll(() => ann.connections.length).toBe(2);
+  expect([before?.connectionState, [...ann.seen.values()]]).toEqual(['connected', seen]);
+  await expect.poll(() => before?.connectionState).toBe('closed');
+  expect(isTogether(pair)).toBe(true);
+  await expect.poll(() => [...ann.seen.values()].some((track) => seen.includes(track))).toBe(false);
+  for (const { peer } of [ann, ben]) peer.close();
+  for (const connection of ben.connections) connection.close();
+});
+
 test.each([1, 2, 3, 4, 5])('over relays that lose, double and delay, they come together (%i)', async (seed) => {
   const random = seededRandom(seed);
   const clock = fastClock(10);

@@ -1,6 +1,7 @@
 import { RecentMap } from '../../recent-map.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
-import type { CallContext, CallPeer, CallPeerNeeds } from './call-peer.ts';
+import type { CallContext, CallPeer, CallPeerNeeds, NamedTrack } from './call-peer.ts';
+import { createHandover } from './handover.ts';
 import { createNegotiatedConnection, type NegotiatedConnection, type SealPlace } from './negotiated-connection.ts';
 
 export type NegotiatingPeerNeeds = CallPeerNeeds & { readonly seal?: SealPlace | undefined };
@@ -17,9 +18,15 @@ export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPe
   let rung: CameraRung | null = null;
   let current: NegotiatedConnection | null = null;
   let isConnected = false;
+  const handover = createHandover<NamedTrack>(context.clock, needs.onTrack);
 
   function open(): void {
-    current?.close();
+    // whoever seals it for a forwarder has one connection there
+    if (current && isConnected && !needs.seal) handover.begin(current);
+    else {
+      handover.forget();
+      current?.close();
+    }
     current = null;
     isConnected = false;
     let connection: RTCPeerConnection;
@@ -37,13 +44,14 @@ export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPe
       rung,
       seal: needs.seal,
       transmit: needs.transmit,
-      onTrack: needs.onTrack,
+      onTrack: handover.receive,
       nextOffer() {
         lastOffer += 1;
         return lastOffer;
       },
       onConnected() {
         isConnected = true;
+        handover.finish();
         needs.onConnected();
       },
       onFailed() {
@@ -77,6 +85,7 @@ export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPe
     },
     send(next) {
       tracks = next;
+      handover.retiring?.send(tracks);
       current?.send(tracks);
     },
     handleSignal(signal) {
@@ -87,10 +96,12 @@ export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPe
     },
     setCameraRung(next) {
       rung = next;
+      handover.retiring?.limitCamera(rung);
       current?.limitCamera(rung);
     },
     reconnected: () => current?.repeat(),
     close() {
+      handover.close();
       current?.close();
       current = null;
     },

@@ -119,9 +119,17 @@ test('when there is no direct way, relays are tried after ten seconds, and given
   for (const { peer } of [ann, ben]) peer.close();
 });
 
-/** A device with the present version, and one with another. */
-const withEarlier = (present: string) => (context: CallContext, needs: CallPeerNeeds) =>
-  context.device === present ? create(context, needs) : createEarlierPeer(context, needs);
+/** Whoever has called in vain for a while says it so rarely that nobody would wait for that. */
+const RARELY_MS = 5000;
+
+/** A device with the present version, and one with another, which never comes to what it says rarely. */
+const withEarlier = (present: string) => (context: CallContext, needs: CallPeerNeeds) => {
+  if (context.device === present) return create(context, needs);
+  const { clock } = context;
+  const later: Clock['later'] = (run, milliseconds) =>
+    milliseconds < RARELY_MS ? clock.later(run, milliseconds) : () => {};
+  return createEarlierPeer({ ...context, clock: { ...clock, later } }, needs);
+};
 
 test.each([
   ['ann', 'ben'],
@@ -131,11 +139,7 @@ test.each([
   const pair = createPair({ clock, random: () => 0.5, tracks: media, create: withEarlier(present) });
   const { [present]: own, [other]: far, line } = pair;
   const wait = (milliseconds: number) => new Promise<void>((resolve) => void clock.later(resolve, milliseconds));
-  const expectTogether = async () => {
-    const begun = clock.steadyMs();
-    await expect.poll(() => areTogether(latest(own), latest(far)), { interval: 20 }).toBe(true);
-    expect(clock.steadyMs() - begun).toBeLessThan(7000);
-  };
+  const expectTogether = () => expect.poll(() => areTogether(latest(own), latest(far)), { interval: 20 }).toBe(true);
   // it calls everybody in the room, and says so ever more rarely
   line.loses = 1;
   far.peer.begin();

@@ -3,20 +3,20 @@ import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
 import { supervisePair } from '../repair/pair-supervisor.ts';
 import type { CallContext, CallPeer, CallPeerNeeds, SlotTrack } from './call-peer.ts';
+import { createHandover } from './handover.ts';
 import { limitOpenings } from './limit-openings.ts';
+import type { PreparePlace } from './media-slots.ts';
 import { decideOfferGeneration, isOpeningOffer, type OpeningOffer } from './offer-generation.ts';
 import { createGeneration, type Generation } from './slot-generation.ts';
 
 export type SlotConnectionNeeds = CallPeerNeeds & {
-  /** What the far side says that it sends. */
-  announced(): ReadonlySet<TrackRole>;
+  /** What the far side says that it sends. Absent where it only passes on what others send, who look after that. */
+  readonly announced?: () => ReadonlySet<TrackRole>;
+  readonly prepare?: PreparePlace;
   /** It connects, and carries nothing. */
   onSilent(): void;
 };
 
-/** The one before goes on for as long when another takes its place, so that nobody's picture stops. */
-const HANDOVER_MS = 1000;
-const LONGEST_HANDOVER_MS = 20_000;
 /** One that stands is not given up more often. */
 const MOST_OPENINGS = 10;
 /** Earlier versions call everybody in the room, and stay at 1 until somebody answers. What is newer they take up at once. */
@@ -37,15 +37,17 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
   let { tracks, tier } = needs;
   let rung: CameraRung | null = null;
   let current: Generation | null = null;
-  let retiring: Generation | null = null;
-  /** What the new connection brings while the one before is still seen and heard. */
-  let received: readonly SlotTrack[] = [];
-  let stopHandover = () => {};
   let stopCatchingUp = () => {};
   let isClosed = false;
 
+  const handover = createHandover<SlotTrack>(clock, needs.onTrack);
+
   function open(gen: number, offer: OpeningOffer | null): void {
-    replace(current);
+    if (current?.isConnected) handover.begin(current);
+    else {
+      handover.forget();
+      current?.close();
+    }
     current = null;
     highest = Math.max(highest, gen);
     let connection: RTCPeerConnection;
@@ -63,16 +65,11 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
       tier,
       tracks,
       rung,
+      prepare: needs.prepare,
       transmit: needs.transmit,
-      onTrack(track) {
-        if (retiring) received = [...received, track];
-        else needs.onTrack(track);
-      },
+      onTrack: handover.receive,
       onConnected() {
-        if (retiring) {
-          stopHandover();
-          stopHandover = clock.later(handOver, HANDOVER_MS);
-        }
+        handover.finish();
         needs.onConnected();
       },
       onFailed: () => openOverRelays() || needs.onFailed(),
@@ -81,14 +78,17 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
   }
 
   const openNext = () => open(highest + 1, null);
-  const stopSupervising = supervisePair({
-    clock,
-    connection: () => current,
-    announced: needs.announced,
-    isRelayed: () => tier === 'turn',
-    rebuild: openNext,
-    giveUp: () => openOverRelays() || needs.onSilent(),
-  });
+  const { announced } = needs;
+  const stopSupervising =
+    announced &&
+    supervisePair({
+      clock,
+      connection: () => current,
+      announced,
+      isRelayed: () => tier === 'turn',
+      rebuild: openNext,
+      giveUp: () => openOverRelays() || needs.onSilent(),
+    });
 
   /** False when relays are no help either, or not yet. */
   function openOverRelays(): boolean {
@@ -101,26 +101,6 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
   function useRelays(): void {
     tier = 'turn';
     needs.onRelays();
-  }
-
-  function replace(before: Generation | null): void {
-    if (before?.isConnected) {
-      handOver();
-      before.retire();
-      retiring = before;
-      stopHandover = clock.later(handOver, LONGEST_HANDOVER_MS);
-    } else {
-      received = [];
-      before?.close();
-    }
-  }
-
-  function handOver(): void {
-    stopHandover();
-    retiring?.close();
-    retiring = null;
-    for (const track of received) needs.onTrack(track);
-    received = [];
   }
 
   function catchUp(): void {
@@ -136,7 +116,7 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
     },
     send(next) {
       tracks = next;
-      retiring?.send(tracks);
+      handover.retiring?.send(tracks);
       current?.send(tracks);
     },
     handleSignal(signal) {
@@ -159,17 +139,16 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
     setCameraRung(next) {
       rung = next;
       current?.limitCamera(rung);
-      retiring?.limitCamera(rung);
+      handover.retiring?.limitCamera(rung);
     },
     findNewWay: () => current?.restart(),
     reconnected: () => current?.reconnected(),
     close() {
       isClosed = true;
-      stopSupervising();
-      stopHandover();
+      stopSupervising?.();
+      handover.close();
       stopCatchingUp();
       current?.close();
-      retiring?.close();
     },
     get generation() {
       return highest;

@@ -8,7 +8,7 @@ import type { CallSignal, SlotMap } from '../signals/call-signal.ts';
 import { createSignalChannel } from '../signals/signal-channel.ts';
 import type { CallContext, SlotTrack } from './call-peer.ts';
 import { watchLine } from './line-watch.ts';
-import { bindSlots, type LocalTrack, type MediaSlots, openSlots } from './media-slots.ts';
+import { bindSlots, type LocalTrack, type MediaSlots, openSlots, type PreparePlace } from './media-slots.ts';
 import type { OpeningOffer, StandingConnection } from './offer-generation.ts';
 import { ownDescription } from './own-description.ts';
 import { OPENING_MS, type RouteTier } from './route-tier.ts';
@@ -23,6 +23,7 @@ export type GenerationNeeds = {
   readonly tier: RouteTier;
   readonly tracks: readonly LocalTrack[];
   readonly rung: CameraRung | null;
+  readonly prepare?: PreparePlace | undefined;
   transmit(signal: CallSignal): void;
   onTrack(received: SlotTrack): void;
   onConnected(): void;
@@ -128,7 +129,7 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
       if (signal.restart) allowRelays(connection);
       await connection.setRemoteDescription({ type, sdp });
       if (!slots && slotMap) {
-        slots = bindSlots(connection, slotMap);
+        slots = bindSlots(connection, slotMap, needs.prepare);
         await fill();
       }
       const answer = await describe();
@@ -183,7 +184,7 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
   if (opening) channel.receive(opening);
   else {
     enqueue(async () => {
-      slots = openSlots(connection);
+      slots = openSlots(connection, needs.prepare);
       await fill();
       await offer();
     }, 'A connection');

@@ -1,4 +1,4 @@
-import { isPositiveInteger, isRecord, isWholeNumber } from '../../check.ts';
+import { isHexKeyInAnyCase, isPositiveInteger, isRecord, isWholeNumber } from '../../check.ts';
 import { TRACK_ROLES, type TrackRole } from '../../room/wire/roster-entry.ts';
 import {
   type RelayTestRequest,
@@ -12,6 +12,7 @@ const SIGNAL_TYPES = [
   'offer',
   'answer',
   'ice',
+  'assist',
   'ack',
   'health',
   'sync',
@@ -46,6 +47,12 @@ export type CallSignal = {
   readonly slots?: SlotMap | undefined;
   /** Which of the recipient's media arrive. */
   readonly rx?: HealthReport | undefined;
+  /**
+   * Asks somebody to pass on the call with this device, which the sender cannot reach; with `accept`, answers that. On anything
+   * else it says that the connection is one by which they do so.
+   */
+  readonly assist?: string | undefined;
+  readonly accept?: boolean | undefined;
   /** Belongs to the call, not to a connection. */
   readonly annotation?: ShareAnnotation | undefined;
   /** Asks whether a call relay can be reached, or answers that. Belongs to no call. */
@@ -94,12 +101,15 @@ const IS_SOUND: Readonly<Record<Exclude<keyof CallSignal, 'type'>, (value: unkno
     const report = Object.entries(value);
     return report.length > 0 && report.every(([role, state]) => isRole(role) && (state === 'ok' || state === 'dead'));
   },
+  assist: isHexKeyInAnyCase,
+  accept: (value) => typeof value === 'boolean',
   annotation: (value) => readShareAnnotation(value) !== null,
   relayTest: (value) => readRelayTestRequest(value) !== null || readRelayTestResult(value) !== null,
 };
 
 /** Without which some types say nothing. */
 const NEEDED = {
+  assist: 'assist',
   sync: 'gen',
   health: 'rx',
   annotation: 'annotation',
@@ -120,6 +130,7 @@ export function readCallSignal(value: unknown): CallSignal | null {
     type: value.type as CallSignal['type'],
     ...(signal.conn && { conn: signal.conn.toLowerCase() }),
     ...(signal.peerConn && { peerConn: signal.peerConn.toLowerCase() }),
+    ...(signal.assist && { assist: signal.assist.toLowerCase() }),
     ...(signal.slots && { slots: new Map(Object.entries(signal.slots)) as SlotMap }),
     ...(signal.annotation && { annotation: readShareAnnotation(signal.annotation) ?? undefined }),
   };

@@ -2,7 +2,7 @@ import { isRecord } from '../../check.ts';
 import type { Clock } from '../../flow/clock.ts';
 import { readFrame } from './frame.ts';
 import { CLOSED, CONNECTING, LOST, OPEN, OwnSocket } from './own-socket.ts';
-import { type Carried, LOOKUPS_PER_SOCKET, type SharedRelaySocket } from './shared-relay-socket.ts';
+import { type Carried, LOOKUPS_PER_SOCKET, type Opening, type SharedRelaySocket } from './shared-relay-socket.ts';
 
 export type RelayLaneNeeds = {
   readonly clock: Clock;
@@ -13,8 +13,12 @@ export type RelayLaneNeeds = {
 type Route = {
   readonly socket: SharedRelaySocket;
   readonly wireId: string;
-  readonly filters: readonly unknown[];
+  readonly opening: Opening;
+  /** What stands behind the id in the frame that opens it. */
+  readonly rest: readonly unknown[];
 };
+
+const isOpening = (type: unknown): type is Opening => type === 'REQ' || type === 'COUNT' || type === 'NEG-OPEN';
 
 /** Looks to a pool like its own connection to the relay. When any connection that carries it is lost, it is lost whole. */
 export class RelayLane extends OwnSocket implements Carried {
@@ -36,11 +40,14 @@ export class RelayLane extends OwnSocket implements Carried {
   send(frame: string): void {
     if (this.readyState === CONNECTING) throw new Error('Shared relay socket is still connecting');
     if (this.readyState === CLOSED || this.#isLost) return;
-    const [type, about, ...filters] = readFrame(frame) ?? [];
-    if (type === 'REQ') {
-      if (typeof about === 'string') this.#request(about, filters);
-    } else if (type === 'CLOSE') {
+    const [type, about, ...rest] = readFrame(frame) ?? [];
+    if (isOpening(type)) {
+      if (typeof about === 'string') this.#request(about, type, rest);
+    } else if (type === 'CLOSE' || type === 'NEG-CLOSE') {
       if (typeof about === 'string') this.#end(about);
+    } else if (type === 'NEG-MSG') {
+      const route = this.#routes.get(`${about}`);
+      route?.socket.write(JSON.stringify([type, route.wireId, ...rest]));
     } else {
       if (isRecord(about) && typeof about.id === 'string') this.#home.awaitOk(about.id, this);
       this.#home.write(frame);
@@ -84,9 +91,9 @@ export class RelayLane extends OwnSocket implements Carried {
   }
 
   moveOut(id: string): void {
-    const filters = this.#routes.get(id)?.filters;
+    const route = this.#routes.get(id);
     this.forget(id);
-    if (filters) this.#request(id, filters);
+    if (route) this.#request(id, route.opening, route.rest);
   }
 
   /** Its connections tell one lane after the other that they are lost. */
@@ -94,16 +101,20 @@ export class RelayLane extends OwnSocket implements Carried {
     return [...this.#carriers].some(({ state }) => state === 'closed');
   }
 
-  #request(id: string, filters: readonly unknown[]): void {
-    const route = this.#routes.get(id) ?? this.#routeFor(id, filters);
-    route.socket.write(JSON.stringify(['REQ', route.wireId, ...filters]));
+  #request(id: string, opening: Opening, rest: readonly unknown[]): void {
+    const known = this.#routes.get(id);
+    // one that asks for something else now ends otherwise
+    if (known && known.opening !== opening) this.#end(id);
+    const route = this.#routes.get(id) ?? this.#routeFor(id, opening, rest);
+    route.socket.write(JSON.stringify([opening, route.wireId, ...rest]));
   }
 
-  #routeFor(id: string, filters: readonly unknown[]): Route {
-    const lookup = filters.length > 0 && filters.every((filter) => isRecord(filter) && Array.isArray(filter.ids));
+  #routeFor(id: string, opening: Opening, rest: readonly unknown[]): Route {
+    const asksForEvents = (filter: unknown) => isRecord(filter) && Array.isArray(filter.ids);
+    const lookup = opening === 'REQ' && rest.length > 0 && rest.every(asksForEvents);
     const atHome = lookup && this.#home.hasRoom(LOOKUPS_PER_SOCKET);
     const socket = atHome ? this.#home : this.#needs.place([...this.#carriers]);
-    const route = { socket, wireId: socket.carry(this, id), filters };
+    const route = { socket, wireId: socket.carry(this, id, opening), opening, rest };
     this.#routes.set(id, route);
     this.#join(socket);
     return route;

@@ -27,7 +27,15 @@ export type SharedRelaySocketNeeds = {
   onClosed(): void;
 };
 
-type Subscription = { readonly lane: Carried; readonly id: string; isAnswered: boolean };
+/** What opens a subscription: for events, for their number, or to compare what both sides have. */
+export type Opening = 'REQ' | 'COUNT' | 'NEG-OPEN';
+
+type Subscription = {
+  readonly lane: Carried;
+  readonly id: string;
+  readonly opening: Opening;
+  isAnswered: boolean;
+};
 type Acknowledgement = { readonly lanes: Set<Carried>; at: number };
 
 /** Widespread relays take ten on one connection. This leaves room for a lookup, which is short, and for the probe. */
@@ -44,7 +52,7 @@ const PROBE_QUIET_MS = 30_000;
 const PROBE_MS = 3_000;
 
 /** Frames are told apart by their beginning: nobody needs to parse a large event only to see whose it is. */
-const ABOUT_SUBSCRIPTION = /^\s*\[\s*"(EVENT|EOSE|CLOSED)"\s*,\s*"([^"\\]*)"/;
+const ABOUT_SUBSCRIPTION = /^\s*\[\s*"(EVENT|EOSE|CLOSED|COUNT|NEG-MSG|NEG-ERR)"\s*,\s*"([^"\\]*)"/;
 const ABOUT_PUBLICATION = /^\s*\[\s*"OK"\s*,\s*"([0-9a-f]{64})"/;
 const NOTICE = /^\s*\[\s*"NOTICE"/;
 
@@ -100,23 +108,24 @@ export class SharedRelaySocket {
   }
 
   /** Gives the id by which the relay will know the lane's subscription. */
-  carry(lane: Carried, id: string): string {
+  carry(lane: Carried, id: string, opening: Opening): string {
     const wireId = `k${(++this.#lastId).toString(36)}`;
-    this.#subscriptions.set(wireId, { lane, id, isAnswered: false });
+    this.#subscriptions.set(wireId, { lane, id, opening, isAnswered: false });
     return wireId;
   }
 
   /** In a pause the relay would miss it, and the place would stay taken: that waits until the relay listens again. */
   drop(wireId: string): void {
     const { clock, pausedUntil } = this.#needs;
-    if (!this.#subscriptions.has(wireId)) return;
+    const subscription = this.#subscriptions.get(wireId);
+    if (!subscription) return;
     const pause = pausedUntil() - clock.steadyMs();
     if (pause > 0) {
       clock.later(() => this.drop(wireId), pause + AFTER_PAUSE_MS);
       return;
     }
     this.#subscriptions.delete(wireId);
-    this.write(JSON.stringify(['CLOSE', wireId]));
+    this.write(JSON.stringify([subscription.opening === 'NEG-OPEN' ? 'NEG-CLOSE' : 'CLOSE', wireId]));
   }
 
   /** The relay's answer on this event goes to the lane. */
@@ -203,7 +212,7 @@ export class SharedRelaySocket {
     if (start !== undefined && wireId !== undefined) {
       const subscription = this.#subscriptions.get(wireId);
       if (!subscription) return;
-      const { lane, id } = subscription;
+      const { lane, id, opening } = subscription;
       if (type === 'EOSE') this.#answered(subscription);
       if (type === 'CLOSED') {
         this.#subscriptions.delete(wireId);
@@ -213,6 +222,10 @@ export class SharedRelaySocket {
           lane.moveOut(id);
           return;
         }
+        lane.forget(id);
+      }
+      if (type === 'NEG-ERR' || (type === 'COUNT' && opening === 'COUNT')) {
+        this.#subscriptions.delete(wireId);
         lane.forget(id);
       }
       const beforeId = start.slice(0, -wireId.length - 2);

@@ -38,6 +38,8 @@ export type EpochHostOptions = HandingOut & {
   readonly past?: (() => readonly PastEpoch[]) | undefined;
   /** Whoever was let in gets the epoch, and nobody else hears a word: not even that the authority is there. */
   readonly membersOnly?: boolean | undefined;
+  /** Each answer is sealed by a key that nobody has afterwards. Boards can't read them. */
+  readonly oneTimeSender?: boolean | undefined;
   /** The shortest and the longest wait before an answer. [0, 0] for rooms whose devices wait for it before they speak. */
   readonly replyDelayMs?: readonly [number, number] | undefined;
 };
@@ -58,7 +60,7 @@ export const epochRequests = (roomId: string, authority: string) => ({
 
 /** The room's authority hands the current epoch to devices that missed it. */
 export function hostRoomEpoch(options: EpochHostOptions): { close(): void } {
-  const { transport, clock, random, roomId, authoritySk, expiresAt } = options;
+  const { transport, clock, random, roomId, authoritySk, oneTimeSender, expiresAt } = options;
   const [shortest, longest] = options.replyDelayMs ?? REPLY_DELAY_MS;
   /** Requests that need no answer any more, and those whose answer is due. */
   const answered = new RecentMap<string, true>(MOST_REMEMBERED);
@@ -107,7 +109,17 @@ export function hostRoomEpoch(options: EpochHostOptions): { close(): void } {
       const answer = refused ? { refused } : grantNow(now);
       const credential = freshestCredential(asking, options.credentialFor(asking.device), { roomId, now });
       const { device } = asking;
-      const grant = encodeEpochGrant({ roomId, authoritySk, device, request, answer, credential, now, expiresAt });
+      const grant = encodeEpochGrant({
+        roomId,
+        authoritySk,
+        device,
+        request,
+        answer,
+        credential,
+        oneTimeSender,
+        now,
+        expiresAt,
+      });
       await publishNow(transport, grant);
     } catch (error) {
       console.warn('room authority: an answer did not go out:', error);

@@ -6,6 +6,7 @@ import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { generateDeviceKeys } from '../credentials/local-identity.ts';
+import { eventSender } from '../credentials/seal-keys.ts';
 import { KINDS } from '../kinds.ts';
 import { deriveRoom } from '../room-keys.ts';
 import { requestRoomEpoch } from './epoch-asker.ts';
@@ -68,6 +69,16 @@ test('a device that holds the room secret gets the current epoch and the latest 
   await clock.pass(10_000);
   expect(await answer).toEqual({ ...current, removed: [], members: [eve], passed: past.slice(1) });
   expect(grants()).toHaveLength(1);
+});
+
+test('an answer can be sealed by a key that nobody has afterwards', async () => {
+  const { clock, request, grants, member } = createRoom({ oneTimeSender: true });
+  const answer = request(await member());
+  await clock.pass(10_000);
+  expect(await answer).toMatchObject(current);
+  const [grant] = grants();
+  expect(grant?.pubkey).toBe(authority);
+  expect(grant && eventSender(grant)).not.toBe(authority);
 });
 
 test('an answer that did not get out is given again, though the request comes only once', async () => {

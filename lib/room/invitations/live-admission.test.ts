@@ -2,23 +2,16 @@ import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../testing/memory-relay.ts';
 import { toBase64url, utf8 } from '../../crypto/bytes.ts';
-import { conversationKey, encryptNip44 } from '../../crypto/nip44.ts';
 import { nowSeconds } from '../../flow/clock.ts';
-import { type NostrEvent, signEvent } from '../../nostr/event.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
 import { KINDS } from '../kinds.ts';
 import { deriveRoom, generateRoomSecret } from '../room-keys.ts';
-import { encodePersistentInvitation } from './group-invitation.ts';
 import { createRoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 import { createLiveAdmissions } from './live-admission.ts';
 import { readLiveDescriptor } from './live-admission-wire.ts';
+import { answerLive, type LiveAnswer } from './live-owner-fixture.ts';
 import { encodeInvitationRetirement } from './retirement.ts';
-
-type Answer = {
-  readonly lasts?: number;
-  readonly body?: object;
-  readonly write?: (body: object) => string;
-};
 
 function createRoom() {
   const relay = createMemoryRelay();
@@ -28,19 +21,8 @@ function createRoom() {
   const { roomId } = deriveRoom(secret);
   const owner = relay.connect();
 
-  function answer(request: NostrEvent, { lasts = 30, body = {}, write = JSON.stringify }: Answer = {}): NostrEvent {
-    const now = nowSeconds(clock);
-    const carried = encodePersistentInvitation({ invitation, inviterSk, secret, now });
-    const fixed = { v: 1, profile: 'persistent-live', request: request.id, room: roomId };
-    const content = write({ ...fixed, epoch: 4, invitation: carried, ...body });
-    const tags = [
-      ['d', deriveInvitationId(invitation)],
-      ['p', request.pubkey],
-      ['expiration', String(now + lasts)],
-    ];
-    const sealed = encryptNip44(content, conversationKey(inviterSk, request.pubkey));
-    return signEvent({ kind: KINDS.INVITATION_GRANT, created_at: now, tags, content: sealed }, inviterSk);
-  }
+  const answer = (request: NostrEvent, how?: LiveAnswer) =>
+    answerLive(request, { invitation, inviterSk, secret, now: nowSeconds(clock) }, how);
 
   const request = createLiveAdmissions(clock);
   const ask = (ownerDevice = 'a'.repeat(64)) =>
@@ -50,7 +32,7 @@ function createRoom() {
 
 test('the owner’s answer counts only to the letter', async () => {
   const { clock, secret, owner, answer, ask } = createRoom();
-  const wrong: Answer[] = [
+  const wrong: LiveAnswer[] = [
     { lasts: 31 },
     { body: { more: 1 } },
     { body: { epoch: -1 } },

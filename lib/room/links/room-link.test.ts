@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { toBase64url, utf8 } from '../../crypto/bytes.ts';
 import type { RoomInvitation } from '../invitations/invitation.ts';
-import { encodeRoomLink, parseRoomLink, type RoomLinkParts } from './room-link.ts';
+import { decodeJoinUrl, encodeJoinUrl, encodeRoomLink, parseRoomLink, type RoomLinkParts } from './room-link.ts';
 
 const base = 'https://app.example/j/';
 const seq = (first: number) => Uint8Array.from({ length: 32 }, (_, index) => first + index);
@@ -43,6 +43,18 @@ test('links are written as everybody reads them', () => {
     expect(encodeRoomLink(base, parts)).toBe(`${base}#${fragment}`);
     expect(parseRoomLink(`${base}#${fragment}`)).toEqual({ ...nothingElse, invitation: null, secret: null, ...parts });
   }
+});
+
+test('the plain form carries the secret, and every reader of links reads it', () => {
+  const room = { secret: seq(0), relays, policy: { tier: 'open', members: [key('a')] } } as const;
+  const link = encodeJoinUrl(base, room);
+  expect(decodeJoinUrl(link)).toEqual(room);
+  expect(parseRoomLink(link)).toMatchObject(room);
+  expect(decodeJoinUrl(linkOf({ s: toBase64url(seq(0)), r: ['ws://far.example/', ...relays] })).relays).toEqual(relays);
+  expect(() => encodeJoinUrl(base, { ...room, secret: seq(0).subarray(1) })).toThrow('room secret must be 32 bytes');
+  expect(() => decodeJoinUrl(linkOf(personalFields))).toThrow('join URL carries a malformed secret');
+  const many = { s: toBase64url(seq(0)), r: Array.from({ length: 9 }, () => relays[0]) };
+  expect(() => decodeJoinUrl(linkOf(many))).toThrow('join URL carries too many relay hints');
 });
 
 test('a link brings back everything that went into it', () => {

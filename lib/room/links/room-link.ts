@@ -80,6 +80,22 @@ export function encodeRoomFragment({ invitation, secret, ...parts }: RoomLinkPar
   return fragment;
 }
 
+/** The plain form: the room's secret, and where to look for the room. */
+type JoinUrl = Pick<RoomLink, 'relays' | 'policy'> & { readonly secret: Uint8Array };
+
+export function encodeJoinUrl(base: string, { secret, relays, policy }: JoinUrl): string {
+  if (secret.length !== SECRET_BYTES) throw new Error('room secret must be 32 bytes');
+  const fields = { s: toBase64url(secret), r: relays, a: policy ?? undefined };
+  return `${base}#${toBase64url(utf8(JSON.stringify(fields)))}`;
+}
+
+export function decodeJoinUrl(link: string): JoinUrl {
+  const { s, r, a } = readFragment(link);
+  const secret = readSecret(typeof s === 'string' ? s : '');
+  assertNetworkHintBounds(r, []);
+  return { secret, relays: safeRelayUrls(r), policy: parseRoomPolicy(a) };
+}
+
 const MALFORMED_INVITATION = 'join URL carries a malformed invitation';
 const MALFORMED_OWNER_APPROVED = 'join URL carries a malformed owner-approved invitation';
 

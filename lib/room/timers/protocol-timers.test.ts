@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { createProtocolTimers, type ProtocolGuard } from './protocol-timers.ts';
+import { createProtocolTimers, type TimerGuard } from './protocol-timers.ts';
 
 function open() {
   const clock = createFakeClock();
@@ -9,7 +9,7 @@ function open() {
   const refused = new Set<string>();
   /** Work that the host holds back for a moment. */
   let held: Promise<void> | null = null;
-  const guard: ProtocolGuard = {
+  const guard: TimerGuard = {
     check(stage) {
       if (refused.has(stage)) throw new Error('not now');
     },

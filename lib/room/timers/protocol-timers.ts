@@ -4,13 +4,20 @@ import type { Clock } from '../../flow/clock.ts';
 export type ProtocolGuard = {
   /** Throws when this stage may not run now. */
   check?(stage: string): void;
+  /** Runs it as a part of this stage, at once. */
+  run?<T>(stage: string, make: () => T): T;
   /** Runs a piece of work under a guard of its own. */
-  task(name: string, run: (guard: ProtocolGuard) => Promise<unknown>): Promise<unknown>;
+  task?(name: string, run: (guard: ProtocolGuard) => Promise<unknown>): Promise<unknown>;
   /** Tells each stop and each return. Gives the end of that. */
-  onSuspend(listener: (suspended: boolean) => void): () => void;
-  /** Takes long work into its care. */
+  onSuspend?(listener: (suspended: boolean) => void): () => void;
+  /** Takes work that is under way into its care. */
+  retain?(work: Promise<unknown>): void;
+  /** The same for long work. */
   retainRoot?(work: Promise<unknown>): void;
 };
+
+/** One that can stop timers. */
+export type TimerGuard = ProtocolGuard & Required<Pick<ProtocolGuard, 'task' | 'onSuspend'>>;
 
 export type ProtocolTimers = {
   has(name: string): boolean;
@@ -33,7 +40,7 @@ type Timer = {
 };
 
 /** Timers that stand still while the host has stopped the session, and then go on with the times that they had. */
-export function createProtocolTimers(guard: ProtocolGuard, clock: Clock): ProtocolTimers {
+export function createProtocolTimers(guard: TimerGuard, clock: Clock): ProtocolTimers {
   const timers = new Map<string, Timer>();
   let isSuspended = false;
   let isClosed = false;

@@ -33,6 +33,8 @@ export type RosterEntry = {
   readonly recordingProfile?: 2 | 3 | 4 | undefined;
   /** Of a recording that the device makes. `lib/session/live-recordings.ts` reads it. */
   readonly liveRecording?: unknown;
+  /** How much the device can pass on of others' calls. `lib/calls/assist/offer.ts` reads it. */
+  readonly assist?: unknown;
   /** The device's key among call relays. */
   readonly wirrelKey?: string | undefined;
   /** The last entry before the device goes. */
@@ -99,6 +101,7 @@ export function readRosterEntry(value: unknown, { now, readImage }: EntryReading
       ? (value.recordingProfile as RosterEntry['recordingProfile'])
       : undefined,
     liveRecording: value.liveRecording,
+    assist: value.assist,
     wirrelKey:
       isHexKeyInAnyCase(value.wirrelKey) && isXOnlyPubkey(value.wirrelKey) ? value.wirrelKey.toLowerCase() : undefined,
     left: flag(value.left),

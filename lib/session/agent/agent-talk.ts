@@ -8,6 +8,7 @@ import type { AgentOwnerAttestation } from '../../room/wire/agent-owner.ts';
 import { isOwnedBy } from '../agent-self.ts';
 import type { RoomSession } from '../room-session.ts';
 import { type Approval, type ApprovalRequest, createApprovals, type IgnoredAnswer } from './approvals.ts';
+import { QUIET_PATIENCE_SECONDS } from './quiet-line.ts';
 import { LATEST_SECONDS, readControl, readEach } from './read-control.ts';
 
 /** What others in the room want of a program. */
@@ -28,6 +29,8 @@ export type AgentTalkNeeds = {
   readonly authority: string | null;
   /** The word of the person for whom the program acts. */
   readonly owner?: AgentOwnerAttestation | undefined;
+  /** Everything that is said there takes its time. */
+  readonly isQuiet: boolean;
   /** Who may decide for the room's keeper. */
   admins(): readonly string[];
   /** None of its calls may fail. */
@@ -48,10 +51,17 @@ export type AgentTalk = {
   close(): void;
 };
 
-export function createAgentTalk({ session, clock, authority, owner, admins, on }: AgentTalkNeeds): AgentTalk {
+export function createAgentTalk(needs: AgentTalkNeeds): AgentTalk {
+  const { session, clock, authority, owner, isQuiet, admins, on } = needs;
   const { roomId, participant: self } = session;
   const startedAt = nowSeconds(clock);
-  const approvals = createApprovals({ clock, say: sendControl, mayApprove, onIgnored: on.approvalIgnored });
+  const approvals = createApprovals({
+    clock,
+    say: sendControl,
+    mayApprove,
+    patienceSeconds: isQuiet ? QUIET_PATIENCE_SECONDS : undefined,
+    onIgnored: on.approvalIgnored,
+  });
   let meeting: Meeting | null = null;
   let isClosed = false;
   const endings: (() => void)[] = [];

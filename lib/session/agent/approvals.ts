@@ -31,6 +31,8 @@ export type ApprovalsNeeds = {
   /** Brings the question to everybody in the room. */
   say(question: OperationOf<'approval-request'>): Promise<unknown>;
   mayApprove(participant: string): boolean;
+  /** How long a question stays open that does not say so itself. */
+  readonly patienceSeconds?: number | undefined;
   readonly onIgnored?: ((answer: IgnoredAnswer) => void) | undefined;
 };
 
@@ -53,7 +55,8 @@ const ANSWERS = ['approve', 'decline'];
 const DEFAULT_SECONDS = 600;
 
 /** Questions of a program that those in the room answer who may decide for it. */
-export function createApprovals({ clock, say, mayApprove, onIgnored }: ApprovalsNeeds): Approvals {
+export function createApprovals(needs: ApprovalsNeeds): Approvals {
+  const { clock, say, mayApprove, patienceSeconds = DEFAULT_SECONDS, onIgnored } = needs;
   const open = new Map<string, Question>();
   const expired = (id: string): Approval => ({ id, verdict: 'expired', at: nowSeconds(clock), expired: true });
 
@@ -69,7 +72,7 @@ export function createApprovals({ clock, say, mayApprove, onIgnored }: Approvals
   }
 
   return {
-    async ask({ id = toHex(randomBytes(8)), text, options = ANSWERS, ttlSeconds = DEFAULT_SECONDS }) {
+    async ask({ id = toHex(randomBytes(8)), text, options = ANSWERS, ttlSeconds = patienceSeconds }) {
       if (!(ttlSeconds > 0) || !Number.isFinite(ttlSeconds)) throw new Error('ttlSeconds must be positive');
       if (open.has(id)) throw new Error(`approval ${id} is already open`);
       const expiresAt = nowSeconds(clock) + Math.ceil(ttlSeconds);

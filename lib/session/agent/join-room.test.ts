@@ -1,9 +1,13 @@
+import { isEphemeralKind } from 'nostr-tools/kinds';
 import { expect, test, vi } from 'vitest';
 import { sha256 } from '../../crypto/hash.ts';
-import { signDigest } from '../../crypto/nostr-keys.ts';
+import { publicKeyOf, signDigest } from '../../crypto/nostr-keys.ts';
 import { nowSeconds } from '../../flow/clock.ts';
+import type { Filter, NostrEvent } from '../../nostr/event.ts';
+import { matchesAny } from '../../nostr/filter.ts';
 import { generateDeviceKeys, localIdentity } from '../../room/credentials/local-identity.ts';
 import { requestDelegatedAdmission } from '../../room/invitations/admission-asker.ts';
+import { KINDS } from '../../room/kinds.ts';
 import { encodeRoomLink, parseRoomLink } from '../../room/links/room-link.ts';
 import { newKeeperState } from '../keeper/keeper-state.ts';
 import { createPerson } from '../person-fixture.ts';
@@ -59,7 +63,18 @@ function createWayIn({ relay, clock }: World, link: string) {
       closed();
       line.close();
     };
-    return { ...line, setRelays, close };
+    return {
+      ...line,
+      setRelays,
+      close,
+      query: async (_url: string, filters: readonly Filter[]) => {
+        const events = relay.events.filter((event) => matchesAny(filters, event));
+        return { events, complete: true };
+      },
+      publishQuietly: async (_url: string, request: NostrEvent) => {
+        for (const [name, id = ''] of request.tags) if (name === 'e') relay.lose(id);
+      },
+    };
   });
   const join = (needs: Partial<JoinRoomNeeds> = {}) =>
     joinRoomAgent({ link, openTransport, clock, random: () => 0, name: 'Scribe', ...needs });
@@ -175,11 +190,36 @@ test('a link that an agent cannot use is refused before anybody hears of it', as
   await expect(join({ link: link({ pairingCode: new Uint8Array(32) }) })).rejects.toThrow('this is a pairing link');
   await expect(
     join({ link: link({ policy: { tier: 'open', quiet: true, members: [ADA.pubkey, CEM.pubkey] } }) }),
-  ).rejects.toThrow('this is a quiet room');
+  ).rejects.toThrow('this is a quiet room, which this program cannot enter');
   expect(openTransport).not.toHaveBeenCalled();
 
   const policy = { tier: 'open', agents: 'owned-by-members' };
   await expect(inTime(world, join({ link: link({ policy }) }))).rejects.toThrow('no ownership proof');
+});
+
+test('in a quiet room a program speaks in wraps alone, and its questions wait as long as answers take there', async () => {
+  const world = createWorld();
+  const { clock, relay } = world;
+  const [keeper, guest] = [generateDeviceKeys(), generateDeviceKeys()];
+  const policy = { tier: 'open', quiet: true, members: [keeper.pubkey, guest.pubkey] } as const;
+  const state = { ...newKeeperState(nowSeconds(clock), undefined, false), personSk: keeper.secretKey };
+  const link = { base: 'https://rooms.example/j/', relays: [RELAY], policy };
+  const transport = relay.connect();
+  const kept = vi.fn();
+  const needs = { state, transport, clock, random: () => 0, name: 'Kim', link, admins: [guest.pubkey] };
+  const kim = await inTime(world, createRoomAgent(needs));
+  const { join } = createWayIn(world, kim.url);
+  const postingIn = () => ({ kept: null, keep: kept });
+  await expect(join({ postingIn })).rejects.toThrow('this program is none of them');
+  const scribe = await inTime(world, join({ identity: localIdentity(guest.secretKey), postingIn }));
+
+  const answer = kim.requestApproval({ id: 'q1', text: 'May I?' });
+  await clock.pass(15 * 60_000);
+  await Promise.all([scribe.sendControl({ op: 'approval', id: 'q1', verdict: 'approve' }), clock.pass(15 * 60_000)]);
+  expect(await answer).toMatchObject({ by: guest.pubkey, expired: false });
+  expect(relay.events.filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);
+  expect(kim.state.posting?.slot).toBe(kept.mock.lastCall?.[0].slot);
+  await Promise.all([scribe.leave(), kim.leave()]);
 });
 
 test('when a room that destroys itself is over, its agents leave, and its link opens nothing', async () => {
@@ -200,6 +240,27 @@ test('when a room that destroys itself is over, its agents leave, and its link o
   await expect(inTime(world, join())).rejects.toThrow('this conference room has ended');
   expect(closed).toHaveBeenCalledTimes(openTransport.mock.calls.length);
   await expect(createRoom({ state: kim.state, world })).rejects.toThrow('has ended');
+});
+
+test('agents delete what they have written in a room, a keeper its invitation too, and nothing of others', async () => {
+  const { world, kim, ada } = await createRoom();
+  const { clock, relay } = world;
+  const { join, openTransport } = createWayIn(world, kim.url);
+  const scribe = await inTime(world, join());
+  await Promise.all([scribe.session.chat.send('Noted'), ada.says('Thank you')]);
+  await clock.pass(1000);
+  const kinds = (author: string) =>
+    relay.events.flatMap(({ pubkey, kind }) => (pubkey === author && !isEphemeralKind(kind) ? kind : []));
+  const [device, authority] = [scribe.session.device, publicKeyOf(authoritySk)];
+  expect(kinds(device)).toContain(KINDS.CHAT);
+  expect(await inTime(world, scribe.deleteOwnEvents())).toMatchObject({ unfinished: [] });
+  expect(kinds(device)).toEqual([]);
+
+  await kim.remove(scribe.session.participant);
+  expect(kinds(authority)).toEqual([KINDS.GROUP_INVITATION, KINDS.ROOM_REKEY]);
+  await inTime(world, kim.deleteOwnEvents(openTransport([RELAY])));
+  expect([kinds(kim.session.device), kinds(authority)]).toEqual([[], [KINDS.ROOM_REKEY]]);
+  expect(kinds(ada.here().device)).toContain(KINDS.CHAT);
 });
 
 test('an agent lets in others who come by its link only when it was told to, and not once it was removed', async () => {

@@ -1,11 +1,14 @@
 import type { OperationOf } from '../../chat/control-message.ts';
 import { CONTROL_CHANNEL } from '../../chat/logo-image.ts';
 import { isSignedBy } from '../../chat/signed-statements.ts';
+import type { Cleared } from '../../deletion/leftovers.ts';
+import { type DeletionPool, sweepOwnEvents } from '../../deletion/sweep-own-events.ts';
 import type { Clock } from '../../flow/clock.ts';
 import { guardCalls } from '../../flow/listeners.ts';
 import type { EventSigner } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { generateDeviceKeys, localIdentity } from '../../room/credentials/local-identity.ts';
+import { admissionCancelled } from '../../room/errors.ts';
 import { hostRoomInvitation } from '../../room/invitations/invitation-host.ts';
 import { deriveRoom } from '../../room/room-keys.ts';
 import type { AgentSelf } from '../agent-self.ts';
@@ -15,6 +18,7 @@ import { type AgentTalk, createAgentTalk, type TalkEvents } from './agent-talk.t
 import { atRoomEnd } from './at-room-end.ts';
 import { followKeeperLists, type KeeperLists } from './keeper-lists.ts';
 import { type OpenedRoom, openRoomLink, relaysToUse } from './open-room-link.ts';
+import { openQuietLine, type QuietPosting } from './quiet-line.ts';
 import { readControl } from './read-control.ts';
 
 export type JoinRoomNeeds = {
@@ -31,6 +35,8 @@ export type JoinRoomNeeds = {
   readonly identity?: EventSigner | undefined;
   /** The device's own key for that room. Without it, a new one. */
   deviceKeyFor?(roomId: string): Uint8Array;
+  /** What it has sent last in that room, if it is a quiet one. Without this, it enters none of them. */
+  postingIn?(roomId: string): QuietPosting;
   /** Null for a program by which a person speaks. */
   readonly agent?: AgentSelf | null | undefined;
   /** Whoever comes by the same link gets in, without a question to anybody. */
@@ -38,10 +44,11 @@ export type JoinRoomNeeds = {
   readonly on?: JoinedRoomEvents | undefined;
 };
 
-export type RoomTransport = Transport & {
-  /** For a room that gets other relays. */
-  setRelays?(relays: readonly string[]): void;
-};
+export type RoomTransport = Transport &
+  DeletionPool & {
+    /** For a room that gets other relays. */
+    setRelays?(relays: readonly string[]): void;
+  };
 
 /** Once it was removed, or the room is over, the agent leaves by itself. */
 export type JoinedRoomEvents = TalkEvents &
@@ -61,14 +68,29 @@ export type JoinedRoom = Pick<AgentTalk, 'sendControl' | 'requestApproval' | 'ma
   readonly destructs: boolean;
   /** May be called twice. */
   leave(): Promise<void>;
+  /** Leaves, and has the room’s relays delete what this device has written there. */
+  deleteOwnEvents(options?: { readonly timeoutMs?: number }): Promise<Cleared>;
 };
 
 /** Brings a program into the room of a link. Rejects with a sentence when it cannot enter. */
 export async function joinRoomAgent(needs: JoinRoomNeeds): Promise<JoinedRoom> {
-  const { clock, random, name, openTransport, relays: ownRelays = [], agent = {} } = needs;
-  const on = guardCalls(needs.on ?? {}, 'room agent');
+  const { clock, name, openTransport, relays: ownRelays = [] } = needs;
   const identity = needs.identity ?? localIdentity(generateDeviceKeys().secretKey);
-  const opened = await openRoomLink(needs.link, { clock, name, identity, ownRelays, openTransport });
+  const entersQuiet = needs.postingIn !== undefined;
+  const opened = await openRoomLink(needs.link, { clock, name, identity, ownRelays, openTransport, entersQuiet });
+  return enterRoom(opened, { ...needs, identity });
+}
+
+type EnterRoomNeeds = Omit<JoinRoomNeeds, 'link' | 'identity'> & {
+  readonly identity: EventSigner;
+  /** Calls the entry off. */
+  readonly signal?: AbortSignal | undefined;
+};
+
+/** The same for a room that has been opened already. */
+export async function enterRoom(opened: OpenedRoom, needs: EnterRoomNeeds): Promise<JoinedRoom> {
+  const { clock, random, name, identity, openTransport, relays: ownRelays = [], agent = {}, signal } = needs;
+  const on = guardCalls(needs.on ?? {}, 'room agent');
   const { room, destruct } = opened;
   const { authority = null, endsAt } = room;
   const { roomId } = deriveRoom(room.secret);
@@ -78,7 +100,9 @@ export async function joinRoomAgent(needs: JoinRoomNeeds): Promise<JoinedRoom> {
   let leaving: Promise<void> | null = null;
   const endings: (() => void)[] = [];
 
-  const transport = openTransport(relays);
+  const pool = openTransport(relays);
+  const quiet = openQuiet();
+  const transport = quiet ?? pool;
   const session = createRoomSession({
     room,
     device: { transport, clock, random, deviceSk },
@@ -91,7 +115,23 @@ export async function joinRoomAgent(needs: JoinRoomNeeds): Promise<JoinedRoom> {
     },
   });
   const keeper = followKeeperLists({ session, authority });
-  const talk = createAgentTalk({ session, clock, authority, owner: agent?.owner, admins: () => keeper.admins, on });
+  const talk = createAgentTalk({
+    session,
+    clock,
+    authority,
+    owner: agent?.owner,
+    isQuiet: quiet !== null,
+    admins: () => keeper.admins,
+    on,
+  });
+
+  function openQuiet(): Transport | null {
+    const { policy } = room;
+    const posting = policy?.quiet ? needs.postingIn?.(roomId) : undefined;
+    if (!policy || !posting) return null;
+    const isOwnDevice = (device: string) => session.isOwnDevice(device);
+    return openQuietLine(pool, { policy, participant: identity.pubkey, posting, clock, random, isOwnDevice });
+  }
 
   function takeRelays(list: OperationOf<'relays'>): void {
     if (authority === null || list.version <= relaysVersion || !isSignedBy(authority, list, roomId)) return;
@@ -99,7 +139,7 @@ export async function joinRoomAgent(needs: JoinRoomNeeds): Promise<JoinedRoom> {
     const next = relaysToUse([...opened.relays, ...list.relays], ownRelays);
     if (next.join() === relays.join()) return;
     relays = next;
-    transport.setRelays?.(next);
+    pool.setRelays?.(next);
   }
 
   function letGuestsIn({ invitation, delegate }: NonNullable<OpenedRoom['guests']>): () => void {
@@ -134,12 +174,25 @@ export async function joinRoomAgent(needs: JoinRoomNeeds): Promise<JoinedRoom> {
     return leaving;
   }
 
+  async function deleteOwnEvents({ timeoutMs }: { readonly timeoutMs?: number } = {}): Promise<Cleared> {
+    await leave();
+    const line = openTransport(relays);
+    try {
+      return await sweepOwnEvents({ pool: line, relays, keys: [{ sk: deviceSk }], clock, timeoutMs });
+    } finally {
+      line.close();
+    }
+  }
+
   function leaveAfter(tell: () => void): void {
     tell();
     leave().catch(warn);
   }
 
+  const callOff = () => void leave().catch(warn);
+  signal?.addEventListener('abort', callOff);
   try {
+    if (signal?.aborted) throw admissionCancelled();
     await session.join();
     talk.listen();
     endings.push(
@@ -153,6 +206,8 @@ export async function joinRoomAgent(needs: JoinRoomNeeds): Promise<JoinedRoom> {
   } catch (error) {
     await leave();
     throw error;
+  } finally {
+    signal?.removeEventListener('abort', callOff);
   }
   if (destruct && endsAt !== undefined) {
     endings.push(atRoomEnd(clock, endsAt, () => leaveAfter(() => on.ended?.())));
@@ -162,7 +217,7 @@ export async function joinRoomAgent(needs: JoinRoomNeeds): Promise<JoinedRoom> {
 
   const { sendControl, requestApproval, mayHear } = talk;
   const end = { endsAt: endsAt ?? null, destructs: destruct === true };
-  return { session, keeper, ...end, sendControl, requestApproval, mayHear, leave };
+  return { session, keeper, ...end, sendControl, requestApproval, mayHear, leave, deleteOwnEvents };
 }
 
 const warn = (error: unknown): void => console.warn('room agent:', error);

@@ -2,7 +2,6 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { EventSigner } from '../../nostr/event.ts';
 import { cleanRelayUrls, MAX_POOL_RELAYS } from '../../nostr/relay-url.ts';
 import type { Transport } from '../../nostr/transport.ts';
-import type { RoomPolicy } from '../../room/access/room-policy.ts';
 import { ROOM_PAST_END_MESSAGE } from '../../room/errors.ts';
 import { requestDelegatedAdmission } from '../../room/invitations/admission-asker.ts';
 import type { DelegatedAdmission } from '../../room/invitations/grant.ts';
@@ -10,6 +9,7 @@ import { requestPersistentRoomAdmission } from '../../room/invitations/group-adm
 import { invitationAuthority, type RoomInvitation } from '../../room/invitations/invitation.ts';
 import { parseRoomLink, type RoomLink } from '../../room/links/room-link.ts';
 import type { SessionRoom } from '../session-options.ts';
+import { checkQuiet } from './quiet-line.ts';
 
 /** What a link opens. */
 export type OpenedRoom = {
@@ -29,14 +29,11 @@ export type EnterNeeds = {
   /** The program's own, beside those that the link names. */
   readonly ownRelays: readonly string[];
   openTransport(relays: readonly string[]): Transport;
+  /** The program keeps what it has sent in quiet rooms. */
+  readonly entersQuiet: boolean;
 };
 
 const FOR_DEVICES = 'this is a pairing link for somebody’s second device, not an invitation to the room';
-
-/** Opened as any other, such a room would show the relays what its people hide from them. */
-export function refuseQuiet(policy: RoomPolicy | null | undefined): void {
-  if (policy?.quiet) throw new Error('this is a quiet room, which an agent cannot enter yet');
-}
 
 /** The room's own relays come first, as far as one pool takes them. */
 export const relaysToUse = (room: readonly string[], own: readonly string[]): readonly string[] =>
@@ -46,7 +43,7 @@ export const relaysToUse = (room: readonly string[], own: readonly string[]): re
 export async function openRoomLink(text: string, needs: EnterNeeds): Promise<OpenedRoom> {
   const link = parseRoomLink(text);
   if (link.pairingCode) throw new Error(FOR_DEVICES);
-  refuseQuiet(link.policy);
+  checkQuiet(link.policy, needs.identity.pubkey, needs.entersQuiet);
   const policy = link.policy ?? undefined;
   if (!link.invitation) {
     return { room: { secret: link.secret, policy }, relays: link.relays, destruct: false, guests: null };

@@ -6,9 +6,10 @@ import type { Expiry } from '../../room/events/expiration.ts';
 import type { CredentialDirectory } from '../credential-directory.ts';
 import type { HeldEpoch } from '../epoch-state.ts';
 import type { EpochSync } from '../epoch-sync.ts';
-import type { KnownEpochs } from '../kept-epochs.ts';
+import { epochToKeepAfter, type KnownEpochs } from '../kept-epochs.ts';
 import type { PresentDevices } from '../present-devices.ts';
 import type { SessionContext } from '../session-context.ts';
+import type { KeptEpoch } from '../session-options.ts';
 
 /** What the room's next key is for. */
 export type RekeyOrder = {
@@ -35,7 +36,8 @@ export type AuthorityRekeyNeeds = {
   /** This device's own, if it has one. */
   readonly credential: () => NostrEvent | null;
   readonly devices: Pick<PresentDevices, 'present'>;
-  publish(event: NostrEvent): Promise<unknown>;
+  /** `toKeep` gives what to keep of the room once it has moved by this event. */
+  publish(event: NostrEvent, toKeep: () => KeptEpoch): Promise<unknown>;
 };
 
 export type AuthorityRekey = {
@@ -66,7 +68,10 @@ const LOOK_AGAIN_MS = 250;
 const unavailable = () => new Error('room authority is unavailable or changing epoch');
 
 /** Moves the room to its next key, as only its authority can. */
-export function createAuthorityRekey(context: SessionContext, needs: AuthorityRekeyNeeds): AuthorityRekey {
+export function createAuthorityRekey(
+  context: Omit<SessionContext, 'host'>,
+  needs: AuthorityRekeyNeeds,
+): AuthorityRekey {
   const { roomId, device, clock, random } = context;
   const { authoritySk, expiresAt, keysByHand = false, directory, sync } = needs;
   const { state, membership, rivals } = needs.known;
@@ -84,11 +89,11 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
     order,
   });
 
-  function encode({ current, secret, order }: NextKey): NostrEvent {
+  function encode({ current, secret, order }: NextKey): { readonly event: NostrEvent; toKeep(): KeptEpoch } {
     const removed = new Set((order.removed ?? []).map((participant) => participant.toLowerCase()));
     const members = rivals.nextMembers().filter((participant) => !removed.has(participant));
     const began = current.rekey?.created_at ?? state.leftAt(current.epoch - 1) ?? 0;
-    return encodeRekeyEvent({
+    const event = encodeRekeyEvent({
       ...order,
       roomId,
       authoritySk,
@@ -102,6 +107,8 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
       now: Math.max(nowSeconds(clock), began + 1),
       expiresAt,
     });
+    const after = { secret, removed: [...removed], members, leftAt: event.created_at };
+    return { event, toKeep: () => epochToKeepAfter(needs.known, after) };
   }
 
   /**
@@ -131,12 +138,12 @@ export function createAuthorityRekey(context: SessionContext, needs: AuthorityRe
   }
 
   async function send(next: NextKey): Promise<void> {
-    const event = encode(next);
+    const { event, toKeep } = encode(next);
     rivals.made(event);
     // whoever has heard that the room is over has left it, and no later change may end it for the others
     if (!next.order.closed) unconfirmed = next;
     try {
-      await needs.publish(event);
+      await needs.publish(event, toKeep);
     } catch (error) {
       // the relay may have given it back without a confirmation
       if (!state.at(next.current.epoch + 1).some(({ rekey }) => rekey?.id === event.id)) throw error;

@@ -15,7 +15,10 @@ import { type AuthorityRekey, createAuthorityRekey } from './authority-rekey.ts'
 import { type Desk, ONLY_DESK } from './desk.ts';
 
 export type KeepRoomNeeds = {
-  readonly room: Pick<SessionRoom, 'secret' | 'policy' | 'endsAt' | 'isOnNode' | 'keysByHand' | 'invitation'>;
+  readonly room: Pick<
+    SessionRoom,
+    'secret' | 'policy' | 'endsAt' | 'isOnNode' | 'keysByHand' | 'invitation' | 'commitRekey'
+  >;
   readonly authoritySk: Uint8Array;
   /** The room's first key. */
   readonly roomKey: Uint8Array;
@@ -50,7 +53,7 @@ type Host = { close(): void };
  * Hands the room's key to those who missed a change of it, lets in whoever has the invitation, and repeats removals that were
  * lost. Only one window at a time does so; a change of the key can be ordered from each.
  */
-export function keepRoom(context: SessionContext, needs: KeepRoomNeeds): RoomKeeper {
+export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomNeeds): RoomKeeper {
   const { clock, random, roomId } = context;
   const { room, authoritySk, roomKey, participant, transport, known, sync, devices, directory, credential, ask } =
     needs;
@@ -73,7 +76,7 @@ export function keepRoom(context: SessionContext, needs: KeepRoomNeeds): RoomKee
     sync,
     credential,
     devices,
-    publish: (event) => transport.publish(event),
+    publish: (event, toKeep) => room.commitRekey?.(event, toKeep()) ?? transport.publish(event),
   });
   /** For everybody, and not only for this person. */
   const isClosed = () => standing === 'out' && !membership.removed.has(participant);

@@ -1,3 +1,4 @@
+import type { KeptPosting } from '../../quiet/posting.ts';
 import { generateDeviceKeys } from '../../room/credentials/local-identity.ts';
 import { createRoomInvitation } from '../../room/invitations/invitation.ts';
 import { generateRoomSecret } from '../../room/room-keys.ts';
@@ -22,6 +23,8 @@ export type KeeperState = {
   /** The conversations beside the room's own. */
   readonly channels: readonly string[];
   readonly endsAt?: number | undefined;
+  /** What the program has sent last there, where the room is a quiet one. */
+  readonly posting?: KeptPosting | undefined;
   /** Its members delete it when it ends. */
   readonly destruct: boolean;
   /** It is to end. Whoever goes on from here ends it first, in case nobody has heard of that. */

@@ -16,16 +16,17 @@ export type RemoteLoginNeeds = {
   /** Where a signer that reads our link can answer. */
   readonly relayUrls: readonly string[];
   readonly nostrConnectPerms?: readonly string[] | undefined;
+  /** How long a signer has to answer it. */
+  readonly pairingMs: number;
   /** For approvals that the signer wants when the screen is gone. */
   readonly onauth?: ((url: string) => void) | undefined;
 };
 
-const PAIRING_MS = 120_000;
 const DEFAULT_PERMS = ['sign_event', 'nip44_encrypt', 'nip44_decrypt'];
 
 /** Both ways to a remote signer: by its link, and by ours. */
 export function remoteSignerLogin(needs: RemoteLoginNeeds): Pick<LoginWays, 'connectBunker' | 'pairSigner'> {
-  const { appName, origin, storage, relays, relayUrls, nostrConnectPerms = DEFAULT_PERMS } = needs;
+  const { appName, origin, storage, relays, relayUrls, nostrConnectPerms = DEFAULT_PERMS, pairingMs } = needs;
 
   /** Signers know this program by one key, however often the person signs in. */
   async function withClientKey<T>(
@@ -56,7 +57,7 @@ export function remoteSignerLogin(needs: RemoteLoginNeeds): Pick<LoginWays, 'con
         });
         screen.showLink(link);
         const onStatus = screen.onStatus;
-        return createBunkerSignerFromNostrConnect(link, { ...options, timeoutMs: PAIRING_MS, onStatus });
+        return createBunkerSignerFromNostrConnect(link, { ...options, timeoutMs: pairingMs, onStatus });
       }),
   };
 }

@@ -15,6 +15,8 @@ const RELAY = /^wss?:\/\//i;
 /** Codes in capitals are smaller, so some signers write them. */
 export const isBunkerUri = (text: string): boolean => /^bunker:\/\//i.test(text);
 
+export const isNostrConnectUri = (text: string): boolean => /^nostrconnect:\/\//i.test(text);
+
 /** The host and the query of a link with a key for a host. Scheme and key may be in any case: QR codes like capitals. */
 function readLink(text: string, scheme: string): { readonly host: string; readonly query: URLSearchParams } | null {
   const [whole, found, host = '', query = ''] = /^([a-z]+):\/\/([^/?#]*)\/?(?:\?([^#]*))?$/i.exec(text.trim()) ?? [];

@@ -60,6 +60,7 @@ export function createAgentRoom(signer: () => EventSigner) {
       isOffering = true;
       changes.tell();
     },
+    askAgainSeconds: 240,
     onChange: changes.add,
     log: {
       roomId: ROOM,

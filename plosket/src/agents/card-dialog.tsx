@@ -1,4 +1,3 @@
-import { ACTIONS_LAST_SECONDS } from '../../../lib/assignments/advertised-actions.ts';
 import type { AgentRoom } from '../../../lib/board/agents/agent-room.ts';
 import type { BoardSession } from '../../../lib/board/ports.ts';
 import { every } from '../../../lib/flow/clock.ts';
@@ -27,8 +26,6 @@ const SENDING = 'Saving your reviewed request…';
 const SENT = 'Saved. The room assignment and the board remain separate.';
 const FAILED = 'The request did not complete. Its saved identity is retained for retry.';
 const ROOM_CLOSED = 'The room closed. Reconnect before further decisions.';
-/** Before what agents have said holds no more. */
-const ASK_AGAIN_MS = (ACTIONS_LAST_SECONDS - 60) * 1000;
 
 const NO_WORK: KeptWork = { offers: [], actions: [], receipts: [] };
 
@@ -65,7 +62,7 @@ export function openAgentCardDialog({ board, session, cardId, agentRoom }: Agent
         if (!agentRoom) audience = room.people();
         for (const source of [room, room.log]) sheet.onClose(source.onChange(sheet.redraw));
         room.signal.addEventListener('abort', () => say(ROOM_CLOSED), { signal: sheet.signal });
-        sheet.onClose(every(clock, ASK_AGAIN_MS, ask));
+        sheet.onClose(every(clock, room.askAgainSeconds * 1000, ask));
         ask();
         await readAgain();
       }

@@ -22,7 +22,7 @@ test('a line makes a card with its day, person and labels, and the next can be w
   const line = inside.getByLabelText('Add a card to To do');
   await line.fill('Order pretzels tomorrow @be #Food');
   await expect.element(inside.getByRole('group', { name: 'Quick add preview' })).toHaveTextContent('Ben#Food');
-  await inside.getByRole('button', { name: "Don't parse tomorrow" }).click();
+  await inside.getByRole('button', { name: 'Don’t parse tomorrow' }).click();
   await userEvent.keyboard('{Enter}Tea{Enter}');
   await expect.poll(columns).toEqual(['To do Order pretzels tomorrow Tea', 'Doing', 'Done']);
   expect(ann.snapshot()).toMatchObject({ labels: [{ name: 'Food' }] });
@@ -136,7 +136,7 @@ test('the board can be read out, in both themes', async () => {
   for (const theme of ['light', 'dark']) {
     document.documentElement.dataset.theme = theme;
     // buttons change their colour in steps
-    await Promise.all(document.getAnimations().map(({ finished }) => finished));
+    for (const animation of document.getAnimations()) animation.finish();
     const { violations } = await axe.run(root);
     expect(violations.flatMap(({ id: rule, nodes }) => nodes.map(({ html }) => `${rule}: ${html}`))).toEqual([]);
   }

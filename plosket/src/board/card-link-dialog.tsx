@@ -28,7 +28,7 @@ export function openCardLink(page: BoardPage, cardId: string): void {
     life: page,
     view: ({ close }) => (
       <SheetPage id="cardLinkTitle" title="Card link" close={() => close()}>
-        <p id="card-link-why">Couldn't copy. The link is selected; copy it yourself.</p>
+        <p id="card-link-why">Couldn’t copy. The link is selected; copy it yourself.</p>
         <input
           aria-label="Card link"
           aria-describedby="card-link-why"

@@ -85,7 +85,7 @@ export function createColumnActions(page: BoardPage): ColumnActions {
     },
     async setColumnDone(id, isDone) {
       if (!(await run({ type: 'setColumnDone', id, isDone }))) return;
-      say(`Cards in ${nameOf(id)} ${isDone ? 'count' : "don't count"} as done.`);
+      say(`Cards in ${nameOf(id)} ${isDone ? 'count' : 'don’t count'} as done.`);
       focusOptions(id);
     },
     async deleteColumn(id) {

@@ -5,6 +5,7 @@ import { Icon } from '../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuSections } from '../../../lib/ui/menu.tsx';
 import { QuickAddForm } from './cards/quick-add.tsx';
 import { CardTile } from './cards/tile.tsx';
+import { FIRST_DRAWN } from './first-cards.ts';
 import { type ColumnActions, NAME_FIELDS } from './list-actions.ts';
 import { NameForm } from './list-form.tsx';
 import type { ListWithHeld } from './moving/card-hand.ts';
@@ -46,7 +47,7 @@ export function BoardList({ page, shown, columns, list }: ListProps) {
           />
         ) : (
           <span class="column-count" aria-hidden="true">
-            {cards.length}
+            {countOf(list)}
           </span>
         )}
         {mayWrite && !isRenamed && (
@@ -101,23 +102,25 @@ function Cards({ page, list, labels, today, openId }: CardsProps) {
     return made;
   }
 
-  const isLong = cards.length > MOST_IN_SIGHT;
-  const isWhole = useWhole(!isLong);
+  const isLong = countOf(list) > MOST_IN_SIGHT;
+  const isWhole = useWhole({ isShort: !isLong, isRead: !list.unread });
   return (
     <ul class={isLong ? 'card-list is-long' : 'card-list'} aria-label={name}>
-      {(isWhole ? cards : cards.slice(0, MOST_IN_SIGHT)).map(tile)}
+      {(isWhole ? cards : cards.slice(0, FIRST_DRAWN)).map(tile)}
     </ul>
   );
 }
 
+const countOf = ({ cards, unread = 0 }: ShownList) => cards.length + unread;
+
 /** Whoever opens a board sees its first cards before thousands of others are made. */
-function useWhole(isShort: boolean): boolean {
+function useWhole({ isShort, isRead }: { readonly isShort: boolean; readonly isRead: boolean }): boolean {
   const [isWhole, setWhole] = useState(isShort);
   useEffect(() => {
-    if (isWhole) return;
+    if (isWhole || !isRead) return;
     const waiting = requestIdleCallback(() => setWhole(true), { timeout: LATEST_MS });
     return () => cancelIdleCallback(waiting);
-  }, [isWhole]);
+  }, [isWhole, isRead]);
   return isWhole;
 }
 

@@ -1,6 +1,6 @@
 import { byOrder } from '../../../lib/board/document/order-keys.ts';
 import type { BoardView, CardSnapshot, ColumnSnapshot, LabelSnapshot } from '../../../lib/board/view.ts';
-import { type BoardMember, boardMembers } from '../words/people.ts';
+import { assigneesIn, type BoardMember, boardMembers } from '../words/people.ts';
 
 /** A list that is on the board, with its cards in their order. */
 export type ShownList = ColumnSnapshot & { readonly cards: readonly CardSnapshot[] };
@@ -27,41 +27,64 @@ type Shown = {
   readonly isShown?: (card: CardSnapshot, board: Pick<ShownBoard, 'labels' | 'members'>) => boolean;
 };
 
-/** What an edit has not touched stays the same object, so that nothing of it is drawn again. */
+type Cards = readonly CardSnapshot[];
+
+/** Cards as they were before an edit, and as they are. */
+type Change = { readonly gone: Cards; readonly come: Cards };
+
+const NONE: Cards = [];
+
+/** What an edit has not touched stays the same object, so that nothing of it is drawn again. Only what it has touched is sorted anew. */
 export function createBoardShower(): (shown: Shown) => ShownBoard {
   let lists: ReadonlyMap<string, ShownList> = new Map();
-  let unsorted: ReadonlyMap<string, readonly CardSnapshot[]> = new Map();
   let labels: ReadonlyMap<string, LabelSnapshot> = new Map();
+  /** All cards, as they were the last time. */
+  let last = NONE;
+  let assigned: ReadonlySet<string> = new Set();
+  /** Those that are shown, by column and in their order. */
+  const cards = new Map<string, Cards>();
+  let isFiltered = false;
 
-  function readLists({ columns, records }: BoardView, isShown: (card: CardSnapshot) => boolean): readonly ShownList[] {
-    const cards = Map.groupBy(
-      records.filter((card) => !card.archived && isShown(card)),
-      ({ status }) => status,
-    );
+  function readCards({ gone, come }: Change, isShown: (card: CardSnapshot) => boolean): void {
+    const former = new Set(gone);
+    const shown = come.filter((card) => !card.archived && isShown(card));
+    for (const id of new Set([...gone, ...shown].map(({ status }) => status))) {
+      const before = cards.get(id) ?? NONE;
+      const now = [...before.filter((card) => !former.has(card)), ...shown.filter(({ status }) => status === id)];
+      now.sort(byOrder);
+      if (!isSameList(now, before)) cards.set(id, now);
+    }
+  }
+
+  function readLists(columns: BoardView['columns']): readonly ShownList[] {
     const next = columns
       .filter(({ archived }) => !archived)
       .sort(byOrder)
       .map((column) => {
-        const [own = [], before, known] = [cards.get(column.id), unsorted.get(column.id), lists.get(column.id)];
-        if (known && before && isSameList(own, before)) {
-          return isSameEntry(column, known) ? known : { ...column, cards: known.cards };
-        }
-        return { ...column, cards: own.toSorted(byOrder) };
+        const [own, known] = [cards.get(column.id) ?? NONE, lists.get(column.id)];
+        return known?.cards === own && isSameEntry(column, known) ? known : { ...column, cards: own };
       });
     lists = new Map(next.map((list) => [list.id, list]));
-    unsorted = new Map(next.map(({ id }) => [id, cards.get(id) ?? []]));
     return next;
   }
 
-  return ({ view, known, today, openCardId, isShown = () => true }) => {
+  return ({ view, known, today, openCardId, isShown }) => {
     const isSameLabel = (label: LabelSnapshot) => isSameEntry(label, labels.get(label.id));
     if (view.labels.length !== labels.size || !view.labels.every(isSameLabel)) {
       labels = new Map(view.labels.map((label) => [label.id, label]));
     }
-    const members = boardMembers(view, known);
+    const { records } = view;
+    const change = { gone: without(last, records), come: without(records, last) };
+    if (!isSameList(assigneesIn(change.gone), assigneesIn(change.come))) assigned = new Set(assigneesIn(records));
+    const members = boardMembers(view.memberNames, known, assigned);
+    // a filter may let through what it kept back before
+    const isAnew = isFiltered || isShown !== undefined;
+    readCards(isAnew ? { gone: last, come: records } : change, (card) => isShown?.(card, { labels, members }) ?? true);
+    last = records;
+    isFiltered = isShown !== undefined;
     return {
       view,
-      lists: readLists(view, (card) => isShown(card, { labels, members })),
+      lists: readLists(view.columns),
       labels,
       members,
       today,
@@ -70,6 +93,10 @@ export function createBoardShower(): (shown: Shown) => ShownBoard {
     };
   };
 }
+
+/** Those that do not stand in the same place there. An edit leaves nearly all where they are. */
+const without = (some: Cards, others: Cards): Cards =>
+  some === others ? NONE : some.filter((card, place) => card !== others[place]);
 
 const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((each, place) => each === b[place]);

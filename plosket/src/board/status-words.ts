@@ -13,7 +13,7 @@ const CLOSING = 'Closing this board. Saved changes are being sent before it ends
 /** Why nobody can write on the board here for now. */
 const editingPausedText = (reason: BoardView['holdReason'], name: string): string =>
   reason === 'last-id-catchup' || reason === 'voided-last-id'
-    ? `Editing is paused on this device until ${name.trim() || 'this board'}'s key next changes.`
+    ? `Editing is paused on this device until ${name.trim() || 'this board'}’s key next changes.`
     : 'Waiting for sync before editing';
 
 /** The line below a board's name. */

@@ -24,6 +24,8 @@ export type BoardHereNeeds = OpenBoard & {
   readonly locks: LockManager;
   /** The board was moved here from another window. */
   readonly isMoved?: boolean;
+  /** Nothing is read before that: a large board takes the page's thread for a while. */
+  readonly after?: Promise<unknown> | undefined;
   /** Whether another window may write on it from now on: nothing half done is held here. */
   mayLetGo(): boolean;
   /** Sends and receives for the board, until its session closes. */
@@ -31,6 +33,12 @@ export type BoardHereNeeds = OpenBoard & {
   /** The board cannot be read. */
   failed(error: unknown): void;
 };
+
+/** Whether a window writes on the board now. */
+export async function isWritten(locks: LockManager, boardId: string): Promise<boolean> {
+  const { held = [] } = await locks.query();
+  return held.some(({ name }) => name === lockName(boardId));
+}
 
 /** Writes on a board as soon as no other window does, and follows that one until then. */
 export function openBoardHere(needs: BoardHereNeeds): BoardHere {
@@ -70,9 +78,7 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
   }
 
   async function write(steal: boolean, wait: AbortController): Promise<void> {
-    const { held = [] } = await locks.query();
-    const isElsewhere = held.some(({ name }) => name === lockName(boardId));
-    const stopFollowing = isElsewhere && !steal ? await follow() : () => {};
+    const stopFollowing = !steal && (await isWritten(locks, boardId)) ? await follow() : () => {};
     const signal = AbortSignal.any([life.signal, wait.signal]);
     const session = await openWriter({ ...stored, locks, signal, steal }).finally(stopFollowing);
     life.onClose(session.close);
@@ -94,7 +100,9 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
     write(steal, wait).catch((error) => life.current() && !wait.signal.aborted && failed(error));
   }
 
-  begin(needs.isMoved === true);
+  const isMoved = needs.isMoved === true;
+  if (needs.after) void needs.after.then(() => begin(isMoved));
+  else begin(isMoved);
   return {
     ...life,
     get board() {

@@ -10,7 +10,8 @@ import { fetchWithProgress } from '../../../lib/files/fetch-with-progress.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
-import { type BoardHere, openBoardHere } from './board-here.ts';
+import { type BoardHere, type BoardHereNeeds, openBoardHere } from './board-here.ts';
+import { keepFirstLook } from './kept-look.ts';
 import type { OpenBoardRelays } from './network.ts';
 import type { PageHolds } from './page-holds.ts';
 import type { SavedBoards } from './saved-boards.ts';
@@ -32,11 +33,11 @@ export type OpenBoardsNeeds = Omit<OpenBoard, 'boardId'> & {
 /** The boards that are open in this window. They stay so when the person looks at something else: what they wrote is on its way. */
 export type OpenBoards = {
   /** A board that was moved here from another window is written here from then on. */
-  open(boardId: string, how?: { readonly isMoved?: boolean }): BoardHere;
+  open(boardId: string, how?: Pick<BoardHereNeeds, 'isMoved' | 'after'>): BoardHere;
   /** Takes a board off this device, with all that was never sent. */
   remove(boardId: string): Promise<void>;
   /** Opens those on which something waits that nobody else has yet, those that the person's list lacks, and those without a name. */
-  goOn(boards: readonly Pick<DeviceBoard, 'boardId' | 'name'>[]): Promise<void>;
+  goOn(boards: readonly Pick<DeviceBoard, 'boardId' | 'name' | 'localOnly'>[]): Promise<void>;
   /** It has come out what one of them is called. */
   onNamed(listener: () => void): () => void;
   /** The files on the cards of a board on which this window writes. They are on their way whether or not somebody looks. */
@@ -85,6 +86,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
 
   async function serve(session: BoardSession): Promise<ServedBoard | null> {
     const attachments = filesOf(session);
+    keepFirstLook(session, clock);
     try {
       // nobody else has the board before that, so there is nothing to send or to hear
       await untilBoard(session, ({ localOnly }) => !localOnly);
@@ -116,7 +118,20 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
     }
   }
 
-  function open(boardId: string, { isMoved = false } = {}): BoardHere {
+  /** Something of the board has not left this device. */
+  const isWaiting = (boardId: string): Promise<boolean> =>
+    database.read(['boards', 'outbox', 'device'], async (all) => {
+      const rows = all.ofBoard(boardId);
+      const board = await rows.get('boards');
+      const isUnsaved = board?.stash?.phase === 'pending' && isShared(board);
+      if (isUnsaved || (await rows.outbox.all()).length > 0) return true;
+      return (await rows.device.startingWith(uploadsOf({ person: person.pubkey, boardId }))).length > 0;
+    });
+
+  function open(
+    boardId: string,
+    { isMoved = false, after }: Pick<BoardHereNeeds, 'isMoved' | 'after'> = {},
+  ): BoardHere {
     const known = boards.get(boardId);
     if (known) return known;
     const here = openBoardHere({
@@ -126,6 +141,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       clock,
       locks,
       isMoved,
+      after,
       mayLetGo,
       serve,
       failed(error) {
@@ -150,17 +166,9 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
     },
     onNamed: named.add,
     async goOn(here) {
-      for (const { boardId, name } of here) {
-        const isWaiting =
-          !name ||
-          (await database.read(['boards', 'outbox', 'device'], async (all) => {
-            const rows = all.ofBoard(boardId);
-            const board = await rows.get('boards');
-            const isUnsaved = board?.stash?.phase === 'pending' && isShared(board);
-            if (isUnsaved || (await rows.outbox.all()).length > 0) return true;
-            return (await rows.device.startingWith(uploadsOf({ person: person.pubkey, boardId }))).length > 0;
-          }));
-        if (isWaiting) open(boardId);
+      for (const { boardId, name, localOnly } of here) {
+        // what is on a board that only this device has waits until somebody shares it
+        if (!name || (!localOnly && (await isWaiting(boardId)))) open(boardId);
       }
     },
     filesOf,

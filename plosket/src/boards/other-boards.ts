@@ -1,17 +1,19 @@
 import { openFollower } from '../../../lib/board/session/follower.ts';
+import { documentVersion } from '../../../lib/board/session/load-document.ts';
 import { listDeviceBoards, UNTITLED } from '../../../lib/board/store/boards-here.ts';
 import type { BoardView } from '../../../lib/board/view.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { boardAddress } from '../board/address.ts';
 import type { OtherBoards } from '../board/options.ts';
 import type { PaletteItem } from '../board/palette.tsx';
-import { boardMembers } from '../words/people.ts';
+import { assigneesIn, boardMembers } from '../words/people.ts';
 import { cardSearchText } from '../words/search.ts';
 import type { PersonBoards } from './person-boards.ts';
+import { untilIdle } from './until-idle.ts';
 
 type Needs = Pick<PersonBoards, 'database' | 'device' | 'person' | 'clock' | 'current' | 'go'>;
 
-type Known = { readonly changedAt: string; readonly cards: readonly PaletteItem[] };
+type Known = { readonly changedAt: string | null; readonly cards: readonly PaletteItem[] };
 
 /** What the search finds on all boards of a person. Each is read when nothing else is to do, and kept until it changes. */
 export function createOtherBoards({ database, device, person, clock, current, go }: Needs): OtherBoards {
@@ -20,11 +22,10 @@ export function createOtherBoards({ database, device, person, clock, current, go
   let boards: readonly PaletteItem[] = [];
   let isReading = false;
 
-  /** Another one with each change that is stored. */
-  const versionOf = (boardId: string): Promise<string> =>
+  const versionOf = (boardId: string): Promise<string | null> =>
     database.read(['counters'], async (all) => {
-      const { documentGeneration, nextDocSeq } = (await all.ofBoard(boardId).get('counters')) ?? {};
-      return `${documentGeneration} ${nextDocSeq}`;
+      const counters = await all.ofBoard(boardId).get('counters');
+      return counters ? documentVersion(counters) : null;
     });
 
   async function readCards(boardId: string): Promise<void> {
@@ -68,13 +69,10 @@ export function createOtherBoards({ database, device, person, clock, current, go
   };
 }
 
-/** Boards with thousands of cards take the page a while. */
-const untilIdle = () => new Promise<void>((resolve) => requestIdleCallback(() => resolve()));
-
 function cardsOf(view: BoardView, go: PersonBoards['go']): readonly PaletteItem[] {
   const columns = new Map(view.columns.filter(({ archived }) => !archived).map(({ id, name }) => [id, name]));
   const labels = new Map(view.labels.map((label) => [label.id, label]));
-  const members = boardMembers(view, []);
+  const members = boardMembers(view.memberNames, [], assigneesIn(view.records));
   return view.records
     .filter(({ archived, status }) => !archived && columns.has(status))
     .map((card) => ({

@@ -62,6 +62,8 @@ export type PersonBoards = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   openInvitation(link: string | null): void;
   /** The link that was opened last, until it has led onto its board. */
   invitation: Invitation | 'broken' | null;
+  /** The board that was made last to be shared with a chat. It is, once it opens. */
+  madeForChat: string | null;
   /** What the list says once, of a board that has gone from this device. */
   removed: string | null;
 };

@@ -63,7 +63,10 @@ export function createWaysIn({ entering, locks, relays, linkBase, arrived }: Way
 
   async function make(attempt: Attempt, board: NewBoard): Promise<string> {
     const boardId = await createOwnedBoard(attempt, board, { ...entering, relays, linkBase });
-    await rememberBoardName(database, boardId, board.name);
+    // the board itself is here, and knows its name
+    await rememberBoardName(database, boardId, board.name).catch((error) =>
+      console.warn('boards: a name is not kept:', error),
+    );
     arrived();
     return boardId;
   }

@@ -35,9 +35,15 @@ export function openWindowLine(boardId: string, clock: Pick<Clock, 'later'>, hea
     if (!hearing.mayLetGo()) return say('busy');
     isLettingGo = true;
     say('releasing');
-    await hearing.letGo();
+    let outcome: Word = 'released';
+    try {
+      await hearing.letGo();
+    } catch (error) {
+      console.warn('boards: another window cannot have one yet:', error);
+      outcome = 'busy';
+    }
     isLettingGo = false;
-    if (!isClosed) say('released');
+    if (!isClosed) say(outcome);
   }
 
   channel.onmessage = ({ data }) => {
@@ -51,11 +57,14 @@ export function openWindowLine(boardId: string, clock: Pick<Clock, 'later'>, hea
     tellChanged: () => say('changed'),
     askToWrite: () =>
       new Promise((resolve) => {
-        const stop = clock.later(() => resolve(true), ANSWERS_WITHIN_MS);
+        const wait = () => clock.later(() => resolve(true), ANSWERS_WITHIN_MS);
+        let stop = wait();
         answered = (word) => {
-          if (word !== 'released' && word !== 'busy') return;
+          if (word !== 'releasing' && word !== 'released' && word !== 'busy') return;
           stop();
-          resolve(word === 'released');
+          // what it has begun to store is to be there
+          if (word === 'releasing') stop = wait();
+          else resolve(word === 'released');
         };
         say('edit-here');
       }),

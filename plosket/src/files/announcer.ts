@@ -33,11 +33,11 @@ function wayText({ name, size, isOnCard, state }: AttachmentRow): string | null 
       // others have it already, and further copies are nobody's worry
       return isOnCard ? null : `Uploading ${name}.`;
     case 'queued':
-      return state.reason === 'offline' ? `${name} is waiting to upload. You're offline.` : null;
+      return state.reason === 'offline' ? `${name} is waiting to upload. You’re offline.` : null;
     case 'partial':
       return state.failure ? `${name} is on this card, but only ${state.saved} of ${state.of} servers took it.` : null;
     case 'failed':
-      return `${name} wasn't uploaded. ${fileRowText(size, state).replace('Not uploaded. ', '')}`;
+      return `${name} wasn’t uploaded. ${fileRowText(size, state).replace('Not uploaded. ', '')}`;
     default:
       return null;
   }
@@ -45,6 +45,6 @@ function wayText({ name, size, isOnCard, state }: AttachmentRow): string | null 
 
 /** What there is to say once a file's way has ended. Null for a further copy, and for one that the person took off. */
 export function completionText({ file: { name }, attachedAt }: WaitingFile, completion: Completion): string | null {
-  if (completion === 'card-gone') return `The card was deleted, so ${name} wasn't attached.`;
+  if (completion === 'card-gone') return `The card was deleted, so ${name} wasn’t attached.`;
   return completion === 'taken-off' || attachedAt !== undefined ? null : `${name} attached.`;
 }

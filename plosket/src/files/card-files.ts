@@ -121,14 +121,14 @@ export function createCardFiles(board: BoardOnScreen): CardFiles {
     async remove(files, card, { id, name, isOnCard }) {
       if (isOnCard && !(await dialogs.confirmInRoom(board, takeOffQuestion(name, board.name)))) return;
       const result = await files.remove(card, id);
-      say(`${name} is off this card.${result === 'never-attached' ? " It hadn't been uploaded." : ''}`);
+      say(`${name} is off this card.${result === 'never-attached' ? ' It hadn’t been uploaded.' : ''}`);
     },
   };
 
   const failed = (cardId: string, name: string) => (error: unknown) => {
     if (!board.current()) return;
     console.warn('boards: files on a card:', error);
-    note(cardId, `That didn't work with ${name}. Try again.`);
+    note(cardId, `That didn’t work with ${name}. Try again.`);
   };
 
   const shown = showFiles(

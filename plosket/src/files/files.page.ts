@@ -84,7 +84,7 @@ test('a picture comes to a card once the board is shared, can be looked at, and 
   await closesSheet();
 
   drop(new File([], 'nothing.txt'), await drawPicture());
-  await expect.element(page.getByText("nothing.txt is empty, so it wasn't attached.")).toBeVisible();
+  await expect.element(page.getByText('nothing.txt is empty, so it wasn’t attached.')).toBeVisible();
   await expect.element(page.getByText('tea.png attached.')).toBeInTheDocument();
   await button('Open tea.png').click();
   const picture = page.getByRole('img', { name: 'tea.png' });

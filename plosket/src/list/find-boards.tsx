@@ -80,7 +80,7 @@ export function findSavedBoards(boards: PersonBoards): void {
     const { boardId, name, membership } = board;
     const isBusy = doing !== null;
     return (
-      <li key={boardId} class="row">
+      <li key={boardId} class="row found-board">
         <BoardMark boardId={boardId} name={name ?? ''} />
         <span class="row-title" dir="auto">
           {name || UNTITLED}

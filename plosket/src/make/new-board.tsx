@@ -15,6 +15,7 @@ export async function showNewBoard(boards: PersonBoards): Promise<void> {
   const { document, person, database, device, ways } = boards;
   const isFirst = (await listDeviceBoards(database, { person: person.pubkey, device })).length === 0;
   if (!boards.current()) return;
+  const chat = boards.host.roomShare?.() ?? null;
   let isMaking = false;
   let problem = '';
   const field = () => document.getElementById('board-name') as HTMLInputElement | null;
@@ -61,6 +62,12 @@ export async function showNewBoard(boards: PersonBoards): Promise<void> {
                 </label>
               ))}
             </fieldset>
+            {chat && (
+              <p dir="auto">
+                This board will be shared with {chat.name}. Everyone in that chat can open it and edit together once
+                sharing finishes.
+              </p>
+            )}
             <button class="primary" type="submit" aria-disabled={isMaking}>
               Create board
             </button>
@@ -100,6 +107,7 @@ export async function showNewBoard(boards: PersonBoards): Promise<void> {
     screen.redraw();
     try {
       const boardId = await runAttempt(person, (attempt) => ways.make(attempt, { name, template }));
+      if (chat && boardId) boards.madeForChat = boardId;
       if (boardId && screen.current()) boards.go(boardAddress(boardId, null));
     } catch (error) {
       console.warn('boards: one could not be made:', error);

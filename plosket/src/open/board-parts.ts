@@ -2,6 +2,7 @@ import { chatPart } from '../agents/chat-part.ts';
 import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
 import { endedPart } from '../ended/ended-part.ts';
 import { filesPart } from '../files/files-part.ts';
+import { roomSharePart } from '../share/room-share-part.ts';
 import { sharePart } from '../share/share-part.ts';
 import { leavePart } from './leave-part.ts';
 import { peoplePart } from './people-part.tsx';
@@ -16,6 +17,7 @@ export const BOARD_PARTS: readonly ((board: BoardOnScreen) => BoardPart)[] = [
   endedPart,
   unsavedPart,
   sharePart,
+  roomSharePart,
   peoplePart,
   filesPart,
   chatPart,

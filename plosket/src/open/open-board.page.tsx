@@ -1,5 +1,13 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { runBoardCommand } from '../../../lib/board/document/run-command.ts';
+import { loadLocalIdentity } from '../../../lib/board/keys/local-identity.ts';
+import { openWriter } from '../../../lib/board/session/board-session.ts';
+import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
+import { systemClock } from '../../../lib/flow/clock.ts';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { PATIENCE_MS } from '../../../testing/patience.ts';
+import { keepFirstLook } from '../boards/kept-look.ts';
 import { startTestBoards } from '../page/app-fixture.ts';
 
 /** The columns with their cards. */
@@ -30,4 +38,53 @@ test('a second window follows the first, and takes over when that one closes', a
   await field(second).fill('Juice');
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => columnsIn(second.root)).toContainEqual(expect.stringContaining('Juice'));
+});
+
+/** Somebody has written so many cards on the board, and looked at it for a while. */
+async function fillBoard(boardId: string, cards: number): Promise<void> {
+  const database = await openPlosketDatabase();
+  const { pubkey: device } = await loadLocalIdentity(database, 'device');
+  const session = await openWriter({ boardId, device, database, clock: systemClock, locks: navigator.locks });
+  const status = session.snapshot().columns.find(({ name }) => name === 'Doing')?.id ?? '';
+  await session.commit((board) => {
+    board.doc.transact(() => {
+      for (let count = 0; count < cards; count++) {
+        runBoardCommand(board, { type: 'createRecord', input: { status, title: `Card ${count}` } });
+      }
+    });
+    return undefined;
+  });
+  const clock = createFakeClock();
+  keepFirstLook(session, clock);
+  await clock.pass(60_000);
+  const isKept = () => database.read(['device'], ({ device: rows }) => rows.get(`ui:first-look:${boardId}`));
+  await vi.waitUntil(isKept, { timeout: PATIENCE_MS });
+  await session.close();
+  await database.close();
+}
+
+test('a large board shows its cards before it has been read, and opens the one that was pressed', async () => {
+  const before = await startTestBoards('large board');
+  await before.inside.getByRole('link', { name: 'Create board' }).click();
+  await before.inside.getByLabelText('Board name').fill('Depot');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => columnsIn(before.root)).toContainEqual(expect.stringContaining('Doing'));
+  const address = window.location.hash;
+  await before.signOut();
+  await fillBoard(decodeURIComponent(address.slice('#/b/'.length)), 400);
+
+  const { locks } = navigator;
+  const request = locks.request.bind(locks) as (...all: unknown[]) => Promise<unknown>;
+  let read = () => {};
+  const mayRead = new Promise<void>((resolve) => {
+    read = resolve;
+  });
+  vi.spyOn(locks, 'request').mockImplementation(((...all: unknown[]) => mayRead.then(() => request(...all))) as never);
+  const { inside, root } = await startTestBoards('large board', {}, undefined, address);
+  const cards = [...root.querySelectorAll<HTMLElement>('.card-item > a')];
+  cards.find(({ textContent }) => textContent === 'Card 7')?.click();
+  expect(window.location.hash).toBe(address);
+  read();
+  await expect.element(inside.getByRole('heading', { name: 'Card 7' })).toBeVisible();
+  await expect.poll(() => root.querySelectorAll('.column .card-item').length).toBeGreaterThan(400);
 });

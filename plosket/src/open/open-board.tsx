@@ -5,13 +5,15 @@ import type { BoardView } from '../../../lib/board/view.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { MenuItem } from '../../../lib/ui/menu.tsx';
+import { openCardIn } from '../board/address.ts';
 import { mountBoardPage } from '../board/board-page.tsx';
 import type { BoardPageOptions } from '../board/options.ts';
-import type { KeptView } from '../board/view-choice.ts';
+import { createViewChoice, type KeptView } from '../board/view-choice.ts';
 import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
 import type { PersonBoards } from '../boards/person-boards.ts';
 import { BOARD_PARTS } from './board-parts.ts';
 import { BoardProblem, stillOpening } from './board-problem.tsx';
+import { showFirstLook, untilSeen } from './first-look.ts';
 
 type Opening = {
   readonly boardId: string;
@@ -20,6 +22,8 @@ type Opening = {
   /** From another window. */
   readonly isMoved: boolean;
   readonly keptView: KeptView;
+  /** What its lists show until the board has been read. */
+  readonly firstLook: BoardView | null;
 };
 
 /** Another window that hangs may have the board. */
@@ -28,8 +32,12 @@ const SAID_AFTER_MS = 4_000;
 /** Shows a board. Gives the end of that, which leaves it open. */
 export function openBoardScreen(boards: PersonBoards, root: HTMLElement, opening: Opening): () => void {
   const { person, database, host, clock } = boards;
-  const { boardId, isMoved } = opening;
-  const here = boards.open.open(boardId, { isMoved });
+  const { boardId, isMoved, keptView } = opening;
+  const window = root.ownerDocument.defaultView as Window;
+  const isOnLists = createViewChoice(keptView).now.view === 'board' && !openCardIn(window.location.hash, boardId);
+  const firstLook = isOnLists ? opening.firstLook : null;
+  const after = firstLook ? untilSeen(window, clock) : undefined;
+  const here = boards.open.open(boardId, { isMoved, after });
   const life = createLife();
   const changed = createListeners('boards');
   let view: BoardView | null = null;
@@ -64,6 +72,24 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, opening
     );
   }
 
+  const mount = (shown: Board) =>
+    mountBoardPage(
+      root,
+      shown,
+      { personPubkey: person.pubkey },
+      {
+        ...joinParts(parts),
+        clock,
+        keptView,
+        otherBoards: boards.others,
+        drafts: boards.drafts,
+        textSize: boards.textSize,
+        theme: boards.theme,
+        leave: () => boards.go('#/'),
+        onChange: changed.add,
+      },
+    );
+
   /** Another window may have taken the board, or have let it go. */
   function draw(): void {
     if (here.board === board) {
@@ -74,31 +100,25 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, opening
     board = here.board;
     if (!board) return;
     const stopHearing = board.subscribe(hear);
-    const unmount = mountBoardPage(
-      root,
-      board,
-      { personPubkey: person.pubkey },
-      {
-        ...joinParts(parts),
-        clock,
-        keptView: opening.keptView,
-        otherBoards: boards.others,
-        drafts: boards.drafts,
-        textSize: boards.textSize,
-        theme: boards.theme,
-        leave: () => boards.go('#/'),
-        onChange: changed.add,
-      },
-    );
+    const unmount = ahead ? ahead.goOnWith(board) : mount(board);
+    ahead = null;
     stopShowing = () => {
       unmount();
       stopHearing();
     };
   }
 
+  function sayThatItTakesLong(): void {
+    if (board) return;
+    ahead?.close();
+    ahead = null;
+    render(<BoardProblem {...stillOpening(onScreen.name)} />, root);
+  }
+
   render(null, root);
-  const sayThatItTakesLong = () => board === null && render(<BoardProblem {...stillOpening(onScreen.name)} />, root);
+  let ahead = firstLook && !here.board ? showFirstLook(root, firstLook, mount) : null;
   life.onClose(clock.later(sayThatItTakesLong, SAID_AFTER_MS));
+  life.onClose(() => ahead?.close());
   life.onClose(() => stopShowing());
   life.onClose(() => host.onBoard?.(null));
   life.onClose(here.onChange(draw));

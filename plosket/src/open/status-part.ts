@@ -12,7 +12,7 @@ const REPAIRS: Readonly<Record<NonNullable<BoardStanding['repair']>, (board: str
     `Waiting for whoever looks after ${board} to open it. Some changes are only on their device.`,
 };
 
-/** Changes that have only just been made are on their way: nobody needs to read that. */
+/** Changes that have only just been made are on their way, and many signers answer by themselves: nobody needs to read that. */
 const SAID_AFTER_MS = 5_000;
 
 const lostText = (count: number) =>
@@ -26,22 +26,36 @@ export function statusPart(board: BoardOnScreen): BoardPart {
   let standing: BoardStanding | null = null;
   let isOnline = () => true;
   let isHeard = () => true;
-  /** Some changes have been waiting for a while. */
-  let isLate = false;
-  let stopWaiting = () => {};
   let lost = 0;
+  /** Some changes have been waiting for a while. */
+  const unsent = createLateness();
+  const signer = createLateness();
+
+  /** Tells whether something has been so for long enough to be said. */
+  function createLateness() {
+    let isLate = false;
+    let stop: (() => void) | null = null;
+    return {
+      get isLate() {
+        return isLate;
+      },
+      set(isSo: boolean): void {
+        if (isSo) {
+          stop ??= boards.clock.later(() => {
+            isLate = true;
+            board.redraw();
+          }, SAID_AFTER_MS);
+          return;
+        }
+        stop?.();
+        [stop, isLate] = [null, false];
+      },
+    };
+  }
 
   function hear(next: BoardStanding): void {
-    if (next.unsent > 0 && (standing?.unsent ?? 0) === 0) {
-      stopWaiting = boards.clock.later(() => {
-        isLate = true;
-        board.redraw();
-      }, SAID_AFTER_MS);
-    }
-    if (next.unsent === 0) {
-      stopWaiting();
-      isLate = false;
-    }
+    unsent.set(next.unsent > 0);
+    signer.set(next.epoch === 'needs-signer');
     if (next.unrestored > lost) boards.announce(lostText(next.unrestored - lost));
     lost = next.unrestored;
     standing = next;
@@ -53,26 +67,27 @@ export function statusPart(board: BoardOnScreen): BoardPart {
     hear(served.standing.now);
     life.onClose(served.standing.onChange(() => hear(served.standing.now)));
     life.onClose(() => {
-      stopWaiting();
+      unsent.set(false);
+      signer.set(false);
       standing = null;
     });
   });
 
   function status({ epoch }: BoardStanding): SyncStatus {
-    if (epoch) return epoch;
+    if (epoch) return epoch === 'needs-signer' && !signer.isLate ? 'following' : epoch;
     if (!isOnline()) return 'offline';
     if (!isHeard()) return 'waiting';
-    return isLate ? 'idle' : 'sending';
+    return unsent.isLate ? 'idle' : 'sending';
   }
 
   return {
     statusNote({ localOnly, ended, name }) {
       if (!standing || localOnly || ended) return null;
-      const { repair, unsent, epoch, needsApproval } = standing;
+      const { repair, epoch, needsApproval } = standing;
       if (repair) return REPAIRS[repair](name.trim() || 'this board');
       if (needsApproval) return NEEDS_APPROVAL;
-      const isUpToDate = unsent === 0 && !epoch && isOnline();
-      return syncStatusText(isUpToDate ? 'idle' : status(standing), name, isLate ? unsent : 0);
+      const isUpToDate = standing.unsent === 0 && !epoch && isOnline();
+      return syncStatusText(isUpToDate ? 'idle' : status(standing), name, unsent.isLate ? standing.unsent : 0);
     },
   };
 }

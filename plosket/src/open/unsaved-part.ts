@@ -9,7 +9,7 @@ export function unsavedPart(board: BoardOnScreen): BoardPart {
 
   return {
     notices(view) {
-      const isElsewhere = here.session === null;
+      const isElsewhere = here.board !== null && here.session === null;
       if (!view.ended && !isElsewhere) return [];
       return own().map((draft) => ({
         id: `unsaved ${draft.cardId} ${draft.columnId} ${draft.field}`,

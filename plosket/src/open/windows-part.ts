@@ -1,3 +1,4 @@
+import type { BoardView } from '../../../lib/board/view.ts';
 import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
 
 const FOLLOWS = 'Following the board open in another tab.';
@@ -5,14 +6,15 @@ const KEPT_THERE = 'Finish or clear the unsaved work in the other tab, then try 
 
 /** What somebody can do about a board on which another window writes. */
 export function windowsPart({ boards, here }: BoardOnScreen): BoardPart {
-  const isElsewhere = () => here.board !== null && here.session === null;
+  /** Nobody writes on a board that has ended. When it ends here, it is read for a moment as if it were open elsewhere. */
+  const isElsewhere = ({ ended }: BoardView) => !ended && here.board !== null && here.session === null;
 
   async function editHere(): Promise<void> {
     if (!(await here.editHere())) boards.announce(KEPT_THERE);
   }
 
   return {
-    actions: () => (isElsewhere() ? [{ label: 'Edit here', isMain: true, run: () => void editHere() }] : []),
-    statusNote: () => (isElsewhere() ? FOLLOWS : null),
+    actions: (view) => (isElsewhere(view) ? [{ label: 'Edit here', isMain: true, run: () => void editHere() }] : []),
+    statusNote: (view) => (isElsewhere(view) ? FOLLOWS : null),
   };
 }

@@ -15,6 +15,7 @@ import { createDrafts } from '../board/drafts.ts';
 import { openKeptView } from '../board/kept-view.ts';
 import type { OtherBoards } from '../board/options.ts';
 import { readInvitation } from '../boards/invitation.ts';
+import { readFirstLook } from '../boards/kept-look.ts';
 import type { OpenBoardRelays } from '../boards/network.ts';
 import { createOpenBoards } from '../boards/open-boards.ts';
 import { createOtherBoards } from '../boards/other-boards.ts';
@@ -151,6 +152,7 @@ export async function startBoardsApp(
       return others;
     },
     invitation: null,
+    madeForChat: null,
     removed: null,
     openInvitation(link) {
       const address = link && boardAddressIn(link);
@@ -219,16 +221,17 @@ export async function startBoardsApp(
     const { boardId } = to;
     if (shownBoard === boardId) return;
     const { pubkey } = boards.person;
-    const [here, keptView] = await Promise.all([
+    const [here, keptView, firstLook] = await Promise.all([
       listDeviceBoards(database, { person: pubkey, device }),
       openKeptView(database, { person: pubkey, boardId }),
+      readFirstLook({ database, locks }, boardId),
     ]);
     const known = here.find((board) => board.boardId === boardId);
     if (!life.current() || shownBoard === boardId) return;
     if (!known) return showBoardProblem(boards, NOT_HERE);
     const { onClose } = fill();
     shownBoard = boardId;
-    onClose(openBoardScreen(boards, root, { boardId, name: known.name, isMoved: isMovedHere, keptView }));
+    onClose(openBoardScreen(boards, root, { boardId, name: known.name, isMoved: isMovedHere, keptView, firstLook }));
     isMovedHere = false;
   }
 

@@ -1,8 +1,7 @@
 import type { BoardsFrame, BoardsStart } from '../../../lib/board/frame.ts';
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import { messageOf } from '../../../lib/message-of.ts';
-import { showShortcuts } from '../appearance/page-keys.ts';
-import { SEARCH_EVENT } from '../board/search-event.ts';
+import { menuKeys } from '../board/menu-keys.ts';
 import { isHeld } from '../boards/page-holds.ts';
 import type { RunningBoards } from './boards-app.tsx';
 
@@ -20,6 +19,7 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
   const hasPendingEdits = () => isHeld(running.holds());
 
   const { ownerDocument: document } = root;
+  const { search, showShortcuts } = menuKeys(document);
 
   async function prepareMove(): Promise<void> {
     // a name that is being written is stored when its field loses the focus
@@ -35,14 +35,8 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
       await prepareMove();
       running.openInvitation(link);
     },
-    search() {
-      document.defaultView?.focus();
-      return !document.dispatchEvent(new Event(SEARCH_EVENT, { cancelable: true }));
-    },
-    showShortcuts() {
-      document.defaultView?.focus();
-      void showShortcuts(document);
-    },
+    search,
+    showShortcuts,
     async start(options = {}) {
       if (hasStarted) throw new Error(STARTED);
       hasStarted = true;

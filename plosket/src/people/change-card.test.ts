@@ -6,6 +6,8 @@ const [A, B] = ['wss://a.example/', 'wss://b.example/'] as const;
 
 const removal = { kind: 'remove', people: ['ben'] } as const;
 
+const NOBODY = { notCarried: [], pendingFuture: [], pendingWork: [], quarantined: [], rateDropped: [] };
+
 const progress = (changes: Partial<KeyProgress>): KeyProgress => ({
   change: removal,
   stage: 'sent',
@@ -30,6 +32,7 @@ const cardFor = (changes: Partial<ChangeFacts>): ChangeCard | null =>
     block: null,
     wayOut: { why: null },
     list: 'saved',
+    needsServer: false,
     isOnline: true,
     nameOf: (person) => person.charAt(0).toUpperCase() + person.slice(1),
     ...changes,
@@ -42,7 +45,7 @@ const at = (stage: KeyProgress['stage'], changes: Partial<KeyProgress> = {}) => 
 test.each<[Partial<ChangeFacts>, id: string, steps: string, actions: string, words: string]>([
   [{ begun: { change: removal } }, 'preparing', 'Now, Next, Next', 'cancel', 'every relay Garden uses'],
   [
-    { begun: { change: removal, leftOut: { notCarried: ['eve'], pendingFuture: [] } } },
+    { begun: { change: removal, reviewed: { ...NOBODY, notCarried: ['eve'] } } },
     'review',
     'Done, Next, Next',
     'send cancel',
@@ -89,11 +92,24 @@ test.each<[Partial<ChangeFacts>, id: string, steps: string, actions: string, wor
   expect([...lines, ...items.map(({ text }) => text)].join(' ')).toContain(words);
 });
 
+test('the keeper also reads of those who stay without all that they have sent', () => {
+  const reviewed = { ...NOBODY, pendingWork: ['eve'], quarantined: ['dan'], rateDropped: ['carl'] };
+  const texts = cardFor({ begun: { change: removal, reviewed } })?.items.map(({ text }) => text);
+  expect(texts).toEqual([
+    expect.stringMatching(/^Eve: One of their devices still had updates waiting/),
+    'Dan’s changes are being refused: too many at once, or damaged. They stay in.',
+    'Some of Carl’s changes were dropped for arriving too fast. They stay in.',
+  ]);
+});
+
 test('nothing is told once every relay has the new key, until the person’s own list lacks it', () => {
   const done = at('adopted', { reached: 2, retired: 2 });
   expect(cardFor(done)).toBeNull();
   expect(cardFor({ ...done, list: 'unsaved' })?.items).toContainEqual(
     expect.objectContaining({ action: 'update-list' }),
+  );
+  expect(cardFor({ ...done, needsServer: true })?.items).toContainEqual(
+    expect.objectContaining({ action: 'add-server' }),
   );
 });
 

@@ -1,6 +1,6 @@
 import type { KeeperChange } from '../../../lib/board/keeper/change.ts';
-import type { RekeyPlan } from '../../../lib/board/keeper/plan.ts';
 import type { KeyProgress } from '../../../lib/board/keeper/progress.ts';
+import type { ReviewedPlan, StayingPeople } from '../../../lib/board/keeper/review.ts';
 import type { RelayWayOut } from '../../../lib/board/places/way-out.ts';
 import { changeTexts, NO_MOVE, oneRelayText, type Removed, removedBy, saveKeyText } from './change-words.ts';
 import { type ChangeRefusal, keeperRefusalText } from './refusals.ts';
@@ -16,6 +16,8 @@ export type ChangeFacts = {
   readonly wayOut: RelayWayOut;
   /** The person's own list of boards, which is to have the new key. */
   readonly list: 'saved' | 'unsaved' | 'saving';
+  /** Newcomers find no copy of the board: it is too large for one without a file server. */
+  readonly needsServer: boolean;
   readonly isOnline: boolean;
   nameOf(person: string): string;
 };
@@ -23,8 +25,8 @@ export type ChangeFacts = {
 /** Before anything of a change is stored. */
 export type BegunChange = {
   readonly change: KeeperChange;
-  /** Who would be left out: the keeper reads that before it goes out. */
-  readonly leftOut?: Pick<RekeyPlan, 'notCarried' | 'pendingFuture'>;
+  /** Who would be left out, and who stays without all that they have sent: the keeper reads that before it goes out. */
+  readonly reviewed?: Pick<ReviewedPlan, 'notCarried' | 'pendingFuture' | keyof StayingPeople>;
   readonly refusal?: ChangeRefusal;
 };
 
@@ -71,7 +73,8 @@ export type CardId =
 export type ChangeStep = { readonly label: string; readonly state: StepState };
 export type StepState = 'Now' | 'Next' | 'Done' | 'On hold';
 export type ChangeItem = { readonly text: string; readonly action?: ChangeAction };
-export type ChangeAction = 'cancel' | 'send' | 'retry' | 'try-now' | 'update-list' | 'change-relays' | 'close';
+export type ChangeAction =
+  'cancel' | 'send' | 'retry' | 'try-now' | 'update-list' | 'add-server' | 'change-relays' | 'close';
 
 type Texts = ReturnType<typeof changeTexts>;
 type Drawn = Partial<Omit<ChangeCard, 'id' | 'removed' | 'steps' | 'isHeld'>>;
@@ -114,17 +117,28 @@ export function keeperChangeCard(facts: ChangeFacts): ChangeCard | null {
 
 type Make = (id: CardId, states: readonly StepState[], drawn: Drawn) => ChangeCard;
 
-function begunCard({ leftOut }: BegunChange, texts: Texts, make: Make, nameOf: (person: string) => string): ChangeCard {
-  if (!leftOut) {
+function begunCard(
+  { reviewed }: BegunChange,
+  texts: Texts,
+  make: Make,
+  nameOf: (person: string) => string,
+): ChangeCard {
+  if (!reviewed) {
     return make('preparing', ['Now', 'Next', 'Next'], {
       lines: [texts.preparing],
       actions: ['cancel'],
       said: 'Preparing the new key.',
     });
   }
+  const { pendingWork, notCarried, pendingFuture, quarantined, rateDropped } = reviewed;
+  const about = (people: readonly string[], tell: (name: string) => string) =>
+    people.map((person) => ({ text: tell(nameOf(person)) }));
   const items = [
-    ...leftOut.notCarried.map((person) => ({ text: texts.noRoom(nameOf(person)) })),
-    ...leftOut.pendingFuture.map((person) => ({ text: texts.fromAhead(nameOf(person)) })),
+    ...about(pendingWork, texts.waitingWork),
+    ...about(notCarried, texts.noRoom),
+    ...about(pendingFuture, texts.fromAhead),
+    ...about(quarantined, texts.quarantined),
+    ...about(rateDropped, texts.tooFast),
   ];
   return make('review', ['Done', 'Next', 'Next'], { lines: [texts.review], items, actions: ['send', 'cancel'] });
 }
@@ -202,11 +216,11 @@ function cardOf(facts: ChangeFacts, progress: KeyProgress, texts: Texts, make: M
 
 /** What is left once the board has its new key. */
 function finishingCard(facts: ChangeFacts, progress: KeyProgress, texts: Texts, make: Make): ChangeCard | null {
-  const { board, wayOut, list, isOnline } = facts;
+  const { board, wayOut, list, needsServer, isOnline } = facts;
   const { relays, refusing, reached, retired, silent, addedOnly } = progress;
   const all = relays.length;
   const isOver = reached >= all && retired >= all && refusing.length === 0 && silent.length === 0;
-  if (isOver && list === 'saved') return null;
+  if (isOver && list === 'saved' && !needsServer) return null;
 
   const leaving = (those: readonly string[]): readonly ChangeItem[] => {
     const { lines, actions } = wayOutOf(wayOut, texts.leave(those));
@@ -223,6 +237,7 @@ function finishingCard(facts: ChangeFacts, progress: KeyProgress, texts: Texts, 
     item(texts.retired(retired, all)),
     ...(list === 'saving' ? [item(texts.savingList)] : []),
     ...(list === 'unsaved' ? [item(saveKeyText(board), 'update-list')] : []),
+    ...(needsServer ? [item(texts.needsServer, 'add-server')] : []),
     ...(silent.length > 0 ? [item(texts.silent(silent)), ...leaving(silent)] : []),
     item(texts.others),
     ...(all === 1 ? [item(oneRelayText(board))] : []),

@@ -1,7 +1,7 @@
 import type { JoinRequest } from '../../../lib/board/approval/requests.ts';
 import type { KeeperChange } from '../../../lib/board/keeper/change.ts';
-import { leftOutBy, type RekeyPlan } from '../../../lib/board/keeper/plan.ts';
 import type { KeyProgress } from '../../../lib/board/keeper/progress.ts';
+import { hasToBeRead, type ReviewedPlan } from '../../../lib/board/keeper/review.ts';
 import { type CurrentLink, inspectInviteLink } from '../../../lib/board/link/current-link.ts';
 import { type BoardPeople, inspectBoardPeople } from '../../../lib/board/people/people.ts';
 import { saveBoardEntry } from '../../../lib/board/people/saved-entry.ts';
@@ -43,7 +43,7 @@ export type PeopleModel = {
   nameOf(person: string): string;
   onChange(listener: () => void): () => void;
   refresh(): Promise<void>;
-  /** Goes on by itself, unless it leaves out somebody of whom the keeper has to read before. */
+  /** Goes on by itself, unless there is somebody of whom the keeper has to read before. */
   start(change: KeeperChange): Promise<void>;
   /** Once they have read it. */
   send(): Promise<void>;
@@ -62,7 +62,7 @@ const LOOK_CLOSELY_MS = 1_000;
 const LIST_IS_LATE_MS = 20_000;
 
 /** The plan is handed back when the keeper has read it. */
-type Begun = BegunChange & { readonly leftOut?: RekeyPlan };
+type Begun = BegunChange & { readonly reviewed?: ReviewedPlan };
 
 export function createPeopleModel(board: BoardOnScreen, { session, served }: ServedHere, life: Life): PeopleModel {
   const { boards, boardId } = board;
@@ -141,12 +141,12 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
   }
 
   /** What somebody has cancelled meanwhile is not begun any more. */
-  async function attempt(change: KeeperChange, work: () => Promise<RekeyPlan | null>): Promise<void> {
+  async function attempt(change: KeeperChange, work: () => Promise<ReviewedPlan | null>): Promise<void> {
     const own: Begun = { change };
     begin(own);
     try {
-      const leftOut = await work();
-      if (begun === own) begin(leftOut && { change, leftOut });
+      const reviewed = await work();
+      if (begun === own) begin(reviewed && { change, reviewed });
     } catch (error) {
       if (session.current()) console.warn('boards: the key is not changed:', error);
       if (begun === own) begin({ change, refusal: keeperRefusalReason(error) });
@@ -159,7 +159,7 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
     await attempt(change, async () => {
       const plan = await kept.review(change);
       if (begun?.change !== change) return null;
-      return leftOutBy(plan).length > 0 ? plan : kept.change(change, plan);
+      return hasToBeRead(plan) ? plan : kept.change(change, plan);
     });
   }
 
@@ -201,7 +201,7 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
       return hasFailed;
     },
     get card() {
-      const { epoch, repair } = standing.now;
+      const { epoch, repair, isTooLarge } = standing.now;
       const isBlocked = epoch === 'stale-chain' || epoch === 'deep-loss';
       return keeperChangeCard({
         board: board.name,
@@ -210,6 +210,7 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
         block: isBlocked ? epoch : repair ? 'checking' : null,
         wayOut: facts?.wayOut ?? { why: null },
         list: model.list,
+        needsServer: isTooLarge && facts?.places.servers.every(({ graceUntil }) => graceUntil !== undefined) === true,
         isOnline: served.isOnline(),
         nameOf,
       });
@@ -226,8 +227,8 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
     refresh,
     start,
     async send() {
-      const { change, leftOut } = begun ?? {};
-      if (kept && change && leftOut) await attempt(change, () => kept.change(change, leftOut));
+      const { change, reviewed } = begun ?? {};
+      if (kept && change && reviewed) await attempt(change, () => kept.change(change, reviewed));
     },
     async retry() {
       if (begun?.refusal) await start(begun.change);

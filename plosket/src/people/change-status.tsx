@@ -8,6 +8,7 @@ const LABELS: Readonly<Record<Exclude<ChangeAction, 'cancel'>, string>> = {
   retry: 'Try again',
   'try-now': 'Try now',
   'update-list': 'Update board list',
+  'add-server': 'Add a file server',
   'change-relays': 'Change relays',
   close: 'Close',
 };
@@ -25,6 +26,7 @@ export function ChangeStatus({ pages }: PageProps) {
     retry: model.retry,
     'try-now': model.tryNow,
     'update-list': model.saveList,
+    'add-server': () => go('relays', '#add-server'),
     'change-relays': () => go('relays'),
     close: model.forgetRefusal,
   };

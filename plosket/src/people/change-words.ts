@@ -41,10 +41,15 @@ export function changeTexts(name: string, removed: Removed) {
     again: 'Preparing the new key again: the board changed while this waited.',
     redoing: `Someone else who holds ${board}’s key changed it at the same time. Plosket is making this change again on top of theirs.`,
     review: 'Before this goes out',
+    waitingWork: (person: string) =>
+      `${person}: One of their devices still had updates waiting when this was prepared, so it was not carried over. They are still in and keep access; that device only has to send those updates again.`,
     noRoom: (person: string) =>
       `${person} isn’t carried over, because ${board} already has 32 people. They lose access.`,
     fromAhead: (person: string) =>
       `${person}’s only changes are dated ahead of this device’s clock, so they aren’t carried over. They lose access.`,
+    quarantined: (person: string) =>
+      `${person}’s changes are being refused: too many at once, or damaged. They stay in.`,
+    tooFast: (person: string) => `Some of ${person}’s changes were dropped for arriving too fast. They stay in.`,
 
     unsent: `Not sent yet. ${stillIn}.`,
     moving: `${atStart(board)}’s relays are changing. If that is done first, the new key is prepared again.`,
@@ -89,6 +94,7 @@ export function changeTexts(name: string, removed: Removed) {
         ? `The old invite link is turned off on ${count} of ${all} relays.`
         : `The old invite link is turned off on every relay ${board} uses.`,
     savingList: 'Updating your board list. Your signer may ask you to approve.',
+    needsServer: 'This board is too big to back up without a file server. Add one so a backup can be made.',
     silent: (relays: readonly string[]) =>
       `${hostList(relays)} ${relays.length === 1 ? 'hasn’t' : 'haven’t'} answered for 30 days.`,
     others: `Other people’s devices switch once a relay passes the new key on.${

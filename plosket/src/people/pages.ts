@@ -11,7 +11,8 @@ export type PeoplePages = {
   readonly own: ServedHere;
   readonly model: PeopleModel;
   readonly isBusy: boolean;
-  go(page: PageName): void;
+  /** `focus` selects what gets the focus there. */
+  go(page: PageName, focus?: string): void;
   /** On a page of its own. */
   ask(question: Question, run: () => void): void;
   /** One thing at a time. What it gives is said below. */

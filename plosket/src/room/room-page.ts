@@ -6,13 +6,12 @@ import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
-import { showShortcuts } from '../appearance/page-keys.ts';
 import type { ThemeSetting } from '../appearance/theme.ts';
 import { boardAddress, isCardId } from '../board/address.ts';
 import { announceOnBoard } from '../board/announce.ts';
 import { mountBoardPage } from '../board/board-page.tsx';
 import { createDrafts, type Drafts } from '../board/drafts.ts';
-import { SEARCH_EVENT } from '../board/search-event.ts';
+import { menuKeys } from '../board/menu-keys.ts';
 import { createHostedUploads } from './hosted-uploads.ts';
 
 const CANNOT_OPEN = 'The board could not open. Close it and open it again.';
@@ -25,6 +24,7 @@ export type RoomPageNeeds = {
 
 export function createRoomBoardFrame(root: HTMLElement, { clock, textSize, theme }: RoomPageNeeds): RoomBoardFrame {
   const drafts = createDrafts();
+  const { search, showShortcuts } = menuKeys(root.ownerDocument);
   let hasStarted = false;
   let boardId: string | null = null;
 
@@ -37,15 +37,8 @@ export function createRoomBoardFrame(root: HTMLElement, { clock, textSize, theme
       if (boardId === null || !window) return;
       window.location.hash = boardAddress(boardId, isCardId(cardId) ? cardId : null);
     },
-    search() {
-      const { ownerDocument: document } = root;
-      document.defaultView?.focus();
-      return !document.dispatchEvent(new Event(SEARCH_EVENT, { cancelable: true }));
-    },
-    showShortcuts() {
-      root.ownerDocument.defaultView?.focus();
-      void showShortcuts(root.ownerDocument);
-    },
+    search,
+    showShortcuts,
     start(host) {
       if (hasStarted) throw new Error('This board window is already connected');
       if (!isHexKey(host.self)) throw new Error('The room did not say who is editing');

@@ -147,8 +147,8 @@ test("words that somebody else has written meanwhile are not lost, and one's own
   await fill(ben, description, 'Two pages by Ben');
   const useMine = () => [...ann.root.querySelectorAll('button')].find(({ textContent }) => textContent === 'Use mine');
   await expect.poll(useMine).toBeDefined();
-  // longer than any field waits before it stores its words
-  await new Promise((resolve) => setTimeout(resolve, 3000));
+  // her field waits no longer than this before it stores its words, and has begun to wait before
+  await new Promise((resolve) => ann.window.setTimeout(resolve, 500));
   expect(texts()).toEqual(['x', 'Two pages by Ben']);
   useMine()?.click();
   await expect.poll(texts).toEqual(['x', 'x']);

@@ -23,12 +23,19 @@ type Step =
   | { readonly is: 'working'; readonly text: string }
   | { readonly is: 'choosing'; readonly problem?: string }
   | { readonly is: 'shared'; readonly link: string }
+  | { readonly is: 'published'; readonly to: string }
   | { readonly is: 'failed'; readonly text: string; readonly server: string | null };
 
+/** A chat that gets the link in place of the person. */
+type ShareDestination = { readonly name: string; publish(link: string): Promise<void> };
+
 /** Puts a board that only this device has on its relays, and gives its link. Each try goes on where the last one ended. */
-export function openShareDialog(board: BoardOnScreen): void {
+export function openShareDialog(board: BoardOnScreen, destination: ShareDestination | null = null): void {
   const { boards, boardId, here } = board;
   const { document, database, person, fileServers } = boards;
+  // the chat page may ask for it while it is open
+  if (document.querySelector('#board-share[open]')) return;
+  const title = destination ? `Share ${board.name} with ${destination.name}` : `Invite people to ${board.name}`;
   let step: Step = { is: 'working', text: TEXTS.checking };
   let said = '';
 
@@ -39,7 +46,7 @@ export function openShareDialog(board: BoardOnScreen): void {
     view:
       ({ close }) =>
       () => (
-        <SheetPage id="share-heading" title={`Invite people to ${board.name}`} close={close}>
+        <SheetPage id="share-heading" title={title} close={close}>
           {view(step)}
         </SheetPage>
       ),
@@ -91,6 +98,10 @@ export function openShareDialog(board: BoardOnScreen): void {
             <p class="hint">{TEXTS.reach}</p>
           </>
         );
+      case 'published':
+        return (
+          <p role="status">{`Shared with ${now.to}. People in the chat can open this board and edit together.`}</p>
+        );
       case 'failed':
         return (
           <>
@@ -140,7 +151,8 @@ export function openShareDialog(board: BoardOnScreen): void {
       if (board.view?.localOnly && here.session) await shareBoard(here.session, boards);
       const invite = await inspectInviteLink(database, boardId, person.pubkey);
       if (!invite || invite.problem) throw shareError('invite');
-      go({ is: 'shared', link: invite.link }, '.copy-link');
+      if (destination) await publish(destination, invite.link);
+      else go({ is: 'shared', link: invite.link }, '.copy-link');
     } catch (error) {
       if (!sheet.current()) return;
       console.warn('boards: one could not be shared:', error);
@@ -148,6 +160,13 @@ export function openShareDialog(board: BoardOnScreen): void {
       const text = shareFailureText(error, { phase, isOnline: navigator.onLine });
       go({ is: 'failed', text, server: phase === 'stash-pending' ? server : null }, '.primary');
     }
+  }
+
+  async function publish({ name, publish }: ShareDestination, link: string): Promise<void> {
+    if (!sheet.current()) return;
+    go({ is: 'working', text: `Adding the board to ${name}…` });
+    await publish(link);
+    go({ is: 'published', to: name });
   }
 
   async function begin(): Promise<void> {

@@ -4,7 +4,7 @@ import { openShareDialog } from './share-dialog.tsx';
 /** A board that only this device has can be shared by whoever made it. */
 export const sharePart = (board: BoardOnScreen): BoardPart => ({
   actions: ({ localOnly, creationPhase, ended }) =>
-    localOnly && creationPhase && !ended && board.here.session
+    localOnly && creationPhase && !ended && (board.here.session || !board.here.board)
       ? [{ label: 'Invite people', run: () => openShareDialog(board) }]
       : [],
 });

@@ -25,7 +25,7 @@ type Start = { readonly hasBoards?: boolean; readonly search?: string; readonly 
 async function startAgain(kept: Partial<SignerSession>, { hasBoards = false, search = '', nostr }: Start = {}) {
   const storage = createMemoryStore();
   await persistSession({ ...(await createSession()), ...kept }, storage);
-  const location = { origin, pathname: '/', href: `${origin}/${search}` };
+  const location = { origin, pathname: '/', search, href: `${origin}/${search}` };
   const access = createSignerAccess({
     window: { location, history: { replaceState: vi.fn() }, nostr } as unknown as Window,
     storage,

@@ -1,7 +1,7 @@
 import { SIGNER_APP } from '../../../lib/config/endpoints.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
-import { completeAndroidCallback } from '../../../obrin-login/src/android-callback.ts';
 import { awaitExtension } from '../../../obrin-login/src/await-extension.ts';
+import { hasSignerAnswer } from '../../../obrin-login/src/callback-address.ts';
 import { type LoginStorage, OBRIN_LOGIN_KEYS, readText } from '../../../obrin-login/src/login-storage.ts';
 import type { LoginMethod, SignerSession } from '../../../obrin-login/src/login-types.ts';
 import { logout } from '../../../obrin-login/src/logout.ts';
@@ -78,10 +78,17 @@ export function createSignerAccess(needs: SignerAccessNeeds): SignerAccess {
     await clearClientKey(storage);
   }
 
-  async function bringBack(): Promise<SignerSession | null> {
-    const back = await completeAndroidCallback({ page: window, storage, nowMs: clock.nowMs() });
+  /** The person comes back from their signer, which has put its answer into the address. */
+  async function readAnswer(): Promise<SignerSession | null> {
+    if (!hasSignerAnswer(window.location)) return null;
+    const { handleRedirectCallback } = await import('../../../obrin-login/src/handle-redirect-callback.ts');
+    const nowMs = clock.nowMs();
+    const back = await handleRedirectCallback({ page: window, storage, nowMs, relays, waitForBunker: true });
     if (back.kind === 'session') return back.session;
-    if (back.kind !== 'no-callback') throw new SignInError(back.kind === 'denied' ? DECLINED : INCOMPLETE);
+    throw new SignInError(back.kind === 'denied' ? DECLINED : INCOMPLETE);
+  }
+
+  async function bringBack(): Promise<SignerSession | null> {
     const expiresAt = await readText(storage, OBRIN_LOGIN_KEYS.expiresAt);
     if ((await readText(storage, OBRIN_LOGIN_KEYS.method)) === 'nip07') await awaitExtension(window, clock);
     const session = await restoreSession({ storage, host: window, clock });
@@ -96,15 +103,12 @@ export function createSignerAccess(needs: SignerAccessNeeds): SignerAccess {
         import('../../../obrin-login/src/dialog/login-dialog.tsx'),
       ]);
       const { origin, pathname } = window.location;
-      const session = login({
+      const page = {
         appName: APP_NAME,
         origin,
         callback: `${origin}${pathname}`,
         signerApp: SIGNER_APP,
         storage,
-        check,
-        methods: METHODS,
-        advancedMethods: ADVANCED,
         nostrConnectPerms: PERMISSIONS,
         host: window,
         relayUrls,
@@ -112,14 +116,21 @@ export function createSignerAccess(needs: SignerAccessNeeds): SignerAccess {
         clock,
         random,
         dialog: loginDialog(window.document),
-      });
+      };
+      import('../../../obrin-login/src/global-object.ts').then(
+        ({ publishObrin }) => publishObrin(page),
+        (error) => console.warn('[obrin-login] The page’s object did not load:', error),
+      );
+      const session = login({ ...page, check, methods: METHODS, advancedMethods: ADVANCED });
       return session.catch((error) => {
         throw error instanceof SignInError ? error : new SignInError(INCOMPLETE, { cause: error });
       });
     },
 
     async restore() {
-      const session = await bringBack();
+      const answered = await readAnswer();
+      if (answered && checkSignerCapability(answered, clock.nowMs()).ready) return answered;
+      const session = answered ?? (await bringBack());
       if (!session || (await mayOpenBoards(session))) return session;
       await forget(session);
       check(session);

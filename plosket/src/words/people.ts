@@ -17,14 +17,18 @@ export function shortKey(pubkey: string): string {
 export const personName = (pubkey: string, names: BoardView['memberNames']): string =>
   names[pubkey] ?? shortKey(pubkey);
 
+/** Those whom cards name, as often as they do. */
+export const assigneesIn = (cards: BoardView['records']): readonly string[] =>
+  cards.flatMap(({ assignees }) => assignees);
+
 /** Those who may be on the board, then those whom its cards name. The board's own names come first. */
 export function boardMembers(
-  { memberNames, records }: Pick<BoardView, 'memberNames' | 'records'>,
+  memberNames: BoardView['memberNames'],
   known: readonly BoardMember[],
+  assigned: Iterable<string>,
 ): readonly BoardMember[] {
   const names = new Map<string, string | undefined>(known.map(({ pubkey, name }) => [pubkey, name]));
-  for (const { assignees } of records)
-    for (const pubkey of assignees) if (!names.has(pubkey)) names.set(pubkey, undefined);
+  for (const pubkey of assigned) if (!names.has(pubkey)) names.set(pubkey, undefined);
   return Array.from(names, ([pubkey, name]) => ({
     pubkey,
     name: memberNames[pubkey] ?? name ?? shortKey(pubkey),

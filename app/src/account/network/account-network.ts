@@ -33,6 +33,8 @@ export interface AccountNetwork extends PublicNetwork {
 export type AccountNetworkNeeds = {
   readonly store: DeviceStore;
   readonly load: typeof fetch;
+  /** Until somebody chooses. */
+  readonly byDefault?: NetworkMode;
 };
 
 type Choice = { readonly mode: NetworkMode; readonly revision: string };
@@ -49,7 +51,7 @@ export const NEEDS_NOSTR =
 const NOT_SAVED =
   'Account network choice could not be saved. Private mode remains held in this tab; retry saving before closing it.';
 
-export function createAccountNetwork({ store, load }: AccountNetworkNeeds): AccountNetwork {
+export function createAccountNetwork({ store, load, byDefault = 'nostr' }: AccountNetworkNeeds): AccountNetwork {
   const listeners = createListeners('account network');
   const views = new Set<PoolView>();
   let isHeld = false;
@@ -60,7 +62,7 @@ export function createAccountNetwork({ store, load }: AccountNetworkNeeds): Acco
   function read(): Choice {
     if (isHeld) return privateBecause('held');
     try {
-      return readChoice(store.get(NETWORK_RECORD));
+      return readChoice(store.get(NETWORK_RECORD), byDefault);
     } catch {
       return privateBecause('unavailable');
     }
@@ -114,7 +116,7 @@ export function createAccountNetwork({ store, load }: AccountNetworkNeeds): Acco
       const revision = crypto.randomUUID();
       try {
         store.set(NETWORK_RECORD, JSON.stringify({ v: 1, mode: next, revision }));
-        isHeld = readChoice(store.get(NETWORK_RECORD)).revision !== revision;
+        isHeld = readChoice(store.get(NETWORK_RECORD), byDefault).revision !== revision;
       } catch (error) {
         console.warn('The account network choice could not be saved:', error);
       }
@@ -146,8 +148,8 @@ export function createAccountNetwork({ store, load }: AccountNetworkNeeds): Acco
 const privateBecause = (revision: string): Choice => ({ mode: 'private-invitations', revision });
 
 /** What cannot be understood may have been a wish for privacy. */
-function readChoice(text: string | null): Choice {
-  if (text === null) return { mode: 'nostr', revision: '' };
+function readChoice(text: string | null, byDefault: NetworkMode): Choice {
+  if (text === null) return { mode: byDefault, revision: '' };
   if (isMode(text)) return { mode: text, revision: `legacy:${text}` };
   const kept = parseJson(text);
   if (!isRecord(kept) || kept.v !== 1 || !isMode(kept.mode)) return privateBecause('invalid');

@@ -1,5 +1,5 @@
 import type { VNode } from 'preact';
-import type { BoardsFrame, NamedBoard } from '../../../../lib/board/frame.ts';
+import type { BoardsFrame, NamedBoard, RoomShare } from '../../../../lib/board/frame.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../../lib/flow/life.ts';
 import type { SignedInPerson } from '../../account/while-signed-in.ts';
@@ -11,6 +11,8 @@ import { createBoardPerson } from './board-person.ts';
 export type BoardsView = {
   /** The board on screen there, and where it belongs. */
   readonly context: BoardContext | null;
+  /** Shares that board with its chat, or the one on screen. Null when it cannot be shared. */
+  readonly share: (() => void) | null;
   readonly frame: VNode;
   open(link: string): Promise<void>;
   /**
@@ -53,6 +55,7 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
   let first: string | null = null;
   let isMoved = moved !== undefined;
   let isStopped = false;
+  let share: (() => void) | null = null;
   const embed = (): BoardsFrame | undefined => frame?.contentWindow?.plosketEmbed;
   const hasPendingEdits = () => embed()?.hasPendingEdits() === true;
 
@@ -60,6 +63,21 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
     if (!board) return null;
     const { boardId, name: boardName } = board;
     return Object.assign({}, readBoardContext(records, pubkey, boardId), { boardId, boardName });
+  }
+
+  function roomShare(): RoomShare | null {
+    const chat = context()?.room ?? chats.current();
+    if (!chat) return null;
+    const begun = life;
+    return {
+      name: chat.name,
+      async publish({ boardId, name }, invitation) {
+        if (!begun?.current() || board?.boardId !== boardId) {
+          throw new Error('Your account or board changed before sharing the board.');
+        }
+        await chats.shareBoard(chat, { boardId, name, invitation });
+      },
+    };
   }
 
   /** The page in the frame may have been loaded anew, and is another one then. */
@@ -70,6 +88,7 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
     }
     void life?.close();
     life = createLife();
+    share = null;
     const invitation = first;
     const wasMoved = isMoved;
     [first, isMoved] = [null, false];
@@ -89,6 +108,13 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
         if (!room) throw new Error(NO_CHAT);
         return chats.agentRoom(room.id);
       },
+      ...(chats.offersRoomSharing && {
+        roomShare,
+        onRoomShareReady(next: (() => void) | null) {
+          share = next;
+          changed();
+        },
+      }),
       discuss: (boardId, card) => void chats.discuss(context()?.room?.id ?? '', boardId, card).catch(failed),
     });
     // what went wrong is on screen there
@@ -104,6 +130,9 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
   return {
     get context() {
       return context();
+    },
+    get share() {
+      return share;
     },
     frame: (
       <iframe

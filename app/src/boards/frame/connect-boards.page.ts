@@ -4,6 +4,7 @@ import { createLife } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import type { Person } from '../../account/person.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
 import type { BoardChats } from '../board-chats.ts';
 import { connectBoards } from './connect-boards.tsx';
 import { shownBoards } from './shown-boards.ts';
@@ -12,7 +13,7 @@ const ANN = 'a'.repeat(64);
 
 afterEach(() => document.body.replaceChildren());
 
-function openPage() {
+function openPage(chats: Partial<BoardChats> = {}) {
   const place = document.body.appendChild(document.createElement('section'));
   place.style.display = 'none';
   const account = createListeners();
@@ -21,10 +22,11 @@ function openPage() {
   let firstToDo = () => null as string | null;
   let search = vi.fn();
   let opened = vi.fn();
-  let invitation: string | undefined;
+  let started: BoardsStart | undefined;
   let pubkey: string | null = null;
   const person = {
     ...createLife(),
+    records: personInMemory(),
     get pubkey() {
       return pubkey;
     },
@@ -39,7 +41,7 @@ function openPage() {
     place,
     clock: createFakeClock(),
     network,
-    chats: {} as BoardChats,
+    chats: chats as BoardChats,
     say: vi.fn(),
     showOwnBoards: vi.fn(),
   });
@@ -47,7 +49,8 @@ function openPage() {
     place,
     boards,
     firstToDo: () => firstToDo(),
-    firstInvitation: () => invitation,
+    started: () => started,
+    firstInvitation: () => started?.invitation,
     opened: () => opened.mock.calls.flat(),
     searched: () => search.mock.calls.length,
     look() {
@@ -78,8 +81,8 @@ function openPage() {
       frame.dispatchEvent(new Event('load'));
       search = embed.search;
       opened = embed.openInvitation;
-      invitation = start.mock.lastCall?.[0]?.invitation;
-      return start.mock.lastCall?.[0]?.person;
+      started = start.mock.lastCall?.[0];
+      return started?.person;
     },
   };
 }
@@ -135,4 +138,37 @@ test('a link waits until somebody is signed in and the page has come, and never 
   // the page was loaded anew by itself
   loads();
   expect(firstInvitation()).toBeUndefined();
+});
+
+test('a board is shared with a chat from here only where that is offered, and only while it is on screen', async () => {
+  const off = openPage();
+  off.look();
+  off.signIn(ANN);
+  off.loads();
+  expect(off.started()?.roomShare).toBeUndefined();
+  document.body.replaceChildren();
+
+  const shareBoard = vi.fn(async () => {});
+  const chat = { id: 'b'.repeat(64), name: 'Tea' };
+  const { look, signIn, loads, started, place } = openPage({
+    offersRoomSharing: true,
+    current: () => chat,
+    shareBoard,
+  });
+  look();
+  signIn(ANN);
+  loads();
+  const board = { boardId: '1', name: 'Biscuits' };
+  const share = vi.fn();
+  started()?.onBoard?.(board);
+  expect(place.querySelector('#boardsShareRoom')).toBeNull();
+  started()?.onRoomShareReady?.(share);
+  place.querySelector<HTMLElement>('#boardsShareRoom')?.click();
+  expect(share).toHaveBeenCalledOnce();
+
+  const toTea = started()?.roomShare?.();
+  await toTea?.publish(board, 'https://boards.example/#one');
+  expect(shareBoard).toHaveBeenCalledWith(chat, { ...board, invitation: 'https://boards.example/#one' });
+  started()?.onBoard?.(null);
+  await expect(toTea?.publish(board, 'https://boards.example/#one')).rejects.toThrow('board changed');
 });

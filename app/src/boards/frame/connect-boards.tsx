@@ -83,9 +83,14 @@ export function connectBoards(
         return;
       }
       view ??= createView();
-      const { context, frame } = view;
+      const { context, frame, share } = view;
       const bar = context && (
-        <BoardBar context={context} choose={() => choose(context)} popOut={() => void popOut(context).catch(failed)} />
+        <BoardBar
+          context={context}
+          choose={() => choose(context)}
+          share={share}
+          popOut={() => void popOut(context).catch(failed)}
+        />
       );
       show(place, [bar, frame]);
       if (invitation) view.open(invitation).catch(failed);

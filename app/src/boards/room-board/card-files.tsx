@@ -19,20 +19,21 @@ const CANNOT_OPEN = 'This file cannot be opened: its address is not one this roo
 /** Files on the cards of a room's board go where those of its messages go. */
 export function createCardFiles(room: OpenRoom, files: Pick<RoomFiles, 'attach' | 'receive'>): RoomBoardFiles {
   const { page, say } = room;
-  /** One question for all files that wait for it. */
-  let asking: Promise<boolean> | null = null;
+  /** One question a server, for all files that wait for it. */
+  const asked = new Map<string, Promise<boolean>>();
 
   function mayGoTo(origin: string): Promise<boolean> {
+    const before = asked.get(origin);
+    if (before) return before;
     const question = {
       title: `Store files you send on ${serverHost(origin)}?`,
       message: publicServerNotice(origin),
       confirmLabel: 'Store files there',
       cancelLabel: 'Not now',
     };
-    asking ??= page.dialogs.confirmInRoom(room, question).finally(() => {
-      asking = null;
-    });
-    return asking;
+    const answer = page.dialogs.confirmInRoom(room, question).finally(() => asked.delete(origin));
+    asked.set(origin, answer);
+    return answer;
   }
 
   return {

@@ -6,6 +6,7 @@ import { messageOf } from '../../../../lib/message-of.ts';
 import type { Composer } from '../../conversation/composer/composer.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { roomCollection } from '../../records/room-collections.ts';
 import type { RoomBoardPanel } from './panel.tsx';
 
 /** The one board that everybody in a room shares. */
@@ -40,7 +41,7 @@ export function followRoomBoard(room: OpenRoom, needs: RoomBoardNeeds): RoomBoar
   // a quiet room shows its relays nothing that somebody does there, and a board would
   const isAllowed = !room.access?.policy?.quiet;
   // it goes with the room: see `createRoomForgetting`
-  const records = page.largeRecords.of(roomId, `board of ${participant}`);
+  const records = roomCollection(page.largeRecords, 'board', roomId, participant);
   const listeners = createListeners('room board');
   let opening: Promise<RoomBoardLog> | null = null;
   let panel: RoomBoardPanel | null = null;
@@ -96,7 +97,7 @@ export function followRoomBoard(room: OpenRoom, needs: RoomBoardNeeds): RoomBoar
     const isFree = draft.text.trim() === '';
     if (isFree) draft.write(`About “${title.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TITLE)}” on the board: `);
     composer.focus();
-    say({ text: isFree ? CARD_ADDED : DRAFT_IN_THE_WAY, kind: 'done' });
+    say(isFree ? { text: CARD_ADDED, kind: 'done' } : { text: DRAFT_IN_THE_WAY, kind: 'problem' });
   }
 
   if (isAllowed) openKept().catch((error) => console.warn('The room’s board could not be opened:', error));

@@ -40,12 +40,12 @@ const viewOf = (state: RelayHostState, more: Partial<HostStatusNeeds> = {}) =>
 test('a relay that cannot run says why, and what can be done', () => {
   const cannot = { ...OFF, status: 'cannot-host', wanted: true } as const;
   expect(viewOf({ ...cannot, reason: 'double-nat' }).lines).toEqual([
-    "There's a second router between you and the internet. Automatic setup can't open it.",
+    'There’s a second router between you and the internet. Automatic setup can’t open it.',
     'It tries again when this computer joins another network.',
   ]);
-  expect(viewOf({ ...cannot, reason: 'constructor' }).lines[0]).toBe("This network can't host a call relay.");
+  expect(viewOf({ ...cannot, reason: 'constructor' }).lines[0]).toBe('This network can’t host a call relay.');
   expect(viewOf({ ...OFF, ...failed('ERR_DAILY_LIMIT'), wanted: true })).toMatchObject({
-    lines: ["Today's limit of 5 GB is used up.", 'It starts again after midnight.'],
+    lines: ['Today’s limit of 5 GB is used up.', 'It starts again after midnight.'],
     control: 'stop',
     startOnOpen: { isShown: true },
   });
@@ -57,7 +57,7 @@ test('somebody is offered to check a relay that others can use', () => {
   expect(viewOf(running()).lines[0]).toContain('open a room you made');
   const check = { kind: 'inbound', stage: 'inbound', who: 'Mira', at: NOW } as const;
   const view = viewOf(running(), { check });
-  expect(view.lines).toEqual(["Opened on your router, but people still can't reach it (checked from Mira at 13:40)"]);
+  expect(view.lines).toEqual(['Opened on your router, but people still can’t reach it (checked from Mira at 13:40)']);
   expect(view.details).toContainEqual(['Last check', 'from Mira at 13:40, stopped at the inbound step']);
 });
 

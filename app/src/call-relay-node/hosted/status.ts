@@ -50,7 +50,7 @@ export type HostStatusNeeds = {
 const COULD_NOT_START: Said = {
   row: 'Stopped',
   head: 'Stopped',
-  lines: ["The relay couldn't start.", 'Try turning it on again.'],
+  lines: ['The relay couldn’t start.', 'Try turning it on again.'],
   control: 'turn-on',
 };
 
@@ -76,12 +76,12 @@ const STOPPED = {
     control: 'stop',
   },
   S7: {
-    row: "Can't run on this network",
-    head: "Can't run on this network",
+    row: 'Can’t run on this network',
+    head: 'Can’t run on this network',
     lines: ['It tries again when this computer joins another network.'],
     control: 'stop',
   },
-  S7x: { row: "Can't run on this network", head: "Can't run on this network", lines: [], control: 'turn-on' },
+  S7x: { row: 'Can’t run on this network', head: 'Can’t run on this network', lines: [], control: 'turn-on' },
   S8a: {
     row: 'Restarting…',
     head: 'The relay stopped unexpectedly',
@@ -107,7 +107,7 @@ const STOPPED = {
   S8e: {
     row: 'Stopping…',
     head: 'Still stopping',
-    lines: ["The relay hasn't stopped yet. Press Stop again."],
+    lines: ['The relay hasn’t stopped yet. Press Stop again.'],
     control: 'stop',
   },
   S8f: {
@@ -120,7 +120,7 @@ const STOPPED = {
   S8h: {
     row: 'Stopped',
     head: 'Stopped',
-    lines: ["The relay's saved keys couldn't be read. This happens after switching between builds of Quendle."],
+    lines: ['The relay’s saved keys couldn’t be read. This happens after switching between builds of Quendle.'],
     control: 'remove-keys',
   },
   S9: {
@@ -133,7 +133,7 @@ const STOPPED = {
     row: 'Not used: you have Wirrel',
     head: 'You already use your own Wirrel relay',
     lines: [
-      "Your calls go through your Wirrel node, so this computer's relay stays off. To use this one instead, unpair your Wirrel node first.",
+      'Your calls go through your Wirrel node, so this computer’s relay stays off. To use this one instead, unpair your Wirrel node first.',
     ],
     control: 'none',
   },
@@ -146,7 +146,7 @@ const STOPPED = {
   S10c: {
     row: 'Off',
     head: 'Stopped',
-    lines: ["This computer's relay is set up for another account you use here. Switch to that account to use it."],
+    lines: ['This computer’s relay is set up for another account you use here. Switch to that account to use it.'],
     control: 'turn-on',
   },
   S10d: {
@@ -228,7 +228,7 @@ export function hostStatusView(needs: HostStatusNeeds): HostStatusView {
     code === 'S7' || code === 'S7x'
       ? [hostNetworkReason(reason)]
       : code === 'S9'
-        ? [`Today's limit of ${formatRelayBytes(dailyLimit)} is used up.`]
+        ? [`Today’s limit of ${formatRelayBytes(dailyLimit)} is used up.`]
         : [];
   const canStop = said.control === 'stop' || said.control === 'stopping';
   return {
@@ -264,7 +264,7 @@ export function hostDetails(state: RelayHostState, check: OutsideCheck | null, n
   const isVpn = via === 'vpn';
   const facts: Fact[] = [];
   if (isVpn) {
-    facts.push(['', "Runs through your VPN's port forwarding. People reach it at the VPN's address, not your home's."]);
+    facts.push(['', 'Runs through your VPN’s port forwarding. People reach it at the VPN’s address, not your home’s.']);
   }
   if (isRecord(state.mapping)) facts.push(...mappingFacts(state.mapping, isVpn));
   if (control) facts.push(['Nostr relays', control.relays > 0 ? 'connected' : 'not connected yet']);
@@ -272,7 +272,7 @@ export function hostDetails(state: RelayHostState, check: OutsideCheck | null, n
     facts.push(['Connections now', String(countOf(counts, 'allocations'))]);
     facts.push(['Relayed since it started', formatRelayBytes(countOf(counts, 'bytesRelayed'))]);
   }
-  facts.push(['Daily limit', `${formatRelayBytes(dailyLimit)}. When it's reached, the relay pauses until midnight.`]);
+  facts.push(['Daily limit', `${formatRelayBytes(dailyLimit)}. When it’s reached, the relay pauses until midnight.`]);
   if (check?.stage && check.at !== undefined && check.kind !== 'reachable' && check.kind !== 'checking') {
     const when = checkTimeWords(check.at, now);
     facts.push(['Last check', `from ${check.who} ${when}, stopped at the ${check.stage} step`]);

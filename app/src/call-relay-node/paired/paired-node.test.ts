@@ -33,8 +33,10 @@ function world() {
     now: () => nowSeconds(clock),
   });
   const asked: string[] = [];
+  const line = { isCut: false };
   const ask: AskNode = async (_, path, body, key) => {
     asked.push(path);
+    if (line.isCut) throw new WirrelRequestError(0);
     const { status, body: given } = answer(path, body as Record<string, unknown>, publicKeyOf(key));
     if (status !== 200) throw new WirrelRequestError(status);
     return given as Record<string, unknown>;
@@ -59,6 +61,7 @@ function world() {
     account,
     records,
     node,
+    line,
     asked,
     said,
     questions,
@@ -84,6 +87,20 @@ test('a visitor pairs a node for themselves, and is asked about one link at a ti
 
   await node.unpair();
   expect([node.state, said.at(-1)]).toEqual(['none', expect.stringContaining('Wirrel unpaired.')]);
+});
+
+test('a node that is gone for good can be forgotten, after a question', async () => {
+  const { node, line, said, questions, link } = world();
+  const answerNext = async (agrees: boolean) => {
+    await expect.poll(() => questions.length).toBe(1);
+    questions.pop()?.answer(agrees);
+  };
+  await Promise.all([node.pair(link()), answerNext(true)]);
+  line.isCut = true;
+  await Promise.all([node.unpair(), answerNext(false)]);
+  expect([node.state, node.status]).toEqual(['paired', expect.stringContaining('could not be unpaired')]);
+  await Promise.all([node.unpair(), answerNext(true)]);
+  expect([node.state, said.at(-1)]).toEqual(['none', expect.stringContaining('pairing forgotten')]);
 });
 
 test('whoever has become somebody else meanwhile has agreed to nothing', async () => {

@@ -70,6 +70,15 @@ const UNPAIR_QUESTION: Question = {
   danger: true,
 };
 
+const FORGOTTEN = 'Wirrel pairing forgotten. If your node comes back, remove the pairing there.';
+const FORGET_QUESTION: Question = {
+  title: 'Forget this pairing?',
+  message:
+    'Your Wirrel node did not confirm that it ends the pairing. If it is gone for good, you can forget the pairing. If it comes back, whoever has the pairing can use the node until you remove it there.',
+  confirmLabel: 'Forget pairing',
+  danger: true,
+};
+
 const pairQuestion = (endpoint: string, syncs: boolean): Question => ({
   title: 'Pair Wirrel with Quendle?',
   message: `${isNodeAddress(endpoint) ? 'Your Wirrel node' : new URL(endpoint).hostname} will help connect your calls in every room. It is shared with other people automatically only in rooms you make; in other rooms, you choose in Privacy and connection. Your room and media keys stay in Quendle. ${syncs ? 'The pairing is encrypted to your Nostr account and shared with your other signed-in devices.' : 'This pairing stays on this device.'}`,
@@ -189,13 +198,24 @@ export function createPairedNode(needs: PairedNodeNeeds): PairedNode {
     if (participant === null) return null;
     if (sync && !(await dialogs.confirmInRoom(account.life, UNPAIR_QUESTION))) return null;
     const pairing = pairingOf(participant);
-    if (pairing) await removeWirrelPairing(ask, pairing);
+    const isRevoked = !pairing || (await revoke(pairing));
     if (owner().participant !== participant) return null;
     forgetWirrelPairing(records);
     if (remembered) noteUnpaired(records, participant, nowSeconds(clock));
     failedAt = null;
     void sync?.then(({ retry }) => retry());
-    return UNPAIRED;
+    return isRevoked ? UNPAIRED : FORGOTTEN;
+  }
+
+  /** Gives whether the node has heard of it: one that is gone for good never does. Rejects when the person keeps the pairing for now. */
+  async function revoke(pairing: NodePairing): Promise<boolean> {
+    try {
+      await removeWirrelPairing(ask, pairing);
+      return true;
+    } catch (error) {
+      if (await dialogs.confirmInRoom(account.life, FORGET_QUESTION)) return false;
+      throw error;
+    }
   }
 
   account.onChange(follow);

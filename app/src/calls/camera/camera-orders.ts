@@ -18,6 +18,8 @@ export type CameraChoices = {
   readonly fish: boolean;
   readonly framing: boolean;
   readonly facePrivacy: FacePrivacyMode;
+  /** Others see the middle of the picture, as high as a phone that stands upright. */
+  readonly portrait?: true;
 };
 
 /** Each choice has a number, which the report repeats once it holds. */

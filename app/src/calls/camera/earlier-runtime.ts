@@ -32,7 +32,7 @@ export function keepEarlierRuntime(scope: WorkerScope, caches: CacheStorage): vo
   scope.addEventListener('fetch', (event) => {
     const { request } = event as FetchEvent;
     if (!request.url.startsWith(`${vision}runtime/`)) return;
-    const kept = caches.match(request, { cacheName: CAMERA_RUNTIME_CACHE });
+    const kept = caches.match(request, { cacheName: CAMERA_RUNTIME_CACHE }).catch(() => undefined);
     (event as FetchEvent).respondWith(kept.then((reply) => reply ?? fetch(request)));
   });
 }

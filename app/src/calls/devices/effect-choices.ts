@@ -4,6 +4,9 @@ import { CALL_BACKGROUNDS } from '../camera/backgrounds.ts';
 import { clampBlurStrength } from '../camera/blur-settings.ts';
 import { type CameraChoices, EFFECT_MODES, FACE_PRIVACY_MODES } from '../camera/camera-orders.ts';
 
+/** An upright picture is chosen for one call at a time. */
+type KeptChoices = Omit<CameraChoices, 'portrait'>;
+
 type Row<Value> = { readonly key: string; read(text: string | null): Value };
 
 const oneOf =
@@ -12,7 +15,7 @@ const oneOf =
     others.find((value) => value === text) ?? first;
 
 /** Under their names on this device. What was never chosen, or cannot be read, is the first of its kind. */
-const ROWS: { readonly [Name in keyof CameraChoices]: Row<CameraChoices[Name]> } = {
+const ROWS: { readonly [Name in keyof KeptChoices]: Row<KeptChoices[Name]> } = {
   mode: { key: 'quendle.call.effectMode', read: oneOf(EFFECT_MODES) },
   strength: {
     key: 'quendle.call.blurStrength',
@@ -29,7 +32,7 @@ const ROWS: { readonly [Name in keyof CameraChoices]: Row<CameraChoices[Name]> }
 
 /** How the person wants to be seen, from one call to the next. */
 export function savedEffects(store: DeviceStore): CameraChoices {
-  const read = <Name extends keyof CameraChoices>(name: Name) => ROWS[name].read(store.get(ROWS[name].key));
+  const read = <Name extends keyof KeptChoices>(name: Name) => ROWS[name].read(store.get(ROWS[name].key));
   return {
     mode: read('mode'),
     strength: read('strength'),
@@ -41,9 +44,9 @@ export function savedEffects(store: DeviceStore): CameraChoices {
   };
 }
 
-export function saveEffects(store: DeviceStore, choices: Partial<CameraChoices>): void {
+export function saveEffects(store: DeviceStore, choices: Partial<KeptChoices>): void {
   try {
-    for (const [name, value] of Object.entries(choices)) store.set(ROWS[name as keyof CameraChoices].key, `${value}`);
+    for (const [name, value] of Object.entries(choices)) store.set(ROWS[name as keyof KeptChoices].key, `${value}`);
   } catch (error) {
     console.warn('How you are seen on calls could not be kept:', error);
   }

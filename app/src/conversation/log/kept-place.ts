@@ -52,6 +52,10 @@ export function createPlaceKeeper({ kept, position, chat, clock }: PlaceKeeperNe
       }
       return null;
     },
+    /** The person goes elsewhere by themselves. */
+    forget(): void {
+      wanted = null;
+    },
     moved(): void {
       stopTimer();
       stopTimer = clock.later(save, SAVE_AFTER_MS);

@@ -15,7 +15,7 @@ export function QuoteBlock({ quote: { key, state, author, snippet }, jumpTo }: Q
     </>
   );
   if (state !== 'ready' || !snippet) return <div class={`quote ${state}`}>{content}</div>;
-  const whose = author === 'You' ? 'your message' : `${author}'s message`;
+  const whose = author === 'You' ? 'your message' : `${author}’s message`;
   return (
     <button class="quote" type="button" aria-label={`Go to ${whose}: ${snippet}`} onClick={() => jumpTo(key)}>
       {content}

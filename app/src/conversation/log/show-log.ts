@@ -50,8 +50,8 @@ export type LogSubject = {
 export type ConversationActions = Omit<RowActions, 'toggle' | 'jumpTo' | 'whoIs'>;
 
 export type ShownLog = {
-  /** Leads the person to a message, by its `messageKey`. */
-  jumpTo(key: string): void;
+  /** Leads the person to a message, by its `messageKey`. `isAtOnce`: the log has just opened, and moves by itself. */
+  jumpTo(key: string, isAtOnce?: boolean): void;
   /** May come after the next conversation's beginning. */
   close(): void;
   /** For the arrow keys, which go on from there. */
@@ -114,8 +114,10 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
         // whoever has read to its end would be left far below it
         if (isOpen) elementOf(key)?.scrollIntoView({ block: 'nearest' });
       },
-      jumpTo(key: string) {
+      jumpTo(key: string, isAtOnce = false) {
         forgetTarget();
+        keeper.forget();
+        if (messages !== chat.messages()) draw();
         const sentAt = buildConversation(messages).get(key)?.original.sentAt;
         if (sentAt === undefined) return;
         const around = moveStretch(messages, sentAt, stretch.middle);
@@ -130,7 +132,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
         const isCalm = log.ownerDocument.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches;
         const row = elementOf(key) as HTMLElement | undefined;
         row?.focus({ preventScroll: true });
-        row?.scrollIntoView({ block: 'center', behavior: isCalm || isFar ? 'auto' : 'smooth' });
+        row?.scrollIntoView({ block: 'center', behavior: isCalm || isFar || isAtOnce ? 'auto' : 'smooth' });
       },
       toLatest() {
         // where the new messages begin, and from there to their end

@@ -153,7 +153,7 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
 
   function acknowledge(entry: Entry): void {
     if (entry.acknowledged) return;
-    entry.acknowledged = true;
+    Object.assign(entry, { acknowledged: true, hasGivenUp: false });
     entry.stopTimer();
     changes.tell();
     void settleWhenKept(entry);

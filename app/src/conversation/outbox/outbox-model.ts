@@ -59,7 +59,7 @@ function standingOf(record: PendingRecord, nowMs: number, secondsUntil: (eventId
   if (record.acknowledged) return { status: 'Sent', actions: [] };
   const seconds = state === 'sending' ? secondsUntil(record.event.id) : null;
   if (seconds !== null) {
-    return { status: `Waiting for this quiet room's next slot, within ${inWords(seconds)}…`, actions: [] };
+    return { status: `Waiting for this quiet room’s next slot, within ${inWords(seconds)}…`, actions: [] };
   }
   if (state === 'sending' || record.renewing) return { status: 'Sending…', actions: [] };
   // most attempts only find out that the storage still sleeps

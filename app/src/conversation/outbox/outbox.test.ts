@@ -19,7 +19,7 @@ const DAY = 24 * 60 * MINUTE;
 const createDevice = () => ({ ...createStorage(), clock: createFakeClock() });
 
 /** A window that has the room open. */
-function openWindow(device = createDevice()) {
+function openWindow(device = createDevice(), isKept: Promise<void> = Promise.resolve()) {
   const world: { connected: boolean; route: string | null } = { connected: true, route: null };
   const acknowledged: string[] = [];
   const onStorageHold = vi.fn();
@@ -28,7 +28,10 @@ function openWindow(device = createDevice()) {
     saved: createSavedMessages(device.store, device.lock, ROOM),
     connected: () => world.connected,
     route: () => world.route,
-    onAcknowledged: ({ id }) => acknowledged.push(id),
+    onAcknowledged({ id }) {
+      acknowledged.push(id);
+      return isKept;
+    },
     onStorageHold,
   });
   const states = () => outbox.messages().map(({ id, state }) => `${id} ${state}`);
@@ -161,6 +164,22 @@ test('A message that the conversation shows is out, whatever becomes of its publ
   expect(acknowledged).toEqual(['one']);
   expect(outbox.pending).toBe(0);
   expect(kept.size).toBe(0);
+});
+
+test('What its conversation takes no more, and shows all the same, stands there once', async () => {
+  const device = createDevice();
+  const before = openWindow(device);
+  await before.outbox.add(compose(device.clock, 'one', () => new Promise(() => {})));
+  await device.clock.pass(0);
+  before.outbox.close();
+
+  const { outbox, states } = openWindow(device, new Promise(() => {}));
+  await outbox.restore();
+  outbox.strand('one', { renew: async () => undefined });
+  await device.clock.pass(0);
+  expect(states()).toEqual(['one unknown']);
+  await outbox.arrived(['one']);
+  expect(states()).toEqual([]);
 });
 
 test('A room holds at most fifty unsent messages, and each once', async () => {

@@ -67,7 +67,7 @@ test('Unsent messages say how they stand and offer what can be done', async () =
   expect(rows()).toEqual([
     ['Sending in 10 s', 'Undo'],
     ['Sending…', ''],
-    ["Waiting for this quiet room's next slot, within 6 minutes…", ''],
+    ['Waiting for this quiet room’s next slot, within 6 minutes…', ''],
     ['Waiting for a connection', 'Edit Delete'],
     ['No answer yet. Trying again soon.', 'Retry Delete'],
     ['No answer. It may not have been sent.', 'Retry Delete Run diagnostics'],

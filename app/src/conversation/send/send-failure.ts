@@ -8,11 +8,11 @@ export const SIGNER_SLOW = 'Your signer did not answer, so this message is waiti
 const TEXTS: Readonly<Record<RenewalFailure, string>> = {
   'signer-slow': SIGNER_SLOW,
   signer:
-    "Your signer did not renew this device's access to the room, so this message has not been sent. Open your signer, then press Send to try again.",
+    'Your signer did not renew this device’s access to the room, so this message has not been sent. Open your signer, then press Send to try again.',
   storage:
     'This device could not save its renewed access to the room, so this message has not been sent. Press Send to try again.',
   'cannot-renew':
-    "This paired device's access to the room has run out, and only the device that holds your identity can renew it. Pair this device again from there to keep sending.",
+    'This paired device’s access to the room has run out, and only the device that holds your identity can renew it. Pair this device again from there to keep sending.',
   left: CONVERSATION_CLOSED,
 };
 

@@ -47,7 +47,7 @@ test('a file that one of them has taken can be deleted there one day', async () 
 });
 
 test('what the person can mend is said at once, and keeps no file waiting', async () => {
-  await expect(prepare(held('clock')).send()).rejects.toThrow("This device's clock is wrong");
+  await expect(prepare(held('clock')).send()).rejects.toThrow('This device’s clock is wrong');
   await expect(prepare(held('unreachable'), []).send()).rejects.toThrow('This group has no storage right now.');
   const hidden = ['http://localhost:8080'];
   await expect(prepare(held('unreachable'), hidden).send()).rejects.toThrow('not somewhere this app can reach');

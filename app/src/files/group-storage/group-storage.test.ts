@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { toHex, utf8 } from '../../../../lib/crypto/bytes.ts';
+import { fromUtf8, toHex, utf8 } from '../../../../lib/crypto/bytes.ts';
 import { sha256 } from '../../../../lib/crypto/hash.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { deleteAuthorisation, deleteBlob } from '../../../../lib/files/blossom-delete.ts';
@@ -104,6 +104,19 @@ describe('a file', () => {
     ]);
   });
 
+  test('can be read in part, and no node gives more or less than that', async () => {
+    const { storage } = createRoom();
+    await storage.upload(envelope, hash);
+    const read = async (first: number, last: number) => fromUtf8(await storage.getRange(hash, { first, last }));
+    expect(await read(3, 6)).toBe('enve');
+    await expect(read(3, 60)).rejects.toThrow('A node answered a range with the wrong number of bytes.');
+    await expect(read(3, 2)).rejects.toThrow('A range needs a start and an end, in order.');
+
+    const whole: Fault = (method) => (method === 'GET' ? new Response(envelope) : undefined);
+    const other = createRoom({ [one]: whole }, [one]);
+    await expect(other.storage.getRange(hash, { first: 3, last: 6 })).rejects.toThrow('the wrong number of bytes');
+  });
+
   test('goes to another node when the first gives files to strangers, which is never asked again', async () => {
     const redirect: Fault = (method, _, init) => (isProbe(method, init) ? status(302) : undefined);
     const { storage, asked, troubles } = createRoom({ [one]: redirect });
@@ -175,7 +188,7 @@ describe('access', () => {
     const at = nowSeconds(clock);
     for (const base of [one, two])
       grants.offer(grant(base, { createdAt: at, status: 'revoked', grantId: toHex(sha256(base)).slice(0, 32) }));
-    await expect(storage.get(hash)).rejects.toThrow("This device is no longer let in to the group's storage.");
+    await expect(storage.get(hash)).rejects.toThrow('This device is no longer let in to the group’s storage.');
     expect(troubles).toEqual(['no-grant', 'locked-out']);
   });
 
@@ -187,7 +200,7 @@ describe('access', () => {
     const before = asked[0]?.length;
     await clock.pass(3_600_000);
     expect(await storage.upload(envelope, hash)).toMatchObject(held);
-    await expect(storage.get(hash)).rejects.toThrow("This device's clock is wrong");
+    await expect(storage.get(hash)).rejects.toThrow('This device’s clock is wrong');
     expect([asked[0]?.length, troubles]).toEqual([before, ['clock']]);
 
     device.offMs = 0;

@@ -1,3 +1,4 @@
+import { isWholeNumber } from '../../../../lib/check.ts';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { startSha256 } from '../../../../lib/crypto/sha256-stream.ts';
 import { readBlobDescriptor } from '../../../../lib/files/blossom.ts';
@@ -20,7 +21,11 @@ export type GroupStorage = {
   upload(envelope: Blob, sha256: string, options?: UploadOptions): Promise<GroupUpload>;
   /** The envelope of that hash, from whichever of them has it. Throws `GroupStorageError`. */
   get(sha256: string, options?: GetOptions): Promise<Blob>;
+  /** Bytes of it, from the first to the last of these places. Nobody can tell from them whether they are the right ones. */
+  getRange(sha256: string, range: ByteRange, options?: Omit<GetOptions, 'maxBytes'>): Promise<Uint8Array>;
 };
+
+export type ByteRange = { readonly first: number; readonly last: number };
 
 type Cancellable = { readonly signal?: AbortSignal | undefined };
 type UploadOptions = Cancellable & {
@@ -62,6 +67,7 @@ export type StorageTrouble = Extract<HoldReason, 'node-open' | 'clock' | 'no-gra
 const MAX_REPLY_BYTES = 65_536;
 
 const TOO_BIG = 'The file is bigger than this app will take.';
+const OTHER_SIZE = 'A node answered a range with the wrong number of bytes.';
 const OTHER_FILE = 'The download is not the file the message named.';
 
 export function createGroupStorage(needs: GroupStorageNeeds): GroupStorage {
@@ -107,7 +113,13 @@ export function createGroupStorage(needs: GroupStorageNeeds): GroupStorage {
     return held(failures.size > 0 ? 'refused' : whyNone());
   }
 
-  async function get(hash: string, signal: AbortSignal, { maxBytes = ATTACHMENT_FETCH_MAX_BYTES, prefer }: GetOptions) {
+  async function get(
+    hash: string,
+    signal: AbortSignal,
+    { maxBytes = ATTACHMENT_FETCH_MAX_BYTES, prefer }: GetOptions,
+    range?: ByteRange,
+  ) {
+    const init = range ? { headers: { Range: `bytes=${range.first}-${range.last}` } } : {};
     const answers: (number | 'unreachable' | 'open')[] = [];
     let problem: string | null = null;
     for (const node of nodes.granting('get', prefer)) {
@@ -117,14 +129,14 @@ export function createGroupStorage(needs: GroupStorageNeeds): GroupStorage {
         answers.push(standing);
         continue;
       }
-      const answer = await requests.signed(node, { scope: 'get', hash, path: `/${hash}`, init: {}, signal });
+      const answer = await requests.signed(node, { scope: 'get', hash, path: `/${hash}`, init, signal });
       signal.throwIfAborted();
       answers.push(answer?.status ?? 'unreachable');
-      if (answer?.status !== 200) {
+      if (answer?.status !== 200 && !(range && answer?.status === 206)) {
         discard(answer);
         continue;
       }
-      const file = await readFile(answer, hash, maxBytes);
+      const file = await (range ? readRange(answer, range) : readFile(answer, hash, maxBytes));
       signal.throwIfAborted();
       if (typeof file === 'object' && file) return file;
       problem = file ?? problem;
@@ -164,6 +176,16 @@ export function createGroupStorage(needs: GroupStorageNeeds): GroupStorage {
       const hash = blobHash(sha256);
       return cancellable(options, 'The read was cancelled.', (signal) => get(hash, signal, options));
     },
+    getRange: async (sha256, range, options = {}) => {
+      const hash = blobHash(sha256);
+      const { first, last } = range;
+      if (!isWholeNumber(first) || !isWholeNumber(last) || first < 0 || last < first) {
+        throw new Error('A range needs a start and an end, in order.');
+      }
+      const read = (signal: AbortSignal) => get(hash, signal, options, range);
+      const part = await cancellable(options, 'The read was cancelled.', read);
+      return new Uint8Array(await part.arrayBuffer());
+    },
   };
 }
 
@@ -188,6 +210,16 @@ async function outcomeOf(answer: Response | null, { base }: StorageNode, hash: s
     return url.slice(0, url.lastIndexOf('/')) === base ? 'stored' : 'refused';
   } catch {
     return 'refused';
+  }
+}
+
+async function readRange(answer: Response, { first, last }: ByteRange): Promise<Blob | string | null> {
+  const length = last - first + 1;
+  try {
+    const part = await readCappedBlob(answer, length);
+    return part.size === length ? part : OTHER_SIZE;
+  } catch (error) {
+    return (error as Error).name === 'TooManyBytes' ? OTHER_SIZE : null;
   }
 }
 

@@ -1,3 +1,4 @@
+import { ArchiveStorageError } from '../../../../lib/chat/archive-port.ts';
 import type { ControlOperation } from '../../../../lib/chat/control-message.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { hostOf, type NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
@@ -7,7 +8,7 @@ import { localIdentity } from '../../../../lib/room/credentials/local-identity.t
 import { readNodePairing } from '../../records/node-pairing.ts';
 import { type NodeRoomRecord, saveNodeRoom, wipeNodeRoom } from '../../records/node-rooms.ts';
 import { rememberRoom } from '../../records/saved-rooms.ts';
-import { transferNodeHistory, withoutDeleted } from './history.ts';
+import { HistoryTooLongError, transferNodeHistory, withoutDeleted } from './history.ts';
 import type { MovingRoom } from './moving-room.ts';
 import { announcementOf } from './parts.ts';
 import { prepareMove } from './prepare.ts';
@@ -77,7 +78,11 @@ export async function followToNode(
   const record = await findWayToNode(room, node, needs);
   if (!record) return 'noAccess';
   try {
-    await copyHistory(room, record, needs.signal);
+    await copyHistory(room, record, needs.signal).catch((error) => {
+      // a damaged archive must not keep its owner out: what it still holds, the room gets back from it little by little
+      if (!(error instanceof ArchiveStorageError || error instanceof HistoryTooLongError)) throw error;
+      console.warn('This device follows a room to its node without bringing what it has kept:', error);
+    });
     needs.signal.throwIfAborted();
     if (needs.isOnCall()) return 'onCall';
     const now = nowSeconds(page.clock);

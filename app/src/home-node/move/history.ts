@@ -1,8 +1,8 @@
+import { AWAITED, createBoundedReader } from '../../../../lib/deletion/bounded-reader.ts';
+import { DELETION_KIND } from '../../../../lib/deletion/deletion-request.ts';
 import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
 import { readSeconds, soleTag } from '../../../../lib/home-node/node-event.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
-import { AWAITED, createBoundedReader } from '../../relays/bounded-reader.ts';
-import { DELETION_KIND } from '../../relays/deletion-writer.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 
 export type HistoryNeeds = {
@@ -22,6 +22,11 @@ const READ_MS = 10_000;
 const PAUSES_MS = [0, 1000, 5000];
 const NAMED_IN_QUESTION = 100;
 
+/** A node takes no more than that. */
+export class HistoryTooLongError extends Error {
+  override readonly name = 'HistoryTooLongError';
+}
+
 /**
  * Sees to it that the node has these events, just as they are. What somebody else has brought there already is not sent again. Gives
  * how many there are.
@@ -38,7 +43,8 @@ export async function transferNodeHistory({
     ...new Map(given.events.filter((event) => !isOver(event, now)).map((each) => [each.id, each])).values(),
   ];
   const size = events.reduce((sum, { content }) => sum + content.length, 0);
-  if (events.length > MOST_EVENTS || size > MOST_BYTES) throw new Error('History exceeds migration bounds');
+  if (events.length > MOST_EVENTS || size > MOST_BYTES)
+    throw new HistoryTooLongError('History exceeds migration bounds');
 
   async function read(ids: readonly string[]): Promise<readonly NostrEvent[]> {
     const [relay] = target.describe();

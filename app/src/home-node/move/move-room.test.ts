@@ -1,23 +1,21 @@
-import { expect, test } from 'vitest';
-import { toHex } from '../../../../lib/crypto/bytes.ts';
+import { expect, test, vi } from 'vitest';
+import { ArchiveStorageError } from '../../../../lib/chat/archive-port.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createLife } from '../../../../lib/flow/life.ts';
 import { DAY, T } from '../../../../lib/home-node/home-node-fixture.ts';
+import { RelayPool } from '../../../../lib/nostr/relay-pool.ts';
+import { KINDS } from '../../../../lib/room/kinds.ts';
 import { keysToEndRoom } from '../../joining/link/link-rights.ts';
 import { readNodeRoom } from '../../records/node-rooms.ts';
 import { saveRoomOwnerRecord } from '../../records/room-owner.ts';
 import { listRoomRecords } from '../../records/saved-room.ts';
 import { endRoomForEveryone } from '../../room/endings/end-room.tsx';
-import { roomOnRelay } from '../people-on-node-fixture.ts';
+import { gatherMaterial } from '../../tidy-up/gather-material.ts';
+import { createSweep, type SweepNeeds } from '../../tidy-up/sweep.ts';
+import { ownerOf, roomOnRelay } from '../people-on-node-fixture.ts';
 
 const [ANN, BEN, CEM, DAN] = [2, 3, 4, 5];
-
-type Computer = Awaited<ReturnType<typeof roomOnRelay>>['ann'];
-
-/** As her account brings it to her other devices. */
-const ownerOf = (ann: Computer) => ({
-  key: toHex(keysToEndRoom(ann.room())?.authoritySk ?? new Uint8Array()),
-  members: [],
-  removed: [],
-});
 
 test('a room moves with its history, and everybody follows: at once, after a call, and after a while', async () => {
   const { ann, join } = await roomOnRelay();
@@ -61,6 +59,18 @@ test.each([
   expect(ann.knocks.cards).toEqual([]);
 });
 
+test('whoever cannot read their own archive any more follows all the same', async () => {
+  const { ann, join } = await roomOnRelay();
+  const ben = await join(BEN);
+  await ann.says('Here first');
+  Object.assign(ben.page.archives, {
+    everythingOf: () => Promise.reject(new ArchiveStorageError('The disk is damaged.')),
+  });
+  await ann.movesRoom();
+  await ben.settles();
+  expect([ben.isOnNode(), ben.texts()]).toEqual([true, ['Here first']]);
+});
+
 test('whoever was removed stays behind, and whoever missed that follows under the new key', async () => {
   const { ann, join } = await roomOnRelay();
   const [ben, cem, dan] = [await join(BEN), await join(CEM), await join(DAN)];
@@ -76,14 +86,33 @@ test('whoever was removed stays behind, and whoever missed that follows under th
   expect(cem.isOnNode()).toBe(false);
 });
 
-test('two devices of the owner that move the room at once bring everybody to the same place', async () => {
+test('a node that alters one message gets no room, which goes on where it was', async () => {
+  const { line, publicRelay, ann, join } = await roomOnRelay();
+  const ben = await join(BEN);
+  for (const word of ['One', 'Two', 'Three']) await ann.says(word);
+  const { roomId, device } = ann.room().session;
+  const [{ id } = {}] = publicRelay.find([{ kinds: [KINDS.CHAT], '#d': [roomId], authors: [device] }]);
+  line.alter = (frame) => (frame.includes(`"id":"${id}"`) ? frame.replace('"content":"', '"content":"A') : frame);
+  await ann.movesRoom();
+  expect(ann.said.at(-1)).toMatch('This device has not moved yet');
+  await ben.says('Still here');
+  expect([ann, ben].map((each) => [each.isOnNode(), each.texts()])).toEqual(
+    [ann, ben].map(() => [false, ['One', 'Two', 'Three', 'Still here']]),
+  );
+});
+
+test.each([
+  ['one of the owner’s two devices', 1],
+  ['both of them at once', 2],
+])('a move by %s brings everybody to the same place', async (_who, movers) => {
   const { ann, join } = await roomOnRelay();
   const [second, ben] = [await join(ANN), await join(BEN)];
   saveRoomOwnerRecord(second.records, ann.pubkey, ann.room().session.roomId, ownerOf(ann));
   await second.turnsOff();
   await second.comesBack();
-  for (const each of [ann, second]) each.move?.choice?.start();
+  for (const each of [ann, second].slice(0, movers)) each.move?.choice?.start();
   await ann.settles();
+  await second.settles();
   await ben.settles();
   await ben.says('Here');
   const places = [ann, second, ben].map((each) => [each.isOnNode(), each.texts()]);
@@ -96,15 +125,75 @@ test('two devices of the owner that move the room at once bring everybody to the
 
 test.each([true, false])('a room that has moved destroys itself only when its keeper says so: %s', async (destruct) => {
   const { clock, ann, join } = await roomOnRelay();
-  const ben = await join(BEN);
+  const [ben, cem] = [await join(BEN), await join(CEM)];
+  // he missed the move, and finds the end where the room was before
+  await cem.turnsOff();
   await ann.movesRoom();
   const room = ann.room();
   await endRoomForEveryone(room, keysToEndRoom(room), destruct);
   await clock.pass(10_000);
+  await cem.looksAway();
+  expect(cem.ended).toMatchObject([{ how: 'byKeeper', destruct }]);
   for (const { records } of [ann, ben]) {
     const [saved] = listRoomRecords(records);
     expect([saved?.endedAt !== undefined, saved?.destruct === true]).toEqual([true, destruct]);
   }
+});
+
+test('whoever has a room destroyed that had ended without an answer still reaches those who were there', async () => {
+  const { clock, mood, passUntil, publicRelay, ann, join } = await roomOnRelay();
+  const ben = await join(BEN);
+  await ann.movesRoom();
+  const room = ann.room();
+  const end = (destruct: boolean) => passUntil(endRoomForEveryone(room, keysToEndRoom(room), destruct));
+  mood.answer = (path, deed) => {
+    if (path === '/node/v1/close') deed();
+    throw new Error('The line is cut');
+  };
+  await expect(end(false)).rejects.toThrow('cannot be reached');
+  delete mood.answer;
+  await end(true);
+  await clock.pass(10_000);
+  const [saved] = listRoomRecords(ben.records);
+  expect([saved?.endedAt !== undefined, saved?.destruct]).toEqual([true, undefined]);
+
+  const openPool = () =>
+    new RelayPool(['wss://memory.example/'], { clock, openSocket: publicRelay.openSocket as never, random: () => 0.5 });
+  const needs = {
+    storage: ben.page.storage,
+    records: ben.records,
+    clock,
+    seconds: { listen: () => () => {} },
+    date: { now: () => nowSeconds(clock) },
+    signal: createLife().signal,
+    openPool,
+    relaysOf: (_roomId: string, hints: readonly string[]) => hints,
+    lockIfFree: vi.fn(async () => null),
+  };
+  const sweep = createSweep({ ...needs, planNeeds: () => needs } as unknown as SweepNeeds);
+  await passUntil(expect.poll(() => listRoomRecords(ben.records)).toMatchObject([{ destruct: true }]));
+  expect(needs.lockIfFree).toHaveBeenCalledWith(`quendle.self-destruct.${saved?.roomId}`, expect.anything());
+  sweep.close();
+});
+
+test('when a room that has moved is over, people can still delete what they had said before', async () => {
+  const { clock, ann, join } = await roomOnRelay();
+  const ben = await join(BEN);
+  const { roomId, device } = ben.room().session;
+  await ann.movesRoom();
+  const room = ann.room();
+  await endRoomForEveryone(room, keysToEndRoom(room), true);
+  await clock.pass(10_000);
+  const [anns, bens] = [ann, ben].map(({ records }) =>
+    gatherMaterial(records, roomId, nowSeconds(clock), (hints) => hints),
+  );
+  expect(bens?.visits.map(({ deviceSk }) => publicKeyOf(deviceSk))).toEqual([device]);
+  for (const material of [anns, bens]) {
+    expect(material?.relays).toEqual(['wss://memory.example/']);
+    expect(material?.epochs.length).toBeGreaterThan(0);
+  }
+  // so that nobody comes in by its old link any more
+  expect(anns?.link?.inviterSk).toBeInstanceOf(Uint8Array);
 });
 
 test('messages go out as before when the node dies after the move was announced', async () => {

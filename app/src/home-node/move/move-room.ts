@@ -21,10 +21,19 @@ export type RoomMoveNeeds = {
   reopen(link: string, text: string): void;
 };
 
+export type MoveProgress = {
+  /** The name of the node. Empty until it is known. */
+  readonly host: string;
+  /** How much of the history is there. Null before any of it is copied. */
+  readonly copied: { readonly done: number; readonly all: number } | null;
+};
+
 /** A room on relays may move to the node of whoever keeps it. */
 export type RoomMove = {
   /** Null where the person cannot move it. */
   readonly choice: { readonly line: string | undefined; readonly isMoving: boolean; start(): void } | null;
+  /** While the person moves it from here, how far that is. */
+  readonly progress: MoveProgress | null;
   /** Why messages wait: this device is about to follow, and whoever is there already would not hear them here. */
   waitsFor(): string | null;
   onChange(listener: () => void): () => void;
@@ -32,7 +41,6 @@ export type RoomMove = {
 };
 
 const ON_CALL = 'End this device’s call before moving the room. Other devices can finish their calls before following.';
-const COPYING = 'Copying this device’s retained room history to your node…';
 const UNCHECKED =
   'Someone in this room says it has moved, but this device cannot check that from its saved copy. Ask the room’s owner for its current link.';
 
@@ -60,7 +68,7 @@ export function followMove(room: MovingRoom, needs: RoomMoveNeeds): RoomMove {
   const control = session.channel(CONTROL_CHANNEL);
   let announced: NodeRoomDescriptor | null = null;
   /** The person moves it from here. */
-  let moving: { readonly host: string; count: string } | null = null;
+  let moving: MoveProgress | null = null;
   let isBusy = false;
   let awaitsCall = false;
   let tries = 0;
@@ -139,7 +147,7 @@ export function followMove(room: MovingRoom, needs: RoomMoveNeeds): RoomMove {
     if (needs.isOnCall()) return say({ kind: 'problem', text: ON_CALL });
     const authoritySk = needs.authoritySk();
     if (!authoritySk) return;
-    moving = { host: '', count: '' };
+    moving = { host: '', copied: null };
     changes.tell();
     try {
       const { moveToNode } = await import('./follow.ts');
@@ -148,13 +156,11 @@ export function followMove(room: MovingRoom, needs: RoomMoveNeeds): RoomMove {
         // another device of the owner may have been quicker
         isAnnounced: () => announced !== null,
         preparing(host) {
-          moving = { host, count: '' };
-          say({ kind: 'progress', text: `Preparing ${host} for this room…` });
+          moving = { host, copied: null };
           changes.tell();
         },
         copying(done, all) {
-          if (done === 0) say({ kind: 'progress', text: COPYING });
-          if (moving) moving.count = `${done} of ${all}`;
+          if (moving) moving = { ...moving, copied: { done, all } };
           changes.tell();
         },
         announce: (operation) => control.send(encodeControlMessage(operation)),
@@ -184,8 +190,10 @@ export function followMove(room: MovingRoom, needs: RoomMoveNeeds): RoomMove {
   return {
     get choice() {
       if (!moving && !mayMove()) return null;
-      const line = moving && [moving.host, moving.count].filter(Boolean).join(' · ');
-      return { line: line || undefined, isMoving: moving !== null, start: () => void start() };
+      return { line: moving?.host || undefined, isMoving: moving !== null, start: () => void start() };
+    },
+    get progress() {
+      return moving;
     },
     waitsFor: () => (isFollowing ? FOLLOWING : null),
     onChange: changes.add,

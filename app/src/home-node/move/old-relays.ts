@@ -103,7 +103,9 @@ export function keepOldRelays({ home, authoritySk, clock }: OldRelaysNeeds) {
   async function bring(): Promise<void> {
     const written = [...found.values()];
     if (written.length === 0) return;
-    const events = await withoutDeleted(written, { pool: target, relays: [node.relay], clock, signal });
+    const connected = pool.health().flatMap(({ url, state }) => (state === 'connected' ? url : []));
+    const left = await withoutDeleted(written, { pool, relays: connected, clock, signal });
+    const events = await withoutDeleted(left, { pool: target, relays: [node.relay], clock, signal });
     await transferNodeHistory({ events, target, clock, signal });
     for (const { id } of written) found.delete(id);
   }

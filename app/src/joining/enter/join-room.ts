@@ -79,13 +79,14 @@ export function createJoinFlow(needs: JoinNeeds) {
     };
     /** In a room on a node nobody else can say that this device still belongs there. */
     async function untilAnswered(work: (attempt: Attempt) => Promise<void>): Promise<void> {
-      try {
-        await runAttempt(wanted, work);
-      } catch (error) {
-        if (!access?.node || !(error instanceof EpochUnreachableError)) throw error;
+      for (;;) {
+        try {
+          return await runAttempt(wanted, work);
+        } catch (error) {
+          if (!access?.node || !(error instanceof EpochUnreachableError)) throw error;
+        }
         room.show({ at: 'joining', note: AWAITING_KEEPER });
         await pause(clock, ASK_AGAIN_MS);
-        await untilAnswered(work);
       }
     }
     try {

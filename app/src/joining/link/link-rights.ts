@@ -1,3 +1,4 @@
+import { readLink } from '../../../../lib/home-node/any-link.ts';
 import { canLetIn, type DelegationChain } from '../../../../lib/room/invitations/delegation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import type { RoomEndKeys } from '../../../../lib/session/keeper/end-notices.ts';
@@ -39,7 +40,10 @@ export function linksToEnd(room: OpenRoom): readonly KeyedLink[] | null {
 
 /** The key by which the person keeps the room is enough to end it, whoever made its link. Null for everybody else. */
 export function keysToEndRoom(room: OpenRoom): RoomEndKeys | null {
-  const { access, person, session } = room;
+  const { access, person, session, home } = room;
   const authoritySk = access && keeperKey(person.records, session.participant, access);
-  return authoritySk ? { authoritySk, links: linksToEnd(room) ?? ownInvitationsTo(person.records, access) } : null;
+  if (!authoritySk) return null;
+  // one that has moved to a node had its links before
+  const invitation = access.invitation ?? readLink(home?.room.movedFrom ?? '')?.invitation ?? null;
+  return { authoritySk, links: linksToEnd(room) ?? ownInvitationsTo(person.records, { ...access, invitation }) };
 }

@@ -36,7 +36,7 @@ const ENDS: Readonly<Record<SendStatus, Words & { readonly action?: DeliveryActi
     text: 'Sent to their inbox relay',
     hint: 'Sent to their inbox relay. Delivery to their device is unconfirmed.',
   },
-  'copy-unconfirmed': { text: "Sent to their inbox relay · Your copy didn't sync", action: 'retrySync' },
+  'copy-unconfirmed': { text: 'Sent to their inbox relay · Your copy didn’t sync', action: 'retrySync' },
   unconfirmed: { text: 'Not confirmed by their inbox relay', action: 'retry' },
 };
 

@@ -16,6 +16,8 @@ export interface KeptDrafts {
   read(): Promise<ReadonlyMap<string, Draft>>;
   /** Takes the place of what this tab has kept for them, and of no text that another one has written since. */
   keep(peer: string, draft: Draft): void;
+  /** The disk has not taken something that was written. It is tried again with the next change. */
+  readonly mayBeLost: boolean;
   /** Resolves when the disk has everything that it takes. */
   settled(): Promise<void>;
   /** The same, and leaves what still waits to others. */
@@ -34,6 +36,7 @@ type Own = { readonly peer: string; release(): void };
 
 export function createKeptDrafts({ account, records, lock, lockIfFree }: KeptDraftsNeeds): KeptDrafts {
   const changes = new Map<string, Draft>();
+  const refused = new Map<string, Draft>();
   /** The texts as this tab last read or wrote them. */
   const known = new Map<string, string>();
   const own = new Map<string, Own>();
@@ -76,7 +79,13 @@ export function createKeptDrafts({ account, records, lock, lockIfFree }: KeptDra
     for (let [next] = changes; next; [next] = changes) {
       const [peer, draft] = next;
       changes.delete(peer);
-      await alone(() => write(peer, draft)).catch((error) => console.warn('A message draft could not be kept:', error));
+      try {
+        await alone(() => write(peer, draft));
+        refused.delete(peer);
+      } catch (error) {
+        console.warn('A message draft could not be kept:', error);
+        refused.set(peer, draft);
+      }
     }
     writing = null;
   }
@@ -101,8 +110,12 @@ export function createKeptDrafts({ account, records, lock, lockIfFree }: KeptDra
         return drafts;
       }),
     keep(peer, draft) {
+      for (const [each, before] of refused) if (!changes.has(each)) changes.set(each, before);
       changes.set(peer, draft);
       writing ??= writeAll();
+    },
+    get mayBeLost() {
+      return [...refused.values()].some(({ text, waiting }) => text !== '' || waiting.size > 0);
     },
     settled,
     async close() {

@@ -26,6 +26,22 @@ it('brings a message to the other one and to the own devices, and asks the signe
   expect([world.draftRecords.kept.size, world.unconfirmedRecords.kept.size]).toEqual([0, 0]);
 });
 
+it('says that a draft may be lost which a full disk did not take, until the disk has it', async () => {
+  const log = vi.spyOn(console, 'warn').mockReturnValue();
+  const { clock, world, composer } = begin();
+  await clock.pass(0);
+  vi.spyOn(world.draftRecords, 'write').mockRejectedValueOnce(
+    new DOMException('The disk is full.', 'QuotaExceededError'),
+  );
+  composer.writeDraft(ben, 'Are you');
+  await clock.pass(0);
+  expect(composer.mayLoseDrafts).toBe(true);
+  composer.writeDraft(ann, '');
+  await clock.pass(0);
+  expect([composer.mayLoseDrafts, world.draftRecords.kept.size]).toEqual([false, 1]);
+  log.mockRestore();
+});
+
 it('says which message is answered, to those who want to know', async () => {
   const { clock, world, composer } = begin();
   world.relay = never;

@@ -27,6 +27,8 @@ export interface MessageComposer {
   retry(id: string): void;
   /** Puts what was not sent back into the draft. */
   takeBack(id: string): void;
+  /** Something was written and not sent, and would end with the page. */
+  readonly mayLoseDrafts: boolean;
   onChange(listener: () => void): () => void;
 }
 
@@ -187,6 +189,9 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
     takeBack(id) {
       const message = messages.get(id);
       if (message?.shown.phase === 'not-sent') void putBack(message);
+    },
+    get mayLoseDrafts() {
+      return drafts.mayBeLost;
     },
     onChange: listeners.add,
   };

@@ -85,11 +85,14 @@ export function createKeptProjects(records: LargeRecords) {
       for (const [name, text] of all) if (!unsaved.has(name)) take(name, parseJson(text));
     },
     /** Rejects when the disk does not take it. Then it is tried again with the next change. */
-    save(): Promise<void> {
-      saving ??= writeAll().finally(() => {
-        saving = null;
-      });
-      return saving;
+    async save(): Promise<void> {
+      do {
+        saving ??= writeAll().finally(() => {
+          saving = null;
+        });
+        await saving;
+        // what came as the last write ended was not in it
+      } while (unsaved.size > 0);
     },
 
     put(project: Project): void {

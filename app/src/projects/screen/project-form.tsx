@@ -71,7 +71,7 @@ export function ProjectForm({
     setBusy(true);
     setProblem('');
     try {
-      const definition = definitionFrom(draft, projectName.value, projectArchived.checked);
+      const definition = definitionFrom(draft, projectName.value, projectArchived?.checked ?? false);
       request.current ??= crypto.randomUUID();
       await sheet.stayOpenFor(save(definition, request.current));
       sheet.close();
@@ -161,16 +161,20 @@ export function ProjectForm({
             <p class="hint">Rooms with a link that stays open for others can be part of a project.</p>
           )}
         </fieldset>
-        <label class="check">
-          <input
-            id="projectArchived"
-            type="checkbox"
-            defaultChecked={project?.definition?.archived ?? false}
-            onChange={forget}
-          />
-          Archived
-        </label>
-        {!isNew && <p class="hint">Whoever you take out keeps what they already received.</p>}
+        {!isNew && (
+          <>
+            <label class="check">
+              <input
+                id="projectArchived"
+                type="checkbox"
+                defaultChecked={project.definition?.archived ?? false}
+                onChange={forget}
+              />
+              Archived
+            </label>
+            <p class="hint">Whoever you take out keeps what they already received.</p>
+          </>
+        )}
         <p class="problem" role="alert">
           {problem}
         </p>
@@ -179,7 +183,7 @@ export function ProjectForm({
   );
 }
 
-type Fields = { readonly projectName: HTMLInputElement; readonly projectArchived: HTMLInputElement };
+type Fields = { readonly projectName: HTMLInputElement; readonly projectArchived?: HTMLInputElement };
 
 type PillProps = {
   readonly id: string;

@@ -1,5 +1,5 @@
 import type { ProjectsSnapshot } from '../directory/project-directory.ts';
-import type { ProjectView } from '../directory/project-view.ts';
+import { memberOf, type ProjectView } from '../directory/project-view.ts';
 
 const counted = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`;
 
@@ -7,9 +7,10 @@ const counted = (count: number, one: string, many: string) => `${count} ${count 
 export function projectLine(
   { definition, owner }: ProjectView,
   account: string,
-  nameOf: (key: string) => string,
+  nameOf: (pubkey: string, called?: string) => string,
 ): string {
-  const whose = owner === account ? 'Your project' : `Shared by ${nameOf(owner)}`;
+  const called = definition ? memberOf(definition, owner)?.name : undefined;
+  const whose = owner === account ? 'Your project' : `Shared by ${nameOf(owner, called)}`;
   if (!definition) return whose;
   const agents = definition.members.filter(({ kind }) => kind === 'agent').length;
   const people = counted(definition.members.length - agents, 'person', 'people');

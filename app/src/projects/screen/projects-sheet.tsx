@@ -213,7 +213,7 @@ const titleOf = ({ definition }: ProjectView) => definition?.name ?? 'Project ha
 
 const offerText = ({ link, title }: RoomToAdd) =>
   mayBeShared(link)
-    ? `Add ${title} to a project below, or create a new project. Its invitation will be shared with the project's members.`
+    ? `Add ${title} to a project below, or create a new project. Its invitation will be shared with the project’s members.`
     : NOT_SHARED;
 
 type ProjectHeadProps = { readonly project: ProjectView; readonly line: string; readonly children?: VNode };

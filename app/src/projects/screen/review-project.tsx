@@ -4,7 +4,7 @@ import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { npubOf } from '../../account/short-npub.ts';
-import type { ProjectView } from '../directory/project-view.ts';
+import { memberOf, type ProjectView } from '../directory/project-view.ts';
 
 type ReviewProjectProps = {
   readonly sheet: Sheet;
@@ -21,6 +21,7 @@ export function ReviewProject({ sheet, account, project, nameOf, join }: ReviewP
   const [isBusy, setBusy] = useState(false);
   const request = useRef(crypto.randomUUID());
   const { owner, definition } = project;
+  const called = definition ? memberOf(definition, owner)?.name : undefined;
 
   async function submit(event: SubmitEvent): Promise<void> {
     event.preventDefault();
@@ -53,8 +54,8 @@ export function ReviewProject({ sheet, account, project, nameOf, join }: ReviewP
         }
       >
         <p title={npubOf(owner)}>
-          {nameOf(owner)} keeps this project. These people and agents receive the project directory and selected room
-          invitations.
+          {nameOf(owner, called)} keeps this project. These people and agents receive the project directory and selected
+          room invitations.
         </p>
         <section>
           <h3>People</h3>

@@ -125,7 +125,7 @@ export function RelaySettings({ scope, roomScope, roomRelays, relays, sharing, s
             Use these relays for everyone in this room
           </button>
           <p class="hint">
-            You made this room, so you can add relays for everyone. Each member's app adds them to its own; nobody loses
+            You made this room, so you can add relays for everyone. Each member’s app adds them to its own; nobody loses
             a relay they already use.
           </p>
         </div>

@@ -114,7 +114,8 @@ function CallButton({ call: { action, isStarting, press } }: Pick<InRoom, 'call'
       aria-label={text}
       aria-busy={isStarting}
       title={title}
-      onClick={press}
+      // the second press of a double click would leave the call that the first one has joined
+      onClick={({ detail }) => detail > 1 || press()}
     >
       <Icon name={action === 'leave' ? 'hangup' : 'phone'} />
     </button>

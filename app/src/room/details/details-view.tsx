@@ -16,6 +16,8 @@ type RoomCardProps = {
   readonly logo: StillImage | null | undefined;
   /** How many are here, and who else may come. */
   readonly line: string;
+  /** The name of the home node on which it lives. */
+  readonly node: string | null;
   /** Where its files go, in a sentence. */
   readonly files: string | null;
   /** How often its key has changed, the same way. */
@@ -24,7 +26,7 @@ type RoomCardProps = {
   readonly quiet: string | null;
 };
 
-export const RoomCard = ({ roomId, title, logo, line, files, lock, quiet }: RoomCardProps) => (
+export const RoomCard = ({ roomId, title, logo, line, node, files, lock, quiet }: RoomCardProps) => (
   <div class="room-card">
     <RoomAvatar roomId={roomId} title={title} logo={logo ?? null} />
     <div>
@@ -32,6 +34,11 @@ export const RoomCard = ({ roomId, title, logo, line, files, lock, quiet }: Room
         {title}
       </h3>
       <p class="hint">{line}</p>
+      {node && (
+        <p id="infoNodeHosted" class="hint">
+          Hosted on {node} · Calls through this node
+        </p>
+      )}
       {files && (
         <p id="roomFilesLine" class="hint">
           {files}
@@ -76,8 +83,8 @@ export const Places = ({ places, notifications }: PlacesProps) => (
   </div>
 );
 
-const PlaceRow = ({ id, icon, title, line, open }: RoomPlace) => (
-  <button id={id} class="row" type="button" onClick={open}>
+const PlaceRow = ({ id, icon, title, line, isBusy = false, open }: RoomPlace) => (
+  <button id={id} class="row" type="button" aria-disabled={isBusy} onClick={() => isBusy || open()}>
     <span class="row-icon">
       <Icon name={icon} />
     </span>
@@ -87,9 +94,7 @@ const PlaceRow = ({ id, icon, title, line, open }: RoomPlace) => (
         {line}
       </span>
     )}
-    <span class="row-end">
-      <Icon name="chevron" />
-    </span>
+    <span class="row-end">{isBusy ? <span class="row-busy" /> : <Icon name="chevron" />}</span>
   </button>
 );
 

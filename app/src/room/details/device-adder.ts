@@ -23,13 +23,13 @@ export type DeviceAdder = {
 
 const WAITING = 'Waiting for your other device. Keep this room open.';
 
-/** Null when the person's key is on another device: only that one can add more. */
+/** Null when the person's key is on another device: only that one can add more. A home node lets in each device by itself. */
 export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceAdder | null {
   const { session, transport, person, page } = room;
   const { clock, linkBase, dialogs } = page;
   const store = person.records;
   const identity = signerOf({ account: person.account, store, clock }, session.roomId, session.participant);
-  if (!identity || !room.access) return null;
+  if (!identity || !room.access || room.access.node) return null;
   let link: string | null = null;
   let status = '';
   let end = () => {};

@@ -16,6 +16,8 @@ export type RoomPlace = {
   readonly icon: IconName;
   readonly title: string;
   readonly line?: string | undefined;
+  /** What it leads to is under way already. */
+  readonly isBusy?: boolean;
   open(): void;
 };
 
@@ -63,6 +65,7 @@ export function roomPlaces(
   const { choice: move } = needs.move;
   const { name, isGuest } = appearanceIn(room);
   const kind = isGuest ? 'just a name' : 'Nostr account';
+  const isOnNode = Boolean(room.access?.node);
   const all: readonly (RoomPlace | null)[] = [
     {
       id: 'infoCall',
@@ -107,7 +110,8 @@ export function roomPlaces(
         go('devices');
       },
     },
-    room.transport.ownRelay
+    // a room on a home node has the relay of that one, for ever
+    room.transport.ownRelay || isOnNode
       ? null
       : {
           id: 'roomRelaySettings',
@@ -116,21 +120,26 @@ export function roomPlaces(
           line: 'Encrypted · public relays',
           open: needs.openRelays,
         },
-    move && {
-      id: 'moveRoomToNode',
-      icon: 'home',
-      title: move.isMoving ? 'Moving to your Quendle node' : 'Move to my Quendle node',
-      line: move.line,
-      open: move.start,
-    },
-    needs.openRouting && {
-      id: 'roomYarnelSettings',
-      icon: 'relay',
-      title: 'Yarnel room routing',
-      line: room.transport.ownRelay ? 'Encrypted · Yarnel route' : 'Over a relay of your own',
-      open: needs.openRouting,
-    },
-    room.access?.node
+    move && !room.transport.ownRelay
+      ? {
+          id: 'moveRoomToNode',
+          icon: 'home',
+          title: move.isMoving ? 'Moving to your Quendle node' : 'Move to my Quendle node',
+          line: move.line,
+          isBusy: move.isMoving,
+          open: move.start,
+        }
+      : null,
+    needs.openRouting && !isOnNode
+      ? {
+          id: 'roomYarnelSettings',
+          icon: 'relay',
+          title: 'Yarnel room routing',
+          line: room.transport.ownRelay ? 'Encrypted · Yarnel route' : 'Over a relay of your own',
+          open: needs.openRouting,
+        }
+      : null,
+    isOnNode
       ? null
       : { id: 'openContext', icon: 'book', title: 'Context for agents…', open: () => void openContext(room, needs) },
   ];

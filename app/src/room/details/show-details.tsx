@@ -1,3 +1,4 @@
+import { hostOf } from '../../../../lib/home-node/descriptor.ts';
 import { leaveLabel } from '../../../../lib/menu-commands.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
@@ -60,7 +61,7 @@ type RoomDetailsNeeds = PlacesNeeds & {
   /** Asks which profile of the person the room gets. */
   shareProfile(): void;
   readonly people: OwnPhotoNeeds;
-  readonly call: Pick<RoomCall, 'onChange'>;
+  readonly call: Pick<RoomCall, 'assist' | 'onChange'>;
   readonly move: Pick<RoomMove, 'onChange'>;
   readonly notifications: Pick<PersonNotifications, 'in' | 'onChange'>;
   readonly control: RoomControl;
@@ -183,6 +184,7 @@ function detailsIn(
           title={room.title}
           logo={needs.appearance.logo}
           line={`${isPrivate ? kindOfChat(room.access?.policy) : peopleAndAgents(session.participants())} · ${rule()}`}
+          node={room.access?.node ? hostOf(room.access.node) : null}
           files={needs.files.whereTheyGo()}
           lock={lockStateLine(session.epoch)}
           quiet={room.access?.policy?.quiet ? QUIET_ROOM : null}
@@ -191,9 +193,10 @@ function detailsIn(
           places={roomPlaces(room, needs, { devices, go, close: sheet.close })}
           notifications={needs.notifications.in(roomId)}
         />
-        {(keep || shareRelay || nudge.isOn !== null) && (
+        {(keep || shareRelay || call.assist || nudge.isOn !== null) && (
           <div class="rows">
             {keep && <Keeping id="toggleKeep" label="Remember this room here" setting={keep} redraw={sheet.redraw} />}
+            {call.assist?.view()}
             {shareRelay && (
               <Keeping
                 id="toggleWirrelShare"

@@ -1,10 +1,11 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { readLink } from '../../../../lib/home-node/any-link.ts';
 import { endNotices, publishEndNotices, type RoomEndKeys } from '../../../../lib/session/keeper/end-notices.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
-import { SELF_DESTRUCT_EXPLANATION, WHAT_ENDS } from './end-texts.ts';
+import { ENDED_BEFORE, SELF_DESTRUCT_EXPLANATION, WHAT_ENDS } from './end-texts.ts';
 import { createRoomEnded } from './room-ended.ts';
 
 /** Each asks first. `confirmed` is called when the room is about to end. */
@@ -90,14 +91,23 @@ export async function endRoomForEveryone(
 ): Promise<void> {
   if (!access || !keys) throw new Error('Only the browser that started this room can end it.');
   const { roomId, endsAt, relays } = access;
-  if (home) {
-    const { endNodeRoom } = await import('../../home-node/end-node-room.ts');
-    await endNodeRoom(home.room, { authoritySk: keys.authoritySk, secret: access.secret, destruct });
-    createRoomEnded({ ...page, person })({ roomId, how: 'byMe', at: nowSeconds(page.clock), destruct });
-    return;
-  }
   // before the room closes, which takes its keys along
   const notices = endNotices(keys, { roomId, destruct, now: nowSeconds(page.clock), endsAt: endsAt ?? undefined });
+  if (home) {
+    const { endNodeRoom } = await import('../../home-node/end-node-room.ts');
+    const ending = { authoritySk: keys.authoritySk, secret: access.secret, destruct };
+    const said = await endNodeRoom(home.room, ending);
+    // whoever was away while the room moved looks for it there, and whoever may have heard only a part of it
+    const oldRelays = readLink(home.room.movedFrom ?? '')?.relays ?? [];
+    const transport = oldRelays.length > 0 ? home.room.needs.openRelays(oldRelays) : null;
+    if (transport)
+      void publishEndNotices([...said.lastWords, ...notices], transport, page.clock).then(() => transport.close());
+    const isTooLate = destruct && !said.destruct && !transport;
+    const at = nowSeconds(page.clock);
+    createRoomEnded({ ...page, person })({ roomId, how: 'byMe', at, destruct: destruct && !isTooLate });
+    if (isTooLate) page.showStatus({ kind: 'problem', text: ENDED_BEFORE });
+    return;
+  }
   const transport = page.relays.pool(`room:${roomId}`, relays);
   try {
     await session.rekey({ closed: true, by: session.participant, destruct });
@@ -105,5 +115,5 @@ export async function endRoomForEveryone(
     transport.close();
     throw error;
   }
-  void publishEndNotices(notices, transport, page.clock).then(transport.close);
+  void publishEndNotices(notices, transport, page.clock).then(() => transport.close());
 }

@@ -32,6 +32,10 @@ export function destructStageNotice(stage: EndStage, secondsLeft: number): strin
   return isNear ? `This room self-destructs in ${spokenDuration(secondsLeft)}.` : null;
 }
 
+/** For whoever wants a room destroyed that had ended when nobody knew. */
+export const ENDED_BEFORE =
+  'This room had already ended for everyone, so people keep what they already received. This device keeps it, too.';
+
 /** Why nobody can write any more in a saved room. */
 export function whyOver({ endsAt, endedAt }: Pick<SavedRoom, 'endsAt' | 'endedAt'>): string {
   const isByTime = endsAt !== undefined && (endedAt ?? endsAt) >= endsAt;

@@ -92,7 +92,7 @@ export function followRoomRelays(room: OpenRoom, { authority, sayToRoom, renewLi
 
 const question = (relays: readonly string[]) => ({
   title: 'Use these relays for everyone?',
-  message: `Everyone in this room will also connect to ${relays.join(', ')}. Whoever runs each relay will carry this room's messages and calls setup, encrypted, and can see when people are active. Nobody loses a relay they already use.`,
+  message: `Everyone in this room will also connect to ${relays.join(', ')}. Whoever runs each relay will carry this room’s messages and calls setup, encrypted, and can see when people are active. Nobody loses a relay they already use.`,
   confirmLabel: 'Use for everyone',
 });
 

@@ -15,6 +15,21 @@ import { shareOwnProfile } from './share-own-profile.ts';
 
 const annSk = new Uint8Array(32).fill(2);
 
+test('nobody’s profile goes to the relays of a quiet room', async () => {
+  const profileFor = vi.fn(async () => null);
+  const access = { policy: { tier: 'open', members: [], quiet: true } };
+  shareOwnProfile({ ...createLife(), access } as unknown as OpenRoom, { profileFor, onShown: () => () => {} });
+  expect(profileFor).not.toHaveBeenCalled();
+
+  const world = createWorld();
+  const identity = localIdentity(annSk);
+  const policy = { tier: 'open', members: [identity.pubkey], quiet: true } as const;
+  const ann = openSession(world, 'Ann', { room: { policy }, person: { identity } });
+  await ann.join();
+  const event = signEvent({ kind: 0, created_at: world.clock.nowMs() / 1000, tags: [], content: '{}' }, annSk);
+  expect(() => ann.shareProfile({ event })).toThrow('Profile sharing is unavailable in this room.');
+});
+
 test('people see the photo that somebody shares, also when it comes later, and rather the one that they set themselves', async () => {
   const world = createWorld();
   const device = { readImage: parseLogoRecord };

@@ -2,9 +2,13 @@ import { runAttempt } from '../../../../lib/flow/attempt.ts';
 import type { ActingPerson } from '../../account/acting-person.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 
-/** Gives the room the profile that the person has published, with their photo: nobody there has to ask a server for it. */
+/**
+ * Gives the room the profile that the person has published, with their photo: nobody there has to ask a server for it. Not in a quiet
+ * room, whose relays would see when it changes.
+ */
 export function shareOwnProfile(room: OpenRoom, people: Pick<ActingPerson, 'profileFor' | 'onShown'>): void {
-  const { session } = room;
+  const { session, access } = room;
+  if (access?.policy?.quiet) return;
   let shared: string | null = null;
 
   const share = () =>

@@ -1,9 +1,11 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { NodeAsk } from '../../../../lib/home-node/ask.ts';
 import { callsAmong } from '../../../../lib/session/people-view.ts';
 import { formatClock } from '../../../../lib/ui/dates.ts';
 import type { Person } from '../../account/person.ts';
+import { labelPeople } from '../../conversation/log/person-label.ts';
 import { isReadingLatest, noteWhatIsRead } from '../../conversation/log/read-marks.ts';
 import { startNodeRoomKeepers } from '../../home-node/background-keepers.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
@@ -16,6 +18,7 @@ import type { RoomBlocks } from '../../people/blocks.ts';
 import { onForgottenRoom } from '../../records/forgotten-rooms.ts';
 import { unreadLate } from '../../records/late-messages.ts';
 import { keptVisitor } from '../../records/participant-key.ts';
+import { forgetCollections } from '../../records/room-collections.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { isRoomOver, loadSavedRoom, onSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
@@ -48,6 +51,8 @@ export type RoomListNeeds = {
   readonly notifications: PersonNotifications;
   /** A room will soon destroy itself. */
   willDestruct: Notices['willDestruct'];
+  /** Somebody asks to come into a room that the person does not have open. */
+  knocked: Notices['knocked'];
   readonly blocked: RoomBlocks;
   /** Their rooms stand in the list as well. */
   readonly projects: {
@@ -145,7 +150,12 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
         async forgetRoom(roomId) {
           await archives.forgetRoom(roomId);
           await page.largeRecords.forgetAccount(roomId);
-          if (account.remembered) await nodes.forget(account.remembered.pubkey, roomId);
+        },
+      },
+      collections: {
+        async forget(roomId, participant) {
+          await forgetCollections(page.largeRecords, roomId, participant);
+          await nodes.forget(participant, roomId);
         },
       },
       clock,
@@ -221,6 +231,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       changed: drawSoon,
       resaved: readSoon,
       ended,
+      knocked: (guest) => knocked(room, guest),
     });
     if (!watched) return null;
     summaries.ask(room.roomId, watched);
@@ -239,6 +250,19 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
 
   function warn(room: Pick<RoomNews, 'roomId' | 'title'>, text: string): void {
     warnings.set(room.roomId, needs.willDestruct(room, text));
+  }
+
+  function knocked(room: SavedRoom, { participant, name }: NodeAsk): () => void {
+    const { roomId } = room;
+    const { title = roomTitle(room), nameOf = labelPeople([]) } = newsIn(room)[0] ?? {};
+    const who = nameOf(participant, name ?? undefined);
+    const text = `${who} wants to join ${title}. Open the room to let them in.`;
+    const takeBack = needs.knocked({ roomId, title }, who);
+    showStatus({ kind: 'progress', text });
+    return () => {
+      takeBack();
+      showStatus({ kind: 'done', text: '', insteadOf: text });
+    };
   }
 
   /** The room is being forgotten. */

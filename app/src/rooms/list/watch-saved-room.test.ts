@@ -82,6 +82,7 @@ async function setUp() {
       changed() {},
       resaved,
       ended,
+      knocked: () => () => {},
     });
   };
   const open = () => keepAdmission(store, invitation, { roomSecret: secret }, now);

@@ -1,11 +1,13 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { parseLink } from '../../../../lib/home-node/any-link.ts';
+import type { NodeAsk } from '../../../../lib/home-node/ask.ts';
 import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import { isClosedTo, isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
 import { deriveRoom, type RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { BlockList } from '../../../../lib/session/session-options.ts';
 import type { Person } from '../../account/person.ts';
+import { doorOfWatchedRoom } from '../../home-node/door-of-watched-room.ts';
 import { keepNodeRoom } from '../../home-node/keep-node-room.ts';
 import { shareDesk } from '../../home-node/shared-desk.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
@@ -40,6 +42,8 @@ export type SavedRoomWatchNeeds = {
   /** The room is over, or has lost its name, and is saved as such. */
   resaved(): void;
   ended(end: RoomEnd): void;
+  /** Somebody who never was there asks to come into a room that the person keeps. Gives what is to be called when they no longer wait. */
+  knocked(guest: NodeAsk): () => void;
 };
 
 export type SavedRoomWatch = {
@@ -142,6 +146,7 @@ export function watchSavedRoom(
   });
   if (home && authoritySk) {
     desk.whileSitting(() => {
+      const door = doorOfWatchedRoom(clock, needs.knocked);
       const keeper = keepNodeRoom({
         home,
         pool: transport,
@@ -149,9 +154,12 @@ export function watchSavedRoom(
         secret: roomSecret,
         room: watch,
         isBlocked: (person) => needs.blocked?.has(person) === true,
-        door: null,
+        door,
       });
-      return keeper.close;
+      return () => {
+        door.close();
+        keeper.close();
+      };
     });
   }
   const confirming = { store, settings: page.store, clock, random, roomId, participant, readAt };

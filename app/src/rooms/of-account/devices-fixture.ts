@@ -151,6 +151,7 @@ export function createDevice(world: World, hasPersonas: boolean) {
       storage: kept,
       records,
       archives: { forgetRoom: async () => {} },
+      collections: { forget: async () => {} },
       relays: { forgetRoom() {}, meetingRelays: () => [] },
       account: () => ACCOUNT,
       clock,

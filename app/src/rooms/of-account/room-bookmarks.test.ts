@@ -39,6 +39,7 @@ function setUp() {
       records,
       clock,
       archives: { forgetRoom },
+      collections: { forget: async () => {} },
       relays: { forgetRoom() {}, meetingRelays: () => [] },
       account: () => signer.pubkey,
       close: async () => {},

@@ -14,7 +14,7 @@ import { hostOf } from './route-summary.ts';
 const NOT_KEPT = 'This browser would not save it. Check its storage settings and try again.';
 
 const usedHere = ([first]: readonly string[]): string =>
-  first ? `Using your STUN server: ${hostOf(first)}.` : "Using Cloudflare's public STUN server.";
+  first ? `Using your STUN server: ${hostOf(first)}.` : 'Using Cloudflare’s public STUN server.';
 
 export const CallAdvancedPage = ({ store }: SettingsPageProps) => (
   <div class="rows">
@@ -24,7 +24,7 @@ export const CallAdvancedPage = ({ store }: SettingsPageProps) => (
       record={STUN_RECORD}
       store={store}
       status={usedHere}
-      hint="STUN helps a call find a direct path. Calls use the call relay's STUN server when it supplies a login, or Cloudflare's public STUN server otherwise. Enter your own to replace these, for example stun:stun.example.org:3478. Kept on this device and never added to room links."
+      hint="STUN helps a call find a direct path. Calls use the call relay’s STUN server when it supplies a login, or Cloudflare’s public STUN server otherwise. Enter your own to replace these, for example stun:stun.example.org:3478. Kept on this device and never added to room links."
     />
     <StunField
       id="iceServers"

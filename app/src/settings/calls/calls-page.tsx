@@ -80,7 +80,7 @@ export function CallsPage(props: SettingsPageProps) {
         <SwitchSetting
           id="hideIp"
           label="Hide my IP address on calls"
-          hint="Calls always go through a relay, so people on the call don't see your IP address. Calls can be slower, and Quendle asks before using a relay someone in the room runs."
+          hint="Calls always go through a relay, so people on the call don’t see your IP address. Calls can be slower, and Quendle asks before using a relay someone in the room runs."
           isOn={hidesAddress(store)}
           choose={(on) => change(() => hideAddress(store, on))}
         />

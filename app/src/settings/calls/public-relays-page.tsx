@@ -113,7 +113,7 @@ function PublicRelays(props: SettingsPageProps & { readonly relays: PublicCallRe
         <SwitchSetting
           id="publicRelays"
           label="Find public call relays on my Nostr relays"
-          hint="Public call relays are run by strangers. Quendle keeps no list of them and doesn't check, rank or vouch for any. A relay you use sees your IP address and your call's timing and volume, not what's said."
+          hint="Public call relays are run by strangers. Quendle keeps no list of them and doesn’t check, rank or vouch for any. A relay you use sees your IP address and your call’s timing and volume, not what’s said."
           isOn={relays.isOn}
           choose={turn}
         />
@@ -122,7 +122,7 @@ function PublicRelays(props: SettingsPageProps & { readonly relays: PublicCallRe
         Looking asks your Nostr relays for adverts that operators publish. Each of those relays learns your IP address,
         the time and that you looked.
       </p>
-      {relays.isOn && isOutranked && <p>You have your own relay, so public call relays aren't looked up.</p>}
+      {relays.isOn && isOutranked && <p>You have your own relay, so public call relays aren’t looked up.</p>}
       {relays.isOn && !isOutranked && (
         <section class="rows" aria-labelledby="publicRelaysFound">
           <div class="rows-head">

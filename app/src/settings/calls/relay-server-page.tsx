@@ -173,12 +173,12 @@ export function RelayServerPage({ store, clock, dialogs }: SettingsPageProps) {
         <div class="rows">
           <div class="setting">
             <h2>Set up: {hostOf(kept.urls[0] ?? '')}</h2>
-            <p class="hint">Your calls use it when they can't connect directly.</p>
+            <p class="hint">Your calls use it when they can’t connect directly.</p>
           </div>
         </div>
       )}
       <p class="hint">
-        A call relay you run or rent, for calls that can't connect directly. Set it on each device that needs it.
+        A call relay you run or rent, for calls that can’t connect directly. Set it on each device that needs it.
       </p>
       <form ref={form} class="rows" onSubmit={save} onInput={stopTest} noValidate>
         <div class="settings-buttons">
@@ -198,7 +198,7 @@ export function RelayServerPage({ store, clock, dialogs }: SettingsPageProps) {
         <details open={kept?.standby !== undefined}>
           <summary>Standby relay</summary>
           <p class="hint">
-            Used if the primary relay fails during a Hide my IP call. Enter the standby operator's own addresses and
+            Used if the primary relay fails during a Hide my IP call. Enter the standby operator’s own addresses and
             login.
           </p>
           {fieldsOf('standby')}
@@ -224,7 +224,7 @@ export function RelayServerPage({ store, clock, dialogs }: SettingsPageProps) {
           )}
         </div>
         <p class="hint" role="status">
-          {status || (kept === undefined && "The saved relay server can't be read. Save it again or remove it.")}
+          {status || (kept === undefined && 'The saved relay server can’t be read. Save it again or remove it.')}
         </p>
       </form>
       <p class="hint">

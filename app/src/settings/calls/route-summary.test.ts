@@ -20,9 +20,9 @@ test.each<[Partial<CallRelaySettingsState>, head: string, row: string]>([
   [
     { server: { state: 'unreadable' }, publicRelays, defaultRelay: true },
     'Direct only',
-    "Can't be read · save it again",
+    'Can’t be read · save it again',
   ],
-  [{ builtIn: true, publicRelays }, "Direct, or through this computer's relay", 'Not set up'],
+  [{ builtIn: true, publicRelays }, 'Direct, or through this computer’s relay', 'Not set up'],
   [{ paired, builtIn: true, publicRelays }, 'Direct, or through your Wirrel node', 'Not set up'],
   [{ paired, server }, 'Direct, or through your relay server', 'Set up · relay.example'],
   [{ server, hideIp: true }, 'Always through your relay server', 'Set up · relay.example'],
@@ -48,8 +48,8 @@ test('the rows say what is chosen, and what of it does not count', () => {
   ]);
   expect(describeCallRelayRoute({ ...NOTHING, hideIp: true }).rootSub).toBe('Hide my IP is on · no relay');
   const failure = (changes: object) => describeCallRelayRoute({ ...NOTHING, paired, ...changes }).failure;
-  expect(failure({})).toContain("didn't answer at 13:40, so that call had no relay.");
-  expect(failure({ hideIp: true })).toContain("so that call couldn't start.");
+  expect(failure({})).toContain('didn’t answer at 13:40, so that call had no relay.');
+  expect(failure({ hideIp: true })).toContain('so that call couldn’t start.');
   expect(failure({ server })).toBeNull();
   expect(hostOf('turns:relay.example?transport=tcp')).toBe('relay.example');
 });

@@ -28,7 +28,7 @@ type Winner = 'server' | 'paired' | 'builtIn' | 'public' | 'default';
 const WORDS: Readonly<Record<Winner, string>> = {
   server: 'your relay server',
   paired: 'your Wirrel node',
-  builtIn: "this computer's relay",
+  builtIn: 'this computer’s relay',
   public: 'a public relay',
   default: 'the default call relay',
 };
@@ -69,7 +69,7 @@ const hiddenRoute = (winner: Winner | null) =>
   winner
     ? {
         head: `Always through ${WORDS[winner]}`,
-        body: "Hide my IP address is on, so calls never connect directly. People on the call don't see your IP address.",
+        body: 'Hide my IP address is on, so calls never connect directly. People on the call don’t see your IP address.',
       }
     : {
         head: 'No relay for calls',
@@ -93,27 +93,27 @@ function openRoute(winner: Winner | null) {
     winner === 'public' ? 'the public call relay you chose, unless the room brings its own' : WORDS[winner];
   return {
     head: `Direct, or through ${WORDS[winner]}`,
-    body: `Calls connect device to device when they can. When they can't, they go through ${goThrough}.`,
+    body: `Calls connect device to device when they can. When they can’t, they go through ${goThrough}.`,
   };
 }
 
 /** That the paired node did not answer, and what came of it. */
 export function failureOf({ paired: { failed }, hideIp }: Pick<CallRelaySettingsState, 'paired' | 'hideIp'>) {
   if (failed === undefined) return null;
-  const outcome = hideIp ? "that call couldn't start" : 'that call had no relay';
-  return `Your Wirrel node didn't answer ${failed}, so ${outcome}. Check that Wirrel is running on your node.`;
+  const outcome = hideIp ? 'that call couldn’t start' : 'that call had no relay';
+  return `Your Wirrel node didn’t answer ${failed}, so ${outcome}. Check that Wirrel is running on your node.`;
 }
 
 function pairedRow({ paired: { state, failed }, server }: CallRelaySettingsState): string {
   if (state === 'none') return 'Not paired';
-  if (state === 'unreadable') return "Can't be read · pair again";
+  if (state === 'unreadable') return 'Can’t be read · pair again';
   if (server.state === 'saved') return 'Paired · your relay server comes first';
   return failed === undefined ? 'Paired' : `Paired · no answer ${failed}`;
 }
 
 function serverRow({ server }: CallRelaySettingsState): string {
   if (server.state === 'none') return 'Not set up';
-  if (server.state === 'unreadable') return "Can't be read · save it again";
+  if (server.state === 'unreadable') return 'Can’t be read · save it again';
   return server.host ? `Set up · ${server.host}` : 'Set up';
 }
 

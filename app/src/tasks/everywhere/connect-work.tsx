@@ -3,19 +3,26 @@ import { needsPerson } from '../../../../lib/assignments/attention.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { BlockList } from '../../../../lib/session/session-options.ts';
 import type { Person } from '../../account/person.ts';
+import type { SentMessage } from '../../conversation/log/find-message.ts';
 import type { Page } from '../../open/page.ts';
 import type { ProjectInList } from '../../rooms/list/project-filter.ts';
 import type { RoomList } from '../../rooms/list/room-list.ts';
 import type { RoomTasks } from '../room-tasks.tsx';
-import type { WorkInRoom } from './work-in-rooms.ts';
+import type { PlaceInRoom, WorkInRoom } from './work-in-rooms.ts';
 
 export type ConnectedWork = {
   /** The person is in that room, until `signal` aborts. */
-  entered(roomId: string, tasks: RoomTasks, signal: AbortSignal): void;
+  entered(roomId: string, room: EnteredRoom, signal: AbortSignal): void;
   /** There may be something else to show. */
   changed(): void;
   /** In place of the tasks, which the same press in the rail brings back. */
   showOwnBoards(): void;
+};
+
+type EnteredRoom = {
+  readonly tasks: RoomTasks;
+  /** Leads to it, in the room's own conversation. */
+  showMessage(message: SentMessage): void;
 };
 
 export type WorkNeeds = {
@@ -37,13 +44,13 @@ export function connectWork(person: Person, page: Page, needs: WorkNeeds): Conne
   const { shell, place, list, blocked, projects, showDestination } = needs;
   const { clock, stage, largeRecords } = page;
   const { account } = person;
-  const rooms = new Map<string, RoomTasks>();
+  const rooms = new Map<string, EnteredRoom>();
   let look: (() => readonly WorkInRoom[]) | null = null;
   let panel: typeof import('./work-panel.tsx') | null = null;
   /** Null until the person chooses: whoever has nothing to decide sees all. */
   let isAll: boolean | null = null;
   let project = '*';
-  let wanted: { readonly roomId: string; readonly taskId: string } | null = null;
+  let wanted: { readonly roomId: string; readonly place: PlaceInRoom } | null = null;
   let stopWaiting: (() => void) | null = null;
 
   async function load(): Promise<void> {
@@ -59,7 +66,7 @@ export function connectWork(person: Person, page: Page, needs: WorkNeeds): Conne
       records: largeRecords,
       open: openAssignmentLog,
       me: () => account.remembered?.pubkey ?? '',
-      tasksIn: (roomId) => rooms.get(roomId),
+      tasksIn: (roomId) => rooms.get(roomId)?.tasks,
       now: () => nowSeconds(clock),
       onChange: drawSoon,
     });
@@ -98,7 +105,7 @@ export function connectWork(person: Person, page: Page, needs: WorkNeeds): Conne
         openRoom={openRoom}
         openTasks={() => {
           showDestination('chats');
-          rooms.get(stage.shown?.access?.roomId ?? '')?.show();
+          rooms.get(stage.shown?.access?.roomId ?? '')?.tasks.show();
         }}
         openOwnBoards={showOwnBoards}
         signIn={() => void person.signIn()}
@@ -107,18 +114,20 @@ export function connectWork(person: Person, page: Page, needs: WorkNeeds): Conne
     );
   }
 
-  function openRoom(roomId: string, taskId?: string): void {
-    wanted = taskId ? { roomId, taskId } : null;
+  function openRoom(roomId: string, place?: PlaceInRoom): void {
+    wanted = place ? { roomId, place } : null;
     showDestination('chats');
     needs.openSaved(roomId);
     showWanted();
   }
 
   function showWanted(): void {
-    const tasks = wanted && rooms.get(wanted.roomId);
-    if (!tasks) return;
-    tasks.show(wanted?.taskId);
+    const room = wanted && rooms.get(wanted.roomId);
+    if (!wanted || !room) return;
+    const { place } = wanted;
     wanted = null;
+    if ('message' in place) room.showMessage(place.message);
+    else room.tasks.show(place.taskId);
   }
 
   function showOwnBoards(): void {
@@ -144,9 +153,9 @@ export function connectWork(person: Person, page: Page, needs: WorkNeeds): Conne
   });
 
   return {
-    entered(roomId, tasks, signal) {
-      rooms.set(roomId, tasks);
-      signal.addEventListener('abort', () => rooms.get(roomId) === tasks && rooms.delete(roomId));
+    entered(roomId, room, signal) {
+      rooms.set(roomId, room);
+      signal.addEventListener('abort', () => rooms.get(roomId) === room && rooms.delete(roomId));
       showWanted();
     },
     changed: drawSoon,

@@ -1,14 +1,13 @@
-import { sentMs } from '../../../../lib/chat/message.ts';
+import { refOf, sentMs } from '../../../../lib/chat/message.ts';
+import type { SentMessage } from '../../conversation/log/find-message.ts';
 import { isOneself, type Oneself } from '../../conversation/oneself.ts';
 import { replySnippet } from '../../conversation/text/message-words.ts';
 import type { UnreadMessage } from '../../conversation/unread.ts';
 
 export type Mention = {
-  readonly id: string;
-  readonly participant: string;
+  readonly message: SentMessage;
   readonly text: string;
   readonly reason: 'Reply to you' | 'Mentioned you';
-  readonly at: number;
 };
 
 const LONGEST_TEXT = 400;
@@ -17,11 +16,10 @@ const LONGEST_TEXT = 400;
 export const workspaceMentions = (unread: readonly UnreadMessage[], reader: Oneself): readonly Mention[] =>
   unread
     .filter(({ by, isForReader }) => by === 'person' && isForReader())
-    .map(({ entry: { original, shown } }) => ({
-      id: original.id,
-      participant: original.participant,
+    .map(({ entry }) => entry)
+    .sort((a, b) => sentMs(b.original) - sentMs(a.original) || (a.original.id < b.original.id ? -1 : 1))
+    .map(({ original, shown }) => ({
+      message: { ...refOf(original), sentAt: original.sentAt },
       text: replySnippet(shown).slice(0, LONGEST_TEXT),
       reason: isOneself(reader, shown.reply?.participant) ? ('Reply to you' as const) : ('Mentioned you' as const),
-      at: sentMs(original),
-    }))
-    .sort((a, b) => b.at - a.at || (a.id < b.id ? -1 : 1));
+    }));

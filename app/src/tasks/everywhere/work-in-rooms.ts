@@ -5,7 +5,9 @@ import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import type { RoomChannel } from '../../../../lib/session/room-channel.ts';
 import type { BlockList } from '../../../../lib/session/session-options.ts';
 import type { LargeRecordStore } from '../../../../lib/storage/large-records.ts';
+import type { SentMessage } from '../../conversation/log/find-message.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
+import { roomCollection } from '../../records/room-collections.ts';
 import { isRoomOver, type SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
 import type { RoomList } from '../../rooms/list/room-list.ts';
@@ -24,6 +26,9 @@ export type WorkInRoom = {
   /** Why it has to be opened for that. Null where all of it can be seen. */
   readonly reason: string | null;
 };
+
+/** What somebody wants to see of a room. */
+export type PlaceInRoom = { readonly taskId: string } | { readonly message: SentMessage };
 
 export type WorkInRoomsNeeds = {
   readonly list: Pick<RoomList, 'rooms' | 'look'>;
@@ -53,7 +58,7 @@ export function createWorkInRooms(needs: WorkInRoomsNeeds): () => readonly WorkI
     if (known) return known;
     const log = open({
       channel,
-      records: records.of(channel.roomId, `tasks of ${participant}`),
+      records: roomCollection(records, 'tasks', channel.roomId, participant),
       participant,
       device: '',
       signer: null,

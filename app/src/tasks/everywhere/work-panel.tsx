@@ -1,9 +1,10 @@
 import type { Assignment } from '../../../../lib/assignments/transitions.ts';
+import { messageKey } from '../../../../lib/chat/message.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { ProjectInList } from '../../rooms/list/project-filter.ts';
 import { COLUMNS, columnOf, DECISION_WORDS, workspaceDecision } from './decisions.ts';
-import type { WorkInRoom } from './work-in-rooms.ts';
+import type { PlaceInRoom, WorkInRoom } from './work-in-rooms.ts';
 
 export type WorkPanelProps = {
   /** Null for whoever is not signed in. */
@@ -15,8 +16,8 @@ export type WorkPanelProps = {
   readonly hasOpenRoom: boolean;
   showAll(isAll: boolean): void;
   chooseProject(key: string): void;
-  /** At a task, or where the person has stopped reading. */
-  openRoom(roomId: string, taskId?: string): void;
+  /** Where the person has stopped reading, or at a task or a message. */
+  openRoom(roomId: string, place?: PlaceInRoom): void;
   openTasks(): void;
   openOwnBoards(): void;
   signIn(): void;
@@ -83,7 +84,7 @@ export function WorkPanel(props: WorkPanelProps) {
         </button>
       )}
       {isAll ? (
-        <Columns rooms={shown} openRoom={props.openRoom} />
+        count > 0 && <Columns rooms={shown} openRoom={props.openRoom} />
       ) : (
         <Waiting rooms={shown} openRoom={props.openRoom} />
       )}
@@ -128,18 +129,18 @@ const Waiting = ({ rooms, openRoom }: RoomsProps) => (
             heading={isQuestion ? question : objective}
             line={[owner === room.me ? null : room.nameOf(owner), about, room.title]}
             word={DECISION_WORDS[status]}
-            open={() => openRoom(room.roomId, id)}
+            open={() => openRoom(room.roomId, { taskId: id })}
           />
         );
       }),
-      ...room.mentions.map(({ id, participant, text, reason }) => (
+      ...room.mentions.map(({ message, text, reason }) => (
         <WaitingRow
-          key={`${participant} ${id}`}
+          key={messageKey(message)}
           room={room}
           heading={text}
-          line={[room.nameOf(participant), room.title]}
+          line={[room.nameOf(message.participant), room.title]}
           word={reason}
-          open={() => openRoom(room.roomId)}
+          open={() => openRoom(room.roomId, { message })}
         />
       )),
     ])}
@@ -188,7 +189,7 @@ const Columns = ({ rooms, openRoom }: RoomsProps) => {
                 key={assignment.id}
                 class="task"
                 type="button"
-                onClick={() => openRoom(room.roomId, assignment.id)}
+                onClick={() => openRoom(room.roomId, { taskId: assignment.id })}
               >
                 <strong dir="auto">{assignment.objective}</strong>
                 <span dir="auto">{workspaceDecision(assignment, room.me) ?? assignment.next}</span>

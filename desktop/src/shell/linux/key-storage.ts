@@ -1,19 +1,11 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { sealUnder } from '../sealed-texts.ts';
 import type { KeyStorage } from '../shell.ts';
 import { connectSessionBus } from './bus.ts';
 import { readProgramKey } from './secret-service.ts';
 
-/** Sealed data: this byte, the nonce, the tag, the encrypted text. */
-const VERSION = 1;
-const NONCE_BYTES = 12;
-const TAG_BYTES = 16;
-const TEXT_AT = 1 + NONCE_BYTES + TAG_BYTES;
-
-/** Seals texts under a key that lies in the person's keyring. */
-export function createKeyStorage(connect = connectSessionBus): KeyStorage {
-  let key: Promise<Uint8Array> | undefined;
-
-  const read = async () => {
+/** The key lies in the person's keyring. */
+export const createKeyStorage = (connect = connectSessionBus): KeyStorage =>
+  sealUnder(async () => {
     const bus = await connect();
     if (!bus) throw new Error('There is no storage for secrets');
     try {
@@ -21,32 +13,4 @@ export function createKeyStorage(connect = connectSessionBus): KeyStorage {
     } finally {
       bus.close();
     }
-  };
-  const programKey = () => {
-    key ??= read().catch((error) => {
-      key = undefined; // a keyring can be unlocked later
-      throw error;
-    });
-    return key;
-  };
-
-  return {
-    available: () =>
-      programKey().then(
-        () => true,
-        () => false,
-      ),
-    async seal(text) {
-      const nonce = randomBytes(NONCE_BYTES);
-      const cipher = createCipheriv('aes-256-gcm', await programKey(), nonce);
-      const sealed = [cipher.update(text, 'utf8'), cipher.final()];
-      return new Uint8Array(Buffer.concat([Buffer.of(VERSION), nonce, cipher.getAuthTag(), ...sealed]));
-    },
-    async unseal(data) {
-      if (data[0] !== VERSION || data.length < TEXT_AT) throw new Error('This was not sealed here');
-      const decipher = createDecipheriv('aes-256-gcm', await programKey(), data.subarray(1, 1 + NONCE_BYTES));
-      decipher.setAuthTag(data.subarray(1 + NONCE_BYTES, TEXT_AT));
-      return Buffer.concat([decipher.update(data.subarray(TEXT_AT)), decipher.final()]).toString();
-    },
-  };
-}
+  });

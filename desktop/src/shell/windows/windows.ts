@@ -1,8 +1,10 @@
 import type { InstalledCopy } from '../../installed-copy.ts';
 import { POWERSHELL, windowsProgram } from '../../windows-program.ts';
 import { NO_SERVICES } from '../no-services.ts';
+import { noticeSleep } from '../notice-sleep.ts';
 import type { System } from '../shell.ts';
 import { startDetached } from '../start-detached.ts';
+import { createDataProtection } from './data-protection.ts';
 
 /** `reg` reports within this time that it failed. */
 const FAILS_WITHIN = 5000;
@@ -13,6 +15,8 @@ const MESSAGE_BOX = `Add-Type -AssemblyName System.Windows.Forms
 
 export const createWindows = (installed: InstalledCopy | undefined, start = startDetached): System => ({
   ...NO_SERVICES,
+  power: (sleep, wake) => noticeSleep(sleep, wake),
+  keys: createDataProtection(),
   // no shell in between, where an `&` in an address would begin a command
   openOutside: async (url) =>
     URL.canParse(url) && start(windowsProgram('rundll32.exe'), ['url.dll,FileProtocolHandler', new URL(url).href]),

@@ -20,5 +20,5 @@ export async function archiveCard(page: BoardPage, id: string): Promise<void> {
     '.board-title-button',
   ];
   places.some((selector) => page.focus(selector));
-  page.say(`${title} archived. It's in Archived cards.`);
+  page.say(`${title} archived. It’s in Archived cards.`);
 }

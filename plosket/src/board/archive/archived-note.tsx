@@ -52,7 +52,7 @@ export function ArchivedNote({ page, card }: { readonly page: BoardPage; readonl
       <p>
         {mayWrite
           ? 'Archived. Restore it to change it.'
-          : "Archived. This board can't be changed right now, so the card can't be restored."}
+          : 'Archived. This board can’t be changed right now, so the card can’t be restored.'}
       </p>
       {mayWrite && (
         <div>

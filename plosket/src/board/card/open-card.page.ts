@@ -209,7 +209,7 @@ test('an open card can be read out, in both themes', async () => {
   for (const theme of ['light', 'dark']) {
     document.documentElement.dataset.theme = theme;
     // colours take a moment to change
-    await Promise.all(document.getAnimations().map(({ finished }) => finished));
+    for (const animation of document.getAnimations()) animation.finish();
     const { violations } = await axe.run(root.querySelector('.card-detail') as Element);
     expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([]);
   }

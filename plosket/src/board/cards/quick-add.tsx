@@ -101,7 +101,7 @@ export function QuickAddForm({ page, shown, list }: PartProps & { readonly list:
                 key={words}
                 class="understood"
                 type="button"
-                aria-label={`${text}. Don't parse ${words}`}
+                aria-label={`${text}. Don’t parse ${words}`}
                 onClick={() => decline(isDate ? { date: words } : { tokens: [...declined.tokens, words] })}
               >
                 <span dir="auto">{text}</span>

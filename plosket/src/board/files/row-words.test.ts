@@ -30,7 +30,7 @@ test.each<[string, FileState]>([
   ['312 KB', { kind: 'saved' }],
   ['Uploading 0.1 of 1.5 MB to 1 server', { kind: 'uploading', sent: 120_000, total: 1_500_000, servers: 1 }],
   [
-    "Saved on 1 of 2 servers. one.example didn't answer.",
+    'Saved on 1 of 2 servers. one.example didn’t answer.',
     { kind: 'partial', saved: 1, of: 2, failure: failure('unavailable') },
   ],
   [

@@ -15,18 +15,18 @@ export const FILE_ACTIONS = { open: 'Open', download: 'Download', retry: 'Try ag
 export type FileAction = keyof typeof FILE_ACTIONS;
 
 const WAITING = {
-  offline: "Waiting to upload. You're offline.",
-  held: "Waiting to upload. This board isn't sending changes right now.",
+  offline: 'Waiting to upload. You’re offline.',
+  held: 'Waiting to upload. This board isn’t sending changes right now.',
   waiting: 'Waiting to upload. Only this device has it so far.',
 } as const;
 
 const REFUSALS = {
   'too-large': 'too big for that server',
-  'unsupported-type': "it doesn't take this kind of file",
+  'unsupported-type': 'it doesn’t take this kind of file',
   'payment-required': 'it asks for payment',
-  'auth-refused': "it doesn't take uploads from this board",
-  'bad-answer': "its answer didn't match the file, so it isn't counted",
-  'not-https': "it isn't an https address",
+  'auth-refused': 'it doesn’t take uploads from this board',
+  'bad-answer': 'its answer didn’t match the file, so it isn’t counted',
+  'not-https': 'it isn’t an https address',
   'auth-expired-in-transfer': 'the upload may have taken longer than its permission allows',
   refused: 'it said no',
 } as const;
@@ -56,18 +56,18 @@ export function fileRowText(size: number, state: FileState): string {
       return `Downloading ${formatTransferProgress(state.received, state.total)}`;
     case 'gone':
       return state.servers === 1
-        ? "Couldn't fetch this file from its file server. The server may have deleted it."
-        : `Couldn't fetch this file from any of ${state.servers} servers. A server may have deleted it.`;
+        ? 'Couldn’t fetch this file from its file server. The server may have deleted it.'
+        : `Couldn’t fetch this file from any of ${state.servers} servers. A server may have deleted it.`;
     case 'unanswered':
       return state.servers === 1
-        ? "Couldn't fetch this file. Its file server didn't answer."
-        : `Couldn't fetch this file. None of its ${state.servers} servers answered.`;
+        ? 'Couldn’t fetch this file. Its file server didn’t answer.'
+        : `Couldn’t fetch this file. None of its ${state.servers} servers answered.`;
     case 'unreadable':
-      return "This file can't be opened. It doesn't match what was attached.";
+      return 'This file can’t be opened. It doesn’t match what was attached.';
     case 'offline-download':
-      return "You're offline. Files download once you're back online.";
+      return 'You’re offline. Files download once you’re back online.';
     case 'no-servers':
-      return "This file's servers aren't among this board's file servers, so it isn't fetched.";
+      return 'This file’s servers aren’t among this board’s file servers, so it isn’t fetched.';
   }
 }
 
@@ -123,7 +123,7 @@ function uploadFailureSummary(failures: readonly UploadFailure[]): string {
 
 function serverFailureText({ server, reason }: UploadFailure): string {
   const host = URL.parse(server)?.host || server;
-  if (reason === 'unavailable') return `${host} didn't answer.`;
+  if (reason === 'unavailable') return `${host} didn’t answer.`;
   if (reason === 'rate-limited') return `${host} asked to wait. Trying again later.`;
   return `${host} refused it: ${REFUSALS[reason]}.`;
 }

@@ -67,7 +67,7 @@ export function openMoveCardDialog(page: BoardPage, cardId: string): void {
     const above = cards.findIndex(({ id }) => id === place);
     const index = place === AT_TOP ? 0 : above < 0 ? cards.length : above + 1;
     if (column === own.column && index === own.index) {
-      problem = "It's already there. Choose another column or position.";
+      problem = 'It’s already there. Choose another column or position.';
       sheet.redraw();
       return;
     }

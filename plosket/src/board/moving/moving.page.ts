@@ -95,8 +95,8 @@ test('a finger that rests lifts the card, and one that moves at once scrolls', a
   onTestFinished(() => engine.send('Emulation.setTouchEmulationEnabled', { enabled: false }));
   const { at, column, columns, ben, id } = await showBoard(['Tea'], ['Cake']);
   const tea = at('Tea');
-  await finger('touchStart', tea);
-  await finger('touchMove', { x: tea.x, y: tea.y + 20 });
+  // one right after the other, also on a busy machine
+  await Promise.all([finger('touchStart', tea), finger('touchMove', { x: tea.x, y: tea.y + 20 })]);
   await new Promise((resolve) => setTimeout(resolve, 400));
   expect(ghosts()).toBe(0);
   await finger('touchEnd');
@@ -209,14 +209,14 @@ test('the M key asks where to, and what can be chosen follows the board', async 
   await userEvent.keyboard('m');
   const dialog = page.getByRole('dialog', { name: 'Move Tea' });
   await expect.element(dialog.getByRole('radio', { name: 'To do' })).toHaveFocus();
-  await Promise.all(document.getAnimations().map(({ finished }) => finished));
+  for (const animation of document.getAnimations()) animation.finish();
   expect((await axe.run(dialog.element())).violations).toEqual([]);
   const position = dialog.getByLabelText('Position');
   await position.selectOptions('At the top');
   await dialog.getByRole('button', { name: 'Move' }).click();
   await expect
     .element(dialog.getByRole('alert'))
-    .toHaveTextContent("It's already there. Choose another column or position.");
+    .toHaveTextContent('It’s already there. Choose another column or position.');
 
   await dialog.getByRole('radio', { name: 'Done' }).click();
   await position.selectOptions('After Party');

@@ -20,6 +20,7 @@ export function openFilter(page: BoardPage): void {
   if (hasDialog(document)) return;
   const { members, labels } = page.shown();
   const others = members.filter(({ pubkey }) => pubkey !== page.identity.personPubkey);
+  const known = cardLabels({ labels: [...labels.keys()] }, labels);
   const { filter } = page.planning;
 
   const sheet = openSheet(document, {
@@ -67,15 +68,17 @@ export function openFilter(page: BoardPage): void {
                 </Pill>
               ))}
             </fieldset>
-            <fieldset>
-              <legend>Labels</legend>
-              {cardLabels({ labels: [...labels.keys()] }, labels).map(({ id, name, color }) => (
-                <Pill key={id} name="labels" value={id} filter={filter}>
-                  <span class="dot paper" data-paper={paperOfLabel(color)} />
-                  <span dir="auto">{name}</span>
-                </Pill>
-              ))}
-            </fieldset>
+            {known.length > 0 && (
+              <fieldset>
+                <legend>Labels</legend>
+                {known.map(({ id, name, color }) => (
+                  <Pill key={id} name="labels" value={id} filter={filter}>
+                    <span class="dot paper" data-paper={paperOfLabel(color)} />
+                    <span dir="auto">{name}</span>
+                  </Pill>
+                ))}
+              </fieldset>
+            )}
             <fieldset>
               <legend>Due date</legend>
               {Object.entries(DUE_CHOICES).map(([value, text]) => (

@@ -9,7 +9,7 @@ const { axe } = window as unknown as { readonly axe: typeof import('axe-core') }
 
 async function problems(element: Element) {
   // half faded in, nothing can be read
-  await Promise.all(element.getAnimations().map(({ finished }) => finished));
+  for (const animation of element.getAnimations()) animation.finish();
   return (await axe.run(element)).violations.map(({ id }) => id);
 }
 

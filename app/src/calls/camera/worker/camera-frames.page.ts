@@ -65,6 +65,14 @@ test('a choice holds once a frame made by it has gone out, and the page hears of
   await gives('hidden 64', 'sent', 'report 2 cover');
 });
 
+test('an upright picture is the middle of the camera’s, also where it is drawn', async () => {
+  const { take, gives } = start();
+  take({ do: 'choose', number: 2, choices: { ...SEEN, portrait: true } });
+  await gives('plain 18', 'sent', 'report 2 passthrough');
+  take({ do: 'choose', number: 3, choices: { ...SEEN, portrait: true, facePrivacy: 'avatar' } });
+  await gives('hidden 18', 'sent', 'report 3 cover');
+});
+
 test('a window that nobody sees sends one drawn picture a second, and every plain one', async () => {
   const { clock, take, gives } = start();
   take({ do: 'hidden', hidden: true });

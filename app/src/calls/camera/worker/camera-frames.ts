@@ -1,4 +1,5 @@
 import type { CameraOrder, CameraPath, CameraReport } from '../camera-orders.ts';
+import type { Size } from '../canvas-probe.ts';
 import { countFrames } from './frame-counts.ts';
 import { FramePainter, type FramePainterNeeds } from './frame-painter.ts';
 
@@ -44,7 +45,12 @@ export function followCamera(start: Start, needs: CameraFramesNeeds): (order: Ca
     if (isHidden && !isNew && path !== 'passthrough' && began - paintedAt < HIDDEN_EVERY_MS) return;
     paintedAt = began;
     const painted = await painter.paint(frame, { width, height }, order.choices);
-    const sent = painted.picture ? new VideoFrame(painted.picture, { timestamp }) : frame;
+    const visibleRect = order.choices.portrait && uprightPart({ width, height });
+    const { picture } = painted;
+    const sent =
+      picture || visibleRect
+        ? new VideoFrame(picture ?? frame, { timestamp, ...(visibleRect && { visibleRect }) })
+        : frame;
     await writer.write(sent);
     sent.close();
     counts.add(painted.path, clock.steadyMs() - began);
@@ -66,4 +72,12 @@ export function followCamera(start: Start, needs: CameraFramesNeeds): (order: Ca
     if (order.do === 'hidden') isHidden = order.hidden;
     else wanted = order;
   };
+}
+
+/** The middle of a picture, 9 to 16. Encoders want even sizes and places. */
+function uprightPart({ width, height }: Size): Required<DOMRectInit> {
+  const size = Math.max(1, Math.floor(Math.min(width / 18, height / 32)));
+  const [wide, high] = [18 * size, 32 * size];
+  const before = (whole: number, part: number) => 2 * Math.floor((whole - part) / 4);
+  return { x: before(width, wide), y: before(height, high), width: wide, height: high };
 }

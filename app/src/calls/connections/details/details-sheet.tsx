@@ -25,6 +25,7 @@ export function openCallDetails(room: OpenRoom, call: RoomCall, photos: PeoplePh
       device: session.device,
       participants: session.participants(),
       stateOf: own.mesh.stateOf,
+      helperOf: own.mesh.helperOf,
       connectionTo: connections.connectionTo,
       relays: relays.health(`room:${session.roomId}`),
       labelOf: labelsInRoom(session),

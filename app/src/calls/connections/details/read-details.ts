@@ -13,6 +13,7 @@ export type DetailsNeeds = {
   readonly device: string;
   readonly participants: readonly Participant[];
   readonly stateOf: CallMesh['stateOf'];
+  readonly helperOf: CallMesh['helperOf'];
   readonly connectionTo: CallConnections['connectionTo'];
   readonly relays: readonly Pick<RelayHealth, 'url' | 'state'>[];
   labelOf(participant: string): string;
@@ -53,8 +54,10 @@ export async function readCallDetails(needs: DetailsNeeds): Promise<CallDetails>
   };
 }
 
-async function routeTo(device: string, { clock, stateOf, connectionTo }: DetailsNeeds): Promise<MediaRoute> {
-  const isForwarded = stateOf(device) === 'forwarded';
+async function routeTo(device: string, needs: DetailsNeeds): Promise<MediaRoute> {
+  const { clock, stateOf, connectionTo } = needs;
+  const helper = helperOn(device, needs);
+  const isForwarded = stateOf(device) === 'forwarded' && !helper;
   const connection = connectionTo(isForwarded ? null : device);
   if (!connection) return describeMediaRoute('connecting', []);
   const stats = await inTime(clock, STATS_MS, 'The engine does not say how it is connected.', () =>
@@ -62,5 +65,16 @@ async function routeTo(device: string, { clock, stateOf, connectionTo }: Details
   ).catch(() => null);
   const records: StatsRecord[] = [];
   stats?.forEach((record) => void records.push(record));
-  return describeMediaRoute(connection.connectionState, records, isForwarded ? 'a room forwarder' : undefined);
+  return describeMediaRoute(
+    connection.connectionState,
+    records,
+    helper ?? (isForwarded ? 'a room forwarder' : undefined),
+  );
+}
+
+/** Somebody else on the call who passes it on. */
+function helperOn(device: string, { helperOf, participants, labelOf }: DetailsNeeds): string | null {
+  const helper = helperOf(device);
+  const person = participants.find(({ devices }) => helper && devices.includes(helper));
+  return person ? `volunteer ${labelOf(person.participant)}` : null;
 }

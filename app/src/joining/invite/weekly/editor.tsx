@@ -1,4 +1,4 @@
-import { useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { wipe } from '../../../../../lib/crypto/bytes.ts';
 import { messageOf } from '../../../../../lib/message-of.ts';
 import { MAX_DISPLAY_NAME_LENGTH, sanitiseDisplayName } from '../../../../../lib/room/names.ts';
@@ -116,6 +116,8 @@ type ResultProps = Scheduled & { readonly nowMs: number; say(text: string): void
 function Result({ url, meeting, nowMs, say }: ResultProps) {
   const field = useRef<HTMLInputElement>(null);
   const [isShown, show] = useState(false);
+  // it comes below a long form
+  useLayoutEffect(() => field.current?.parentElement?.scrollIntoView({ block: 'nearest' }), []);
   const copy = async () => {
     const isCopied = field.current && (await copyField(field.current));
     say(isCopied ? 'Weekly link copied.' : 'Select the weekly link and copy it.');

@@ -1,0 +1,25 @@
+import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
+import { type MessageRef, messageKey, refOf } from '../../../../lib/chat/message.ts';
+
+/** A message as somebody knows it who reads elsewhere. `sentAt` in whole seconds. */
+export type SentMessage = MessageRef & { readonly sentAt: number };
+
+/** Further back, people look by themselves. */
+const MOST_LOADS = 10;
+
+/** Waits for a message that is still on its way to the log, or further back than it reaches. Gives whether it is there now. */
+export async function findMessage(
+  chat: Pick<ConversationLog, 'messages' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>,
+  wanted: SentMessage,
+): Promise<boolean> {
+  const key = messageKey(wanted);
+  const isThere = () => chat.messages().some((message) => messageKey(refOf(message)) === key);
+  const isPast = () => (chat.messages()[0]?.sentAt ?? Number.POSITIVE_INFINITY) < wanted.sentAt;
+  if (!isThere()) await chat.firstAnswer;
+  try {
+    for (let loads = 0; loads < MOST_LOADS && !isThere() && !isPast() && chat.hasOlder; loads++) await chat.loadOlder();
+  } catch (error) {
+    console.warn('Older messages could not be searched for one of them:', error);
+  }
+  return isThere();
+}

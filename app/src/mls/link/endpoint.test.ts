@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest';
+import { fromHex, toBase64, toBase64url, utf8 } from '../../../../lib/crypto/bytes.ts';
+import type { EngineConfig, TovrelEngine } from '../../../../lib/device-link/engine.ts';
+import type { LinkAnswer } from '../../../../lib/device-link/ports.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createLife } from '../../../../lib/flow/life.ts';
+import { ANN, createLock } from '../../../../lib/mls/custody/custody-fixture.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createRoomEndpoint, type RoomLink } from './endpoint.ts';
+import { createOperationForeground } from './foreground.ts';
+import { createGate, createLockIfFree } from './link-fixture.ts';
+
+const KEY = '03a107bff3ce10be1d70dd18e74bc09967e4d6309ba50d5f1ddc8664125531b8';
+const RELAYS = ['wss://link.example/'];
+const UNAVAILABLE = 'The dedicated room endpoint is unavailable in this foreground account.';
+const BEN = 'b'.repeat(64);
+
+const card = new Uint8Array(126);
+card.set(utf8('TVT1'));
+card[4] = 1;
+card.set(fromHex(KEY), 5);
+
+/** Windows of one browser, with engines that the test plays. */
+function createBrowser() {
+  const clock = createFakeClock();
+  const [lock, lockIfFree] = [createLock(), createLockIfFree()];
+  const world = {
+    isOnline: true,
+    answer: async (): Promise<LinkAnswer> => ({ status: 200, body: Uint8Array.of(1) }),
+    stop: async () => {},
+  };
+  const start = async (_config: EngineConfig): Promise<TovrelEngine> => ({
+    pairRoute: async ({ routeId, serverCard }) => ({
+      routeId,
+      card: serverCard,
+      pairedRouteSecret: new Uint8Array(32).fill(2),
+      cardSerial: 7n,
+      cardVerifiedAt: 1n,
+    }),
+    removeRoute() {},
+    request: () => world.answer(),
+    openSocket: () => Promise.reject(new Error('Nobody opens one.')),
+    stop: () => world.stop(),
+  });
+
+  function openWindow() {
+    const { run } = createOperationForeground();
+    const endpoint = createRoomEndpoint({ lock, lockIfFree, clock, start });
+    return <T>(work: (link: RoomLink) => Promise<T>, { dialog = createLife(), account = ANN } = {}) =>
+      run(dialog, (operation) => work(endpoint.open(operation, account, () => world.isOnline)));
+  }
+
+  const told = { v: 2, yarnel: KEY, secret: '07'.repeat(16), role: 'box', name: 'Home', card: toBase64(card) };
+  const code = `yarnel:${toBase64url(utf8(JSON.stringify({ ...told, exp: nowSeconds(clock) + 600 })))}`;
+  return { openWindow, world, clock, code };
+}
+
+const ask = (link: RoomLink, routeId: string) =>
+  link.request({ routeId, method: 'GET', path: '/', authorization: '', body: new Uint8Array() });
+
+test('what was paired is found again by its account alone, in one window at a time', async () => {
+  const { openWindow, world, code } = createBrowser();
+  const [act, elsewhere] = [openWindow(), openWindow()];
+  const paired = await act(async (link) => {
+    await link.resume(RELAYS);
+    const box = await link.pair(code);
+    expect(await link.pairedBoxes()).toEqual([box]);
+    await expect(elsewhere((other) => other.resume())).rejects.toThrow('open in another tab');
+    await expect(elsewhere((other) => other.pairedBoxes())).rejects.toThrow('connected in another window');
+    return box;
+  });
+  if (paired.state !== 'done') throw new Error(paired.state);
+  const { routeId } = paired.value;
+
+  const found = await elsewhere(async (link) => {
+    expect(await link.resume()).toEqual([paired.value]);
+    expect(await ask(link, routeId)).toMatchObject({ status: 200 });
+    return link.route(routeId);
+  });
+  expect(found).toEqual({ state: 'done', value: { routeId, card, cardSerial: 7n, cardVerifiedAt: 1n } });
+  expect(await act((link) => link.pairedBoxes(), { account: BEN })).toEqual({ state: 'done', value: [] });
+
+  world.isOnline = false;
+  expect(await act((link) => link.pairedBoxes())).toEqual({ state: 'done', value: [paired.value] });
+  await expect(act((link) => link.resume())).rejects.toThrow(UNAVAILABLE);
+});
+
+test('an answer that comes after its dialog has closed is wiped', async () => {
+  const { openWindow, world, code } = createBrowser();
+  const act = openWindow();
+  const dialog = createLife();
+  const [asked, answered] = [createGate<void>(), createGate<LinkAnswer>()];
+  world.answer = () => {
+    asked.open();
+    return answered.passed;
+  };
+  const body = Uint8Array.of(1, 2, 3);
+  const result = act(
+    async (link) => {
+      await link.resume(RELAYS);
+      const { routeId } = await link.pair(code);
+      return ask(link, routeId);
+    },
+    { dialog },
+  );
+  await asked.passed;
+  void dialog.close();
+  expect(await result).toEqual({ state: 'interrupted' });
+  answered.open({ status: 200, body });
+  await expect.poll(() => body).toEqual(new Uint8Array(3));
+});
+
+test('a link that does not end stays with its window, which then opens none', async () => {
+  const { openWindow, world, clock } = createBrowser();
+  const [act, elsewhere] = [openWindow(), openWindow()];
+  const stopping = createGate<void>();
+  world.stop = () => {
+    stopping.open();
+    return new Promise(() => {});
+  };
+  const first = act((link) => link.resume(RELAYS));
+  await stopping.passed;
+  await clock.pass(60_000);
+  expect(await first).toMatchObject({ state: 'done' });
+  for (const use of [(link: RoomLink) => link.resume(), (link: RoomLink) => link.pairedBoxes()]) {
+    await expect(act(use)).rejects.toThrow('close this page before reopening it');
+  }
+  await expect(elsewhere((link) => link.resume())).rejects.toThrow('open in another tab');
+});

@@ -1,0 +1,19 @@
+import type { LargeRecordStore, LargeRecords } from '../../../lib/storage/large-records.ts';
+
+/** What grows with a room lies under the room's id, apart for each of those who are in it on this device. */
+const KINDS = { tasks: 'tasks of ', board: 'board of ' } as const;
+
+export const roomCollection = (
+  records: Pick<LargeRecordStore, 'of'>,
+  what: keyof typeof KINDS,
+  roomId: string,
+  participant: string,
+): LargeRecords => records.of(roomId, KINDS[what] + participant);
+
+export async function forgetCollections(
+  records: Pick<LargeRecordStore, 'forgetKind'>,
+  roomId: string,
+  participant: string,
+): Promise<void> {
+  for (const kind of Object.values(KINDS)) await records.forgetKind(roomId, kind + participant);
+}

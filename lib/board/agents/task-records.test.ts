@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createBoardsAtSignOut } from '../store/boards-at-sign-out.ts';
+import { taskRecords } from './task-records.ts';
+
+test('whoever removes their boards leaves nothing of what they handed to agents', async () => {
+  const [ann, ben] = ['a'.repeat(64), 'b'.repeat(64)] as const;
+  const records = [ann, ben].map((person) => taskRecords(person, 'room'));
+  for (const each of records) await each.write(new Map([['task', 'Sow the beans']]));
+  await createBoardsAtSignOut(createFakeClock()).remove(ann);
+  expect(await Promise.all(records.map((each) => each.get('task')))).toEqual([null, 'Sow the beans']);
+});

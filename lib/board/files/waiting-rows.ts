@@ -1,0 +1,48 @@
+import type { DeviceRow } from '../store/row-types.ts';
+import type { DeviceRows } from '../store/rows.ts';
+import { type FileOwner, readWaitingFile, type UploadProgress, uploadsOf, type WaitingFile } from './entry.ts';
+
+/** How the rows of all people and boards begin. */
+const ALL_FILES = 'attachment:upload:';
+/** Beside each file, how far it has come: a file is written once, for it may have a hundred megabytes. */
+const ALL_PROGRESS = 'attachment:progress:';
+
+const progressOf = (key: string): string => ALL_PROGRESS + key.slice(ALL_FILES.length);
+
+/** By the keys of their rows. What is damaged is left out. */
+export async function readWaitingFiles(
+  rows: DeviceRows,
+  beginning = ALL_FILES,
+): Promise<ReadonlyMap<string, WaitingFile>> {
+  const progress = new Map((await rows.startingWith(progressOf(beginning))).map((row) => [row.id, row]));
+  const found = (await rows.startingWith(beginning)).map((row) => readWith(row, progress.get(progressOf(row.id))));
+  return new Map(found.filter((each) => each !== null));
+}
+
+function readWith(row: DeviceRow, progress?: DeviceRow): readonly [key: string, file: WaitingFile] | null {
+  const file = readWaitingFile(row, progress);
+  return file && [row.id, file];
+}
+
+export async function findWaitingFile(rows: DeviceRows, owner: FileOwner, id: string): Promise<WaitingFile | null> {
+  const key = uploadsOf(owner) + id;
+  const row = await rows.get(key);
+  return row ? readWaitingFile(row, await rows.get(progressOf(key))) : null;
+}
+
+export const noteProgress = (
+  rows: DeviceRows,
+  owner: FileOwner,
+  id: string,
+  { saved, failures, attachedAt }: UploadProgress,
+): Promise<void> => rows.put({ id: progressOf(uploadsOf(owner) + id), saved, failures, attachedAt });
+
+export async function deleteWaitingFile(rows: DeviceRows, key: string): Promise<void> {
+  await rows.delete(key);
+  await rows.delete(progressOf(key));
+}
+
+export async function deleteWaitingFilesOf(rows: DeviceRows, owner: FileOwner): Promise<void> {
+  await rows.deleteStartingWith(uploadsOf(owner));
+  await rows.deleteStartingWith(progressOf(uploadsOf(owner)));
+}

@@ -1,0 +1,92 @@
+import type { CallContext } from '../peers/call-peer.ts';
+import { limitOpenings } from '../peers/limit-openings.ts';
+import type { CallSignal } from '../signals/call-signal.ts';
+import { type CarriedPair, createCarriedPair } from './carried-pair.ts';
+import { MOST_PAIRS } from './offer.ts';
+
+export type CallForwarderNeeds = {
+  /** This device can help more of them. */
+  isOffering(): boolean;
+  /** Its person wants it to. Those who are helped already go on while that holds. */
+  isWanted(): boolean;
+  /** The device is on the call, and connected with this one without anybody in between. */
+  isNear(device: string): boolean;
+  openConnection(): RTCPeerConnection;
+  transmit(recipient: string, signal: CallSignal): void;
+  onChange(): void;
+};
+
+/** Passes on the calls of others who cannot reach each other. */
+export type CallForwarder = {
+  readonly pairs: readonly Pick<CarriedPair, 'devices'>[];
+  /** How much has gone through. */
+  readonly bytes: number;
+  handleSignal(from: string, signal: CallSignal): void;
+  /** Somebody has come or gone, or this device is to help no longer. */
+  follow(): void;
+  close(): void;
+};
+
+/** Two for each pair, and some more when one breaks. */
+const MOST_OPENINGS = 12;
+
+export function createCallForwarder(context: CallContext, needs: CallForwarderNeeds): CallForwarder {
+  const { isNear, transmit, onChange } = needs;
+  const pairs = new Map<string, CarriedPair>();
+  const mayOpen = limitOpenings(context.clock, MOST_OPENINGS);
+  let bytes = 0;
+
+  const nameOf = (one: string, other: string) => [one, other].sort().join();
+
+  function end(pair: CarriedPair): void {
+    const [one, other] = pair.devices;
+    if (!pairs.delete(nameOf(one, other))) return;
+    pair.close();
+    // so they find another way at once
+    transmit(one, { type: 'assist', assist: other, accept: false });
+    transmit(other, { type: 'assist', assist: one, accept: false });
+    onChange();
+  }
+
+  function admit(one: string, other: string): boolean {
+    const name = nameOf(one, other);
+    if (pairs.has(name)) return true;
+    if (!needs.isOffering() || pairs.size >= MOST_PAIRS) return false;
+    if (one === other || !isNear(one) || !isNear(other)) return false;
+    const pair = createCarriedPair(context, {
+      devices: [one, other],
+      transmit,
+      openConnection() {
+        if (!mayOpen()) throw new Error('Those who are helped take too many connections.');
+        return needs.openConnection();
+      },
+      onBytes(more) {
+        bytes += more;
+      },
+      onFailed: () => end(pair),
+    });
+    pairs.set(name, pair);
+    onChange();
+    return true;
+  }
+
+  return {
+    get pairs() {
+      return [...pairs.values()];
+    },
+    get bytes() {
+      return bytes;
+    },
+    handleSignal(from, signal) {
+      const { type, assist: other = '' } = signal;
+      if (type === 'assist') transmit(from, { type, assist: other, accept: admit(from, other) });
+      else pairs.get(nameOf(from, other))?.handleSignal(from, signal);
+    },
+    follow() {
+      for (const pair of pairs.values()) if (!needs.isWanted() || !pair.devices.every(isNear)) end(pair);
+    },
+    close() {
+      for (const pair of pairs.values()) end(pair);
+    },
+  };
+}

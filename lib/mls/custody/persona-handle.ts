@@ -1,0 +1,368 @@
+import type { IDBPObjectStore } from 'idb';
+import { isHexKey } from '../../check.ts';
+import { fromHex, fromUtf8, randomBytes, toHex, utf8, wipe } from '../../crypto/bytes.ts';
+import { parseJson } from '../../parse-json.ts';
+import { makeSealingKey } from '../../storage/device-key.ts';
+import {
+  type KeptPersona,
+  type PersonaDatabase,
+  type PersonaKeys,
+  type PersonaSchema,
+  STORES,
+} from './persona-database.ts';
+import { isReason, isSameText, mayFollow, type PersonaMarker, readMarker, supersededBy } from './persona-marker.ts';
+import {
+  isGeneration,
+  isSealed,
+  isVaultId,
+  keepsEnrolment,
+  LONGEST_SEALED_BYTES,
+  NO_OBJECTS,
+  readPersona,
+  type SealedObject,
+  type SealedPersona,
+  type SealedSession,
+} from './persona-record.ts';
+import { objectPlace, openAt, recordPlace, SEALING_BYTES, sealAt } from './sealing.ts';
+import { type PersonaStorageCode, PersonaStorageError } from './types.ts';
+
+/** `revision` is another one after each write. */
+export type StoredPersona = {
+  readonly revision: string;
+  readonly record: SealedPersona;
+  readonly marker: PersonaMarker;
+};
+
+/** What an object is called. Sessions have a generation, and open under no other. */
+export type ObjectName = Omit<SealedObject, 'sealed'> | Omit<SealedSession, 'sealed'>;
+
+/** One persona's place on the disk, as long as this window has it to itself. */
+export interface PersonaHandle {
+  /** Null when there is no record. Without the inner key it fails, unless the caller says that it can do without. */
+  read(options?: { readonly mayLackInnerKey: boolean }): Promise<StoredPersona | null>;
+  marker(): Promise<PersonaMarker | null>;
+  hasInnerKey(): Promise<boolean>;
+  revision(): Promise<string | null>;
+  /** For good. The first reason stays. */
+  fence(reason: string): Promise<PersonaMarker>;
+  create(): Promise<StoredPersona>;
+  /** Fails when anybody has written since `revision`. A record that is cleared loses its inner key with the same write. */
+  write(revision: string, record: SealedPersona, marker: PersonaMarker): Promise<StoredPersona>;
+  /** Removes record and keys of a fenced persona. */
+  erase(revision: string | null): Promise<void>;
+  /** The same, and another installation may take its place. */
+  supersede(revision: string | null, subject: string | null): Promise<PersonaMarker>;
+  sealObject(installation: string, name: ObjectName, plain: Uint8Array): Promise<string>;
+  /** The caller wipes the bytes. */
+  openObject(installation: string, name: ObjectName, sealed: string): Promise<Uint8Array>;
+}
+
+/** What lies on the disk of one persona. */
+type Before = {
+  /** Of the record. */
+  readonly revision: string | null;
+  readonly marker: PersonaMarker | undefined;
+  readonly keys: PersonaKeys | undefined;
+};
+
+type Read = { readonly stored: StoredPersona; readonly keys: PersonaKeys };
+
+/** What is not named stays; null goes. */
+type After = {
+  readonly kept?: KeptPersona | null;
+  readonly marker?: PersonaMarker;
+  readonly keys?: PersonaKeys | null;
+};
+
+type PersonaHandleNeeds = {
+  readonly database: PersonaDatabase;
+  readonly persona: string;
+  readonly row: string;
+  /** Records of megabytes take long to open: the one that was read or written last is remembered by its revision. */
+  readonly latest: Map<string, StoredPersona>;
+};
+
+const LONGEST_RECORD_BYTES = 64 * 1024 * 1024;
+const KEY_BYTES = 32;
+
+export function createPersonaHandle({ database, persona, row, latest }: PersonaHandleNeeds) {
+  const running = new Set<Promise<unknown>>();
+  let isClosed = false;
+
+  /** What a caller forgot to wait for ends before another window has its turn. */
+  async function tracked<T>(work: () => Promise<T>): Promise<T> {
+    mustHold(!isClosed, 'closed');
+    const run = work();
+    running.add(run);
+    try {
+      return await run;
+    } finally {
+      running.delete(run);
+    }
+  }
+
+  const load = (): Promise<Before> => inTurn('readonly', (before) => ({ after: {}, gives: before }));
+
+  /** Decides within the transaction that writes. When it throws, all stays as it was. */
+  async function inTurn<T>(
+    mode: 'readonly' | 'readwrite',
+    decide: (before: Before) => { readonly after: After; readonly gives: T },
+  ): Promise<T> {
+    const turn = database.transaction(STORES, mode, { durability: 'strict' });
+    const [keys, personas, markers] = [
+      turn.objectStore('keys'),
+      turn.objectStore('personas'),
+      turn.objectStore('markers'),
+    ];
+    const [ownKeys, revision, marker] = await Promise.all([keys.get(row), revisionOf(row, personas), markers.get(row)]);
+    try {
+      const before = {
+        keys: ownKeys as PersonaKeys | undefined,
+        revision,
+        marker: marker === undefined ? undefined : checkedMarker(marker),
+      };
+      const { after, gives } = decide(before);
+      await Promise.all([
+        after.keys !== undefined && (after.keys ? keys.put?.(after.keys, row) : keys.delete?.(row)),
+        after.kept !== undefined && (after.kept ? personas.put?.(after.kept, row) : personas.delete?.(row)),
+        after.marker && markers.put?.(after.marker, row),
+        turn.done,
+      ]);
+      return gives;
+    } catch (error) {
+      turn.done.catch(() => {}); // it ends by this very error
+      if (mode === 'readwrite') abort(turn);
+      throw error;
+    }
+  }
+
+  async function open(revision: string, marker: PersonaMarker, key: CryptoKey): Promise<SealedPersona> {
+    const remembered = latest.get(row);
+    const value = remembered?.revision === revision ? remembered.record : await openRecord(revision, key);
+    const record = readPersona(value, persona, marker);
+    if (!record) throw failure('invalid');
+    return record;
+  }
+
+  async function openRecord(revision: string, key: CryptoKey): Promise<unknown> {
+    const kept = await database.get('personas', row);
+    const plain = await openAt(recordPlace(persona, revision), kept?.sealed ?? new Uint8Array(), key).catch(
+      (cause: unknown) => {
+        throw failure('seal-lost', cause);
+      },
+    );
+    try {
+      return parseJson(fromUtf8(plain));
+    } catch (cause) {
+      throw failure('invalid', cause);
+    } finally {
+      wipe(plain);
+    }
+  }
+
+  async function read(mayLackInnerKey: boolean): Promise<Read | null> {
+    const { revision, marker, keys } = await load();
+    if (revision === null) {
+      mustHold(!keys && (!marker || marker.state === 'superseded'), 'missing-record');
+      return null;
+    }
+    if (!marker) throw failure('missing-record');
+    if (!keys?.outer) throw failure('seal-lost');
+    const record = await open(revision, marker, keys.outer);
+    mustHold(record.cleared || mayLackInnerKey || isInnerKey(keys.inner), 'seal-lost');
+    const stored = { revision, record, marker };
+    latest.set(row, stored);
+    return { stored, keys };
+  }
+
+  async function commit(
+    record: SealedPersona,
+    marker: PersonaMarker,
+    outer: CryptoKey,
+    decide: (before: Before) => Pick<After, 'keys'>,
+  ): Promise<StoredPersona> {
+    mustHold(readMarker(marker) !== null && readPersona(record, persona, marker) !== null, 'invalid');
+    const revision = crypto.randomUUID();
+    const plain = utf8(JSON.stringify(record));
+    let sealed: Uint8Array;
+    try {
+      mustHold(plain.length <= LONGEST_RECORD_BYTES, 'full');
+      sealed = await sealAt(recordPlace(persona, revision), plain, outer);
+    } finally {
+      wipe(plain);
+    }
+    const stored = { revision, record, marker };
+    await inTurn('readwrite', (before) => ({
+      after: { ...decide(before), kept: { revision, sealed }, marker },
+      gives: undefined,
+    }));
+    latest.set(row, stored);
+    return stored;
+  }
+
+  async function create(): Promise<StoredPersona> {
+    const { marker: old } = await load();
+    const installation = toHex(randomBytes(KEY_BYTES));
+    const retired = old?.retired ?? [];
+    mustHold(!retired.some((each) => each.installation === installation), 'conflict');
+    const keys = { outer: await makeSealingKey(), inner: await makeSealingKey() };
+    const record: SealedPersona = {
+      version: 1,
+      persona,
+      installation,
+      writerSeed: toHex(randomBytes(KEY_BYTES)),
+      witnessRoute: null,
+      enrolment: null,
+      coordinator: null,
+      active: NO_OBJECTS,
+      staged: null,
+      cleared: false,
+    };
+    const marker: PersonaMarker = {
+      version: 1,
+      state: 'prepared',
+      subject: null,
+      installation,
+      writer: null,
+      digest: null,
+      reason: null,
+      retired,
+    };
+    return commit(record, marker, keys.outer, (before) => {
+      const isFree =
+        before.revision === null && !before.keys && (!before.marker || before.marker.state === 'superseded');
+      mustHold(isFree && isSameText(before.marker?.retired ?? [], retired), 'conflict');
+      return { keys };
+    });
+  }
+
+  async function write(revision: string, record: SealedPersona, marker: PersonaMarker): Promise<StoredPersona> {
+    const found = await read(true);
+    if (found?.stored.revision !== revision) throw failure('conflict');
+    const { record: before } = found.stored;
+    const { outer, inner } = found.keys;
+    mustHold(before.installation === record.installation && keepsEnrolment(before, record), 'conflict');
+    mustHold(record.cleared || isInnerKey(inner), 'seal-lost');
+    return commit(record, marker, outer, (now) => {
+      mustHold(now.revision === revision && now.marker !== undefined && mayFollow(now.marker, marker), 'conflict');
+      return record.cleared ? { keys: { outer } } : {};
+    });
+  }
+
+  /** Takes everything away but the marker. */
+  async function remove(
+    revision: string | null,
+    next: (marker: PersonaMarker) => PersonaMarker,
+  ): Promise<PersonaMarker> {
+    const left = await inTurn('readwrite', ({ revision: present, marker: old }) => {
+      if (old?.state !== 'fenced' || present !== revision) throw failure('conflict');
+      const marker = next(old);
+      return { after: { kept: null, keys: null, marker }, gives: marker };
+    });
+    latest.delete(row);
+    return left;
+  }
+
+  const fence = (reason: string): Promise<PersonaMarker> =>
+    inTurn('readwrite', ({ marker: old }) => {
+      if (!old || !isReason(reason)) throw failure('invalid');
+      const marker: PersonaMarker = old.state === 'fenced' ? old : { ...old, state: 'fenced', reason };
+      return { after: { marker }, gives: marker };
+    });
+
+  async function innerKey(installation: string): Promise<CryptoKey> {
+    const [keys, marker] = await Promise.all([database.get('keys', row), database.get('markers', row)]);
+    const inner = (keys as PersonaKeys | undefined)?.inner;
+    if (!isInnerKey(inner)) throw failure('seal-lost');
+    mustHold(readMarker(marker)?.installation === installation, 'conflict');
+    return inner;
+  }
+
+  const handle: PersonaHandle = {
+    read: (options) => tracked(async () => (await read(options?.mayLackInnerKey === true))?.stored ?? null),
+    marker: () => tracked(async () => (await load()).marker ?? null),
+    hasInnerKey: () => tracked(async () => isInnerKey((await load()).keys?.inner)),
+    revision: () => tracked(async () => (await load()).revision),
+    fence: (reason) => tracked(() => fence(reason)),
+    create: () => tracked(create),
+    write: (revision, record, marker) => tracked(() => write(revision, record, marker)),
+
+    erase: (revision) =>
+      tracked(async () => {
+        await remove(revision, (marker) => marker);
+      }),
+
+    supersede: (revision, subject) =>
+      tracked(() =>
+        remove(revision, (marker) => {
+          mustHold(marker.subject === subject, 'conflict');
+          return supersededBy(marker);
+        }),
+      ),
+
+    sealObject: (installation, name, plain) =>
+      tracked(async () => {
+        mustHold(isHexKey(installation) && isName(name), 'invalid');
+        mustHold(plain.length + SEALING_BYTES <= LONGEST_SEALED_BYTES, 'invalid');
+        const key = await innerKey(installation);
+        return toHex(await sealAt(objectPlace(persona, installation, name), plain, key));
+      }),
+
+    openObject: (installation, name, sealed) =>
+      tracked(async () => {
+        mustHold(isHexKey(installation) && isName(name) && isSealed(sealed), 'invalid');
+        const key = await innerKey(installation);
+        return openAt(objectPlace(persona, installation, name), fromHex(sealed), key).catch((cause: unknown) => {
+          throw failure('seal-lost', cause);
+        });
+      }),
+  };
+
+  return {
+    handle,
+    async close(): Promise<void> {
+      isClosed = true;
+      await Promise.allSettled(running);
+    },
+  };
+}
+
+/** Without reading the record itself. */
+async function revisionOf(
+  row: string,
+  personas: IDBPObjectStore<PersonaSchema, typeof STORES, 'personas', 'readonly' | 'readwrite'>,
+): Promise<string | null> {
+  for (let at = await personas.index('revision').openKeyCursor(); at; at = await at.continue()) {
+    if (at.primaryKey === row) return at.key;
+  }
+  return null;
+}
+
+const isName = (name: ObjectName): boolean =>
+  'generation' in name ? isHexKey(name.id) && isGeneration(name.generation) : isVaultId(name.id);
+
+function isInnerKey(key: CryptoKey | undefined): key is CryptoKey {
+  if (key?.type !== 'secret' || key.extractable) return false;
+  const { name, length } = key.algorithm as AesKeyAlgorithm;
+  return name === 'AES-GCM' && length === 256 && key.usages.includes('encrypt') && key.usages.includes('decrypt');
+}
+
+function checkedMarker(value: unknown): PersonaMarker {
+  const marker = readMarker(value);
+  if (!marker) throw failure('invalid');
+  return marker;
+}
+
+const failure = (code: PersonaStorageCode, cause?: unknown) => new PersonaStorageError(code, { cause });
+
+function mustHold(holds: boolean, code: PersonaStorageCode): void {
+  if (!holds) throw failure(code);
+}
+
+function abort(turn: { abort(): void }): void {
+  try {
+    turn.abort();
+  } catch {
+    // it has ended already
+  }
+}

@@ -1,0 +1,192 @@
+import type { OutboxRecord, WatchEntry } from '../engine/types.ts';
+import type { BoxResult, DriverState } from '../rooms/types.ts';
+import { createGroupSteps, type GroupNeeds, type RoundCounts, RoundEnded, type RoundResult } from './group-steps.ts';
+
+/**
+ * What a round does. It reads what came, then what was first in the commit slot, again for each epoch that this opens, and only then
+ * sends what waits. So nothing goes to somebody who was removed meanwhile, and nobody misses what was written to an old mailbox.
+ *
+ * Ann adds Cem: her commit goes out, comes back as the first in its slot, and opens an epoch. Cem's Welcome leaves in the same round.
+ */
+
+type PassNeeds = GroupNeeds & {
+  /** Whole seconds. */
+  readonly now: () => number;
+  /** Of each mailbox, at a time. */
+  readonly maxPages: number;
+  /** That are read, and that are sent. */
+  readonly maxRecords: number;
+};
+
+/** Epochs, and attempts of a slot. */
+const MOST_TURNS = 64;
+/** Clocks differ by as much. */
+const PACKAGE_GRACE_SECONDS = 120;
+
+/** The round has done what it can, and says so. */
+class Enough extends Error {
+  override readonly name = 'Enough';
+}
+
+export async function runPass(needs: PassNeeds): Promise<RoundResult> {
+  const { client, isLive, now, maxPages, maxRecords } = needs;
+  const group = createGroupSteps(needs);
+  const counts: RoundCounts = { delivered: 0, processed: 0, held: 0, leafHeld: 0, stalled: false, limited: false };
+  /** Mailboxes in which something was found. */
+  const spoken = new Set<string>();
+  /** What was to be sent, whether or not it has gone. */
+  const tried = new Set<string>();
+
+  function stall(): never {
+    counts.stalled = true;
+    throw new Enough();
+  }
+
+  async function askOnLine<T>(request: () => Promise<BoxResult<T>>): Promise<BoxResult<T>> {
+    const answer = await group.ask(request);
+    return answer.state === 'unavailable' || answer.state === 'not-signed' ? stall() : answer;
+  }
+
+  async function readMailbox({ mailbox, kind }: WatchEntry): Promise<void> {
+    const cursors: (string | null)[] = [null];
+    for (const after of cursors) {
+      if (counts.processed >= maxRecords) throw new Enough();
+      const answer = await askOnLine(() => client.fetch([mailbox], after, isLive));
+      if (answer.state !== 'ok') return;
+      const { records, next } = answer.value;
+      for (const { receipt, envelope } of records) {
+        if (counts.processed >= maxRecords) throw new Enough();
+        spoken.add(mailbox);
+        const { ack } = await group.process({ mailbox, envelope });
+        counts.processed++;
+        if (ack === 'Keep') continue;
+        const acked = await group.ask(() => client.ack([{ mailbox, receipt }], isLive));
+        if (acked.state !== 'ok') stall();
+      }
+      const isDrained = next === null && kind === 'RetainedLeaf' && !spoken.has(mailbox);
+      if (isDrained) await group.drive({ type: 'drained', mailbox });
+      // one that comes again would lead in a circle
+      if (next !== null && !cursors.includes(next) && cursors.length < maxPages) cursors.push(next);
+    }
+  }
+
+  /** Also those that come with what is read: whoever finds their Welcome has another mailbox from then on. */
+  async function readMailboxes(): Promise<void> {
+    const done = new Set<string>();
+    const isNext = ({ kind, mailbox, homeBox }: WatchEntry) =>
+      kind !== 'CommitSlot' && homeBox === client.box && !done.has(mailbox);
+    for (let entry = await nextOf(isNext); entry; entry = await nextOf(isNext)) {
+      done.add(entry.mailbox);
+      await readMailbox(entry);
+    }
+  }
+
+  const nextOf = async (isNext: (entry: WatchEntry) => boolean) => (await group.read()).watch.find(isNext);
+
+  /** Whether it has led on, to a new epoch or another attempt. Without an answer to that, nothing may be sent. */
+  async function readSlot(): Promise<boolean> {
+    const slot = (await group.read()).watch.find((entry) => entry.kind === 'CommitSlot');
+    if (!slot) return false;
+    const { mailbox, attempt } = slot;
+    const answer = await askOnLine(() => client.slotStatus(mailbox, attempt, isLive));
+    if (answer.state !== 'ok') return stall();
+    const { value } = answer;
+    if (value.state === 'empty') return false;
+    const { signedReceipt: receipt } = value;
+    if (value.state === 'filled') {
+      const { hasChanged } = await group.process({ mailbox, envelope: value.envelope, receipt });
+      counts.processed++;
+      return hasChanged || stall();
+    }
+    const status = value.state === 'void' ? 'Void' : 'Expired';
+    return (await group.offer({ type: 'slot', attempt, status, receipt })) || stall();
+  }
+
+  /** Whether a commit has gone out. What comes after it waits until that is decided. */
+  async function send(): Promise<boolean> {
+    const heldLeaves = new Set<string>();
+    const { outbox } = await group.read();
+    const records = outbox.filter(({ recordId }) => !tried.has(recordId)).slice(0, maxRecords - tried.size);
+    for (const { recordId, destination: to } of records) {
+      tried.add(recordId);
+      if (to.type === 'Leaf' && heldLeaves.has(to.leafId)) {
+        counts.leafHeld++;
+        continue;
+      }
+      const state = await group.read();
+      const record = state.outbox.find((each) => each.recordId === recordId);
+      if (!record) continue;
+      if (await sendRecord(record, state)) {
+        await group.drive({ type: 'delivered', records: [recordId] });
+        counts.delivered++;
+        if (to.type === 'CommitSlot') return true;
+      } else if (to.type === 'Leaf') heldLeaves.add(to.leafId);
+    }
+    return false;
+  }
+
+  /** Whether the home server has it. */
+  async function sendRecord(record: OutboxRecord, state: DriverState): Promise<boolean> {
+    const { mailbox, envelope, destination: to } = record;
+    if (to.type === 'CommitSlot') return sendCommit(record, to.attempt, state);
+    const route = to.type === 'Welcome' ? state.packages.find(({ packageId }) => packageId === to.packageId) : null;
+    const isRoute = to.type === 'Leaf' || route?.welcomeMailbox === mailbox;
+    const mayGo = () => isLive() && (!route || now() < route.expiresAt);
+    if (!isRoute || (route ?? to).homeBox !== client.box || !mayGo()) {
+      counts.held++;
+      return false;
+    }
+    const answer = await askOnLine(() => client.deposit(mailbox, envelope, mayGo));
+    if (answer.state !== 'ok') return refused(answer);
+    // the home server knows no package of that name: nobody would look there
+    const isLost = to.type === 'Welcome' && answer.value.welcomeAcknowledged === null;
+    if (isLost) counts.held++;
+    return !isLost;
+  }
+
+  async function sendCommit({ mailbox, envelope }: OutboxRecord, attempt: number, state: DriverState) {
+    if (state.phase.type !== 'Active') return false;
+    const answer = await askOnLine(() => client.depositSlot(mailbox, attempt, envelope, isLive));
+    if (answer.state !== 'ok') return refused(answer);
+    const { signedReceipt: receipt } = answer.value;
+    return receipt !== null && group.offer({ type: 'deposit', receipt });
+  }
+
+  function refused(answer: BoxResult<unknown>): false {
+    if (answer.state === 'refused' && answer.code === 'rate-limited') counts.limited = true;
+    return false;
+  }
+
+  async function carry(): Promise<void> {
+    for (let turn = 0; turn < MOST_TURNS; turn++) {
+      await readMailboxes();
+      if (!(await readSlot()) && !(await send())) return;
+    }
+  }
+
+  try {
+    await group.look();
+    const answer = await group.ask(() => client.capabilities(isLive));
+    if (answer.state !== 'ok') return { state: 'offline', answer };
+    const { installation } = answer.value;
+    group.isAt(installation);
+    await group.drive({ type: 'installation' });
+    await group.read();
+    await group.drive({ type: 'tick' });
+    const { packages } = await group.read();
+    if (packages.some(({ expiresAt }) => expiresAt < now() - PACKAGE_GRACE_SECONDS)) {
+      await group.drive({ type: 'prune-packages' });
+    }
+    await carry().catch((error: unknown) => {
+      if (!(error instanceof Enough)) throw error;
+    });
+    await group.drive({ type: 'tick' });
+    const { generation, phase } = await group.read();
+    return { state: 'done', generation, installation, phase: phase.type, ...counts };
+  } catch (error) {
+    if (error instanceof RoundEnded) return error.result;
+    throw error;
+  } finally {
+    group.forget();
+  }
+}

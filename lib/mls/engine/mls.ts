@@ -1,0 +1,208 @@
+import {
+  type CiphersuiteImpl,
+  type ClientConfig,
+  type ClientState,
+  createApplicationMessage,
+  createCommit,
+  createGroup,
+  decodeMlsMessage,
+  defaultLifetime,
+  emptyPskIndex,
+  encodeMlsMessage,
+  generateKeyPackageWithKey,
+  getCiphersuiteFromName,
+  getCiphersuiteImpl,
+  joinGroup,
+  type KeyPackage,
+  mlsExporter,
+  type PrivateKeyPackage,
+  type PrivateMessage,
+  type Proposal,
+  processPrivateMessage,
+} from 'ts-mls';
+import { defaultClientConfig } from 'ts-mls/clientConfig.js';
+import { decryptSenderData } from 'ts-mls/privateMessage.js';
+import { bindingOf, isSoundCredential } from './leaf.ts';
+import { ADMINS_EXTENSION, adminsExtension, mayChange, mayRenew } from './roles.ts';
+import { numberBytes, readNumber } from './witness-messages.ts';
+
+/** What this program asks of the MLS library (RFC 9420), and what has to be known about it. */
+
+/** WebCrypto has all of it. */
+const SUITE = 'MLS_128_DHKEMX25519_AES128GCM_SHA256_Ed25519';
+
+export const EPOCHS_KEPT = 4;
+
+export const CONFIG: ClientConfig = {
+  ...defaultClientConfig,
+  keyRetentionConfig: {
+    // mailboxes that were full leave gaps: what filled them comes later
+    retainKeysForGenerations: 512,
+    maximumForwardRatchetSteps: 4096,
+    retainKeysForEpochs: EPOCHS_KEPT,
+  },
+  authService: { validateCredential: isSoundCredential },
+};
+
+let suite: Promise<CiphersuiteImpl> | null = null;
+function loadSuite(): Promise<CiphersuiteImpl> {
+  suite ??= getCiphersuiteImpl(getCiphersuiteFromName(SUITE));
+  return suite;
+}
+
+export type LeafKeys = { readonly publicKey: Uint8Array; readonly signKey: Uint8Array };
+export type LeafPackage = { readonly publicPackage: KeyPackage; readonly privatePackage: PrivateKeyPackage };
+
+export const createLeafKeys = async (): Promise<LeafKeys> => (await loadSuite()).signature.keygen();
+
+export async function createLeafPackage(signedBinding: Uint8Array, keys: LeafKeys): Promise<LeafPackage> {
+  const credential = { credentialType: 'basic', identity: signedBinding } as const;
+  const capabilities = {
+    versions: ['mls10' as const],
+    ciphersuites: [SUITE] as (typeof SUITE)[],
+    extensions: [ADMINS_EXTENSION],
+    proposals: [],
+    credentials: ['basic' as const],
+  };
+  // whoever made the keys wipes theirs
+  const own = { ...keys, signKey: keys.signKey.slice() };
+  // how long it holds, the binding says, by a clock on which the group agrees
+  return generateKeyPackageWithKey(credential, capabilities, defaultLifetime, [], own, await loadSuite());
+}
+
+export const createGroupState = async (groupId: Uint8Array, own: LeafPackage, admin: string): Promise<ClientState> =>
+  createGroup(groupId, own.publicPackage, own.privatePackage, [adminsExtension([admin])], await loadSuite(), CONFIG);
+
+/** Throws for a Welcome that is not for this package. */
+export async function joinByWelcome(
+  envelope: Uint8Array,
+  keyPackage: KeyPackage,
+  keys: PrivateKeyPackage,
+): Promise<ClientState> {
+  const message = decodeMlsMessage(envelope, 0)?.[0];
+  if (message?.wireformat !== 'mls_welcome') throw new Error('This is no Welcome.');
+  const noTree = undefined;
+  return joinGroup(message.welcome, keyPackage, keys, emptyPskIndex, await loadSuite(), noTree, undefined, CONFIG);
+}
+
+/** A secret of this epoch that only its members can derive. */
+export const exportSecret = async ({ keySchedule }: ClientState, label: string): Promise<Uint8Array> =>
+  mlsExporter(keySchedule.exporterSecret, label, new Uint8Array(), 32, await loadSuite());
+
+type MadeCommit = {
+  readonly envelope: Uint8Array;
+  readonly next: ClientState;
+  readonly welcome: Uint8Array | null;
+};
+
+/** Null when the rules forbid it. The state that was handed in stays good: another's commit may come first. */
+export async function makeCommit(
+  state: ClientState,
+  proposals: readonly Proposal[],
+  at: number,
+): Promise<MadeCommit | null> {
+  if (!mayChange(state, state.privatePath.leafIndex, proposals, at)) return null;
+  const options = {
+    extraProposals: [...proposals],
+    ratchetTreeExtension: true,
+    authenticatedData: numberBytes(BigInt(at)),
+  };
+  const { commit, newState, welcome } = await createCommit({ state, cipherSuite: await loadSuite() }, options);
+  return {
+    envelope: encodeMlsMessage(commit),
+    next: newState,
+    welcome: welcome ? encodeMlsMessage({ version: 'mls10', wireformat: 'mls_welcome', welcome }) : null,
+  };
+}
+
+type TakenCommit = { readonly isAccepted: boolean; readonly state: ClientState };
+
+/** Another member's commit. Whatever the rules forbid, or nobody can read, leaves the group in its epoch. */
+export async function takeCommit(state: ClientState, envelope: Uint8Array): Promise<TakenCommit> {
+  const refused = { isAccepted: false, state };
+  const message = readPrivate(envelope);
+  if (message?.contentType !== 'commit' || message.authenticatedData.length !== 8) return refused;
+  const at = Number(readNumber(message.authenticatedData, 0));
+  let sender = -1;
+  const result = await processPrivateMessage(state, message, emptyPskIndex, await loadSuite(), (incoming) => {
+    if (incoming.kind !== 'commit' || incoming.senderLeafIndex === undefined) return 'reject';
+    sender = incoming.senderLeafIndex;
+    const proposals = incoming.proposals.map(({ proposal }) => proposal);
+    return mayChange(state, sender, proposals, at) ? 'accept' : 'reject';
+  }).catch(() => null);
+  if (result?.kind !== 'newState') return refused;
+  // a refused commit has moved its author's chain of keys, though not the epoch
+  if (result.actionTaken === 'reject') return { isAccepted: false, state: result.newState };
+  const [from, to] = [state, result.newState].map((each) => each.ratchetTree[2 * sender]);
+  if (from?.nodeType !== 'leaf' || to?.nodeType !== 'leaf') return refused;
+  return mayRenew(from.leaf.credential, to.leaf.credential, at)
+    ? { isAccepted: true, state: result.newState }
+    : refused;
+}
+
+/** In its newer epochs, a group still reads what was written in an old one. `old` has the chains of keys as they are now. */
+export const withEndedEpoch = (next: ClientState, old: ClientState): ClientState => ({
+  ...next,
+  historicalReceiverData: new Map(
+    [
+      ...old.historicalReceiverData,
+      [
+        old.groupContext.epoch,
+        {
+          resumptionPsk: new Uint8Array(),
+          secretTree: old.secretTree,
+          ratchetTree: old.ratchetTree,
+          senderDataSecret: old.keySchedule.senderDataSecret,
+          groupContext: old.groupContext,
+        },
+      ] as const,
+    ].slice(-EPOCHS_KEPT),
+  ),
+});
+
+export async function encryptText(state: ClientState, content: Uint8Array) {
+  const { privateMessage, newState } = await createApplicationMessage(state, content, await loadSuite());
+  const envelope = encodeMlsMessage({ version: 'mls10', wireformat: 'mls_private_message', privateMessage });
+  return { envelope, state: newState };
+}
+
+type ReadText = {
+  readonly state: ClientState;
+  readonly leafId: string;
+  readonly epoch: bigint;
+  readonly content: Uint8Array;
+};
+
+/** Null for what cannot be read: forged, of an epoch that is gone, or read before. */
+export async function decryptText(state: ClientState, envelope: Uint8Array): Promise<ReadText | null> {
+  const message = readPrivate(envelope);
+  if (message?.contentType !== 'application') return null;
+  const { epoch } = message;
+  const { senderDataSecret, ratchetTree } =
+    epoch === state.groupContext.epoch
+      ? { ...state.keySchedule, ratchetTree: state.ratchetTree }
+      : (state.historicalReceiverData.get(epoch) ?? {});
+  if (!senderDataSecret || !ratchetTree) return null;
+  try {
+    const cipherSuite = await loadSuite();
+    const result = await processPrivateMessage(state, message, emptyPskIndex, cipherSuite);
+    // the library has checked the signature against this very leaf, and does not say which it was
+    const sender = await decryptSenderData(message, senderDataSecret, cipherSuite);
+    const leaf = sender && ratchetTree[2 * sender.leafIndex];
+    if (result.kind !== 'applicationMessage' || leaf?.nodeType !== 'leaf') return null;
+    const { leafId } = bindingOf(leaf.leaf.credential);
+    return { state: result.newState, leafId, epoch, content: result.message };
+  } catch {
+    return null;
+  }
+}
+
+/** Members write to each other in private messages alone. */
+function readPrivate(envelope: Uint8Array): PrivateMessage | null {
+  try {
+    const [message, length] = decodeMlsMessage(envelope, 0) ?? [];
+    return message?.wireformat === 'mls_private_message' && length === envelope.length ? message.privateMessage : null;
+  } catch {
+    return null;
+  }
+}

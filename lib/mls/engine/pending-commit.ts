@@ -1,0 +1,161 @@
+import type { ClientState, Proposal } from 'ts-mls';
+import { decodeKeyPackage } from 'ts-mls/keyPackage.js';
+import { isSameBytes } from '../../crypto/bytes.ts';
+import type { LeafBinding } from '../formats/leaf-binding.ts';
+import { engineError } from './engine-error.ts';
+import type { Change, Group, PendingCommit, WaitingText } from './group.ts';
+import { leavesOf, ownLeafOf } from './leaf.ts';
+import { EPOCHS_KEPT, exportSecret, makeCommit, takeCommit, withEndedEpoch } from './mls.ts';
+import { mailboxOf, sealTexts, slotOf } from './outbox.ts';
+import { adminSetCommitment, adminsExtension, adminsOf, mayRenew } from './roles.ts';
+import type { GroupEvent } from './types.ts';
+
+/**
+ * Who is in changes by commits, and each epoch has one. Its slot at the home server says whose came first. Until then, the own commit
+ * waits beside the old state, whatever else happens: it may have been sent, and the others may follow it.
+ *
+ * Ann removes Cem while Ben adds Dan, and Ben is first. Ann's device takes Ben's commit from the old state, and makes its own again
+ * in the new epoch. Had Ben removed Cem as well, it would be dropped.
+ */
+
+type Settled = {
+  /** Null when this device is no longer in. */
+  readonly group: Group | null;
+  readonly isAccepted: boolean;
+  readonly events: readonly GroupEvent[];
+};
+
+export async function proposeChange(group: Group, change: Change, now: number): Promise<Group> {
+  if (group.pending) throw engineError('CommitPending');
+  const pending = await commitTo(group.state, change, now);
+  if (!pending) throw engineError('NotAllowed');
+  return { ...group, pending };
+}
+
+/** What came first for the present attempt of this epoch's slot. */
+export async function settleSlot(group: Group, envelope: Uint8Array, now: number): Promise<Settled> {
+  const { pending, state } = group;
+  if (pending && isSameBytes(pending.envelope, envelope)) {
+    const next = await enterEpoch(group, withEndedEpoch(pending.next, state), now);
+    const accepted = {
+      type: 'CommitAccepted',
+      kind: pending.change.type,
+      epoch: next.state.groupContext.epoch,
+    } as const;
+    const events = [accepted, ...whoChanged(state, next.state)];
+    return { group: await sealTexts(withWelcomes(next, pending)), isAccepted: true, events };
+  }
+
+  const taken = await takeCommit(state, envelope);
+  if (!taken.isAccepted) {
+    return { group: nextAttempt({ ...group, state: taken.state }), isAccepted: false, events: redeposited(group) };
+  }
+  if (taken.state.groupActiveState.kind !== 'active') {
+    return { group: null, isAccepted: true, events: [{ type: 'Removed' }] };
+  }
+  const next = await enterEpoch(group, taken.state, now);
+  const events = whoChanged(state, next.state);
+  if (!pending) return { group: await sealTexts(next), isAccepted: true, events };
+
+  // a step that failed for the own change would leave this device in the old epoch for good
+  const again = await commitTo(next.state, pending.change, now).catch(() => null);
+  const kind = pending.change.type;
+  const leafIds = pending.change.type === 'Add' ? pending.change.newcomers.map(({ route }) => route.leafId) : [];
+  const told: GroupEvent = again
+    ? { type: 'CommitRemade', kind, epoch: next.state.groupContext.epoch }
+    : { type: 'CommitDropped', kind, leafIds };
+  return { group: await sealTexts({ ...next, pending: again }), isAccepted: true, events: [...events, told] };
+}
+
+/** Whoever was first had no right to it, so the next one counts. */
+export const nextAttempt = (group: Group, attempt = group.attempt + 1): Group => ({
+  ...group,
+  attempt,
+  pending: group.pending && { ...group.pending, isDelivered: false },
+});
+
+export const redeposited = ({ pending, places, attempt }: Group, next = attempt + 1): readonly GroupEvent[] =>
+  pending ? [{ type: 'CommitRedeposited', slot: slotOf(places), attempt: next }] : [];
+
+/** What an epoch begins with, for whoever follows into it or joins in it. */
+export const placesOf = (state: ClientState): Promise<Uint8Array> => exportSecret(state, 'quendle places');
+
+async function enterEpoch(group: Group, state: ClientState, now: number): Promise<Group> {
+  const own = ownLeafOf(group.state)?.leafId ?? '';
+  const ended = { epoch: group.state.groupContext.epoch, mailbox: mailboxOf(group.places, own), endedAt: now };
+  const again = (text: WaitingText): WaitingText => ({ ...text, envelope: null });
+  return {
+    ...group,
+    state,
+    places: await placesOf(state),
+    attempt: 0,
+    pending: null,
+    texts: group.texts.map(again),
+    ended: [...group.ended, ended].slice(-EPOCHS_KEPT),
+  };
+}
+
+const withWelcomes = (group: Group, { change, welcome }: PendingCommit): Group =>
+  change.type === 'Add' && welcome
+    ? {
+        ...group,
+        welcomes: [...group.welcomes, ...change.newcomers.map(({ route }) => ({ envelope: welcome, route }))],
+      }
+    : group;
+
+/** Null when the change makes no sense in this epoch, or is not allowed. */
+async function commitTo(state: ClientState, change: Change, now: number): Promise<PendingCommit | null> {
+  const proposals = proposalsFor(state, change, now);
+  const from = change.type === 'Update' ? withBinding(state, change.binding, now) : state;
+  const made = proposals && from && (await makeCommit(from, proposals, now));
+  return made && { change, ...made, isDelivered: false };
+}
+
+function proposalsFor(state: ClientState, change: Change, now: number): readonly Proposal[] | null {
+  switch (change.type) {
+    case 'Add': {
+      if (change.newcomers.some(({ route }) => route.expiresAt <= now)) return null;
+      return change.newcomers.map(({ keyPackage: bytes }) => {
+        const [keyPackage] = decodeKeyPackage(bytes, 0) ?? [];
+        if (!keyPackage) throw engineError('ResponseMalformed');
+        return { proposalType: 'add', add: { keyPackage } };
+      });
+    }
+    case 'Remove': {
+      const [removed] = [...leavesOf(state.ratchetTree)].find(([, { leafId }]) => leafId === change.leafId) ?? [];
+      if (removed === undefined || removed === state.privatePath.leafIndex) return null;
+      return [{ proposalType: 'remove', remove: { removed } }];
+    }
+    case 'Roles': {
+      if (adminSetCommitment(adminsOf(state)) !== change.commitment) return null;
+      const extensions = [adminsExtension(change.admins)];
+      return [{ proposalType: 'group_context_extensions', groupContextExtensions: { extensions } }];
+    }
+    case 'Update':
+      return [];
+  }
+}
+
+/** A commit without proposals renews the keys of its author, and takes along what their leaf says by then. */
+function withBinding(state: ClientState, binding: Uint8Array, now: number): ClientState | null {
+  const at = 2 * state.privatePath.leafIndex;
+  const node = state.ratchetTree[at];
+  const credential = { credentialType: 'basic', identity: binding } as const;
+  if (node?.nodeType !== 'leaf' || !mayRenew(node.leaf.credential, credential, now)) return null;
+  return { ...state, ratchetTree: state.ratchetTree.with(at, { ...node, leaf: { ...node.leaf, credential } }) };
+}
+
+function whoChanged(before: ClientState, after: ClientState): readonly GroupEvent[] {
+  const [old, present] = [byLeafId(before), byLeafId(after)];
+  const added = [...present.values()].filter(({ leafId }) => !old.has(leafId));
+  const removed = [...old.keys()].filter((leafId) => !present.has(leafId));
+  return [
+    ...added.map(({ leafId, device, credential }): GroupEvent => {
+      return { type: 'MemberAdded', leafId, identity: credential.pubkey, device };
+    }),
+    ...removed.map((leafId): GroupEvent => ({ type: 'MemberRemoved', leafId })),
+  ];
+}
+
+const byLeafId = ({ ratchetTree }: ClientState): ReadonlyMap<string, LeafBinding> =>
+  new Map(Array.from(leavesOf(ratchetTree).values(), (binding) => [binding.leafId, binding]));

@@ -1,0 +1,271 @@
+import { createCommit, encodeMlsMessage, type Proposal } from 'ts-mls';
+import { getCiphersuiteFromName } from 'ts-mls/crypto/ciphersuite.js';
+import { getCiphersuiteImpl } from 'ts-mls/crypto/getCiphersuiteImpl.js';
+import { expect, test } from 'vitest';
+import { createNodeKey } from '../../../testing/box.ts';
+import { createMlsBox } from '../../../testing/mls-box.ts';
+import { signedLeafBinding } from '../formats/leaf-binding.ts';
+import { requestBinding } from './binding-request.ts';
+import { altered, Device, engine, settle, type World } from './engine-fixture.ts';
+import { ownLeafOf } from './leaf.ts';
+import { slotOf } from './outbox.ts';
+import { adminsExtension } from './roles.ts';
+import { decodeSnapshot } from './snapshot.ts';
+import { withNumber } from './texts.ts';
+import type { Delivery } from './types.ts';
+import { numberBytes } from './witness-messages.ts';
+
+const T = 1_767_225_600;
+const DAY = 86_400;
+const refused = (code: string) => expect.objectContaining({ kind: 'engine', code });
+
+const newWorld = (): World => ({ now: T, box: createMlsBox(createNodeKey(new Uint8Array(32).fill(7))) });
+
+/** Ann has made the group and is its admin, and the others are in. */
+async function groupOf(size: 2 | 3 | 4) {
+  const world = newWorld();
+  const all = Array.from({ length: size }, () => new Device(world));
+  const [ann, ...others] = all as [Device, ...Device[]];
+  await ann.create();
+  await ann.add(...others);
+  await settle(all, world, 1);
+  const leafIds = await Promise.all(all.map((device) => device.read(({ ownLeafId }) => ownLeafId)));
+  return { world, all, leafIds, rounds: (...who: readonly Device[]) => settle(who.length ? who : all, world) };
+}
+
+const membersOf = (device: Device) => device.read(({ members }) => members.map(({ identity }) => identity).sort());
+const personas = (...devices: readonly Device[]) => devices.map(({ persona }) => persona).sort();
+const changesOf = ({ events }: Device) => events.filter(({ type }) => type.startsWith('Commit'));
+
+test('who was removed reads nothing that was written after, not even before the others heard of it', async () => {
+  const { all, rounds } = await groupOf(3);
+  const [ann, ben, cem] = all as [Device, Device, Device];
+  await ben.say('for all');
+  await rounds(ben, cem);
+  await ann.remove(cem);
+  await ann.say('without Cem');
+  await rounds();
+  await ben.say('nor here');
+  await rounds();
+  expect([ann.heard, ben.heard, cem.heard]).toEqual([['for all', 'nor here'], ['without Cem'], ['for all']]);
+  expect(await cem.read(({ phase }) => phase)).toEqual({ type: 'Removed' });
+  await expect(cem.say('still there?')).rejects.toEqual(refused('NotActive'));
+});
+
+test('two admins change the group at once: both changes hold, or the second says that it was done already', async () => {
+  const { world, all, leafIds, rounds } = await groupOf(3);
+  const [ann, ben, cem] = all as [Device, Device, Device];
+  await ann.setAdmins(() => leafIds.slice(0, 2));
+  await rounds();
+  const [dan, eve] = [new Device(world), new Device(world)];
+  await ann.add(dan);
+  await ben.add(eve);
+  await expect(ben.remove(cem)).rejects.toEqual(refused('CommitPending'));
+  await rounds(...all, dan, eve);
+  for (const device of [...all, dan, eve]) expect(await membersOf(device)).toEqual(personas(...all, dan, eve));
+
+  await ann.remove(cem);
+  await ben.remove(cem);
+  await rounds(...all, dan, eve);
+  expect(changesOf(ann).at(-1)).toMatchObject({ type: 'CommitAccepted', kind: 'Remove' });
+  expect(changesOf(ben).at(-1)).toEqual({ type: 'CommitDropped', kind: 'Remove', leafIds: [] });
+  expect(await membersOf(eve)).toEqual(personas(ann, ben, dan, eve));
+});
+
+test('a group keeps an admin, and only admins change who is in', async () => {
+  const { all, leafIds, rounds } = await groupOf(3);
+  const [ann, ben, cem] = all as [Device, Device, Device];
+  const notAllowed = refused('NotAllowed');
+  await expect(ben.remove(cem)).rejects.toEqual(notAllowed);
+  await expect(ben.setAdmins((admins) => [...admins, leafIds[1] as string])).rejects.toEqual(notAllowed);
+  await expect(ben.issue(cem)).rejects.toEqual(notAllowed);
+  for (const admins of [[], ['ab'.repeat(32)]]) await expect(ann.setAdmins(() => admins)).rejects.toEqual(notAllowed);
+
+  await ann.setAdmins(() => [leafIds[1] as string]);
+  await rounds();
+  await ben.remove(ann);
+  await rounds();
+  const roles = await ben.read((session) => session.getCurrentAdminRolesV1());
+  expect(roles).toMatchObject({ adminLeafIds: [leafIds[1]], ownIsAdmin: true, epoch: 3n });
+  expect(await membersOf(cem)).toEqual(personas(ben, cem));
+});
+
+type Forging = { readonly ben: Device; readonly world: World; readonly leafIds: readonly string[] };
+type Forged = { readonly proposals?: Proposal[]; readonly identity?: Uint8Array };
+
+/** What an altered engine could send. The commit is right in itself. */
+async function forge(device: Device, world: World, { proposals = [], identity }: Forged): Promise<void> {
+  const { group } = decodeSnapshot(device.stored?.plaintext.slice() ?? new Uint8Array());
+  if (!group) throw new Error('This device is in no group.');
+  const { state, places, attempt } = group;
+  const at = 2 * state.privatePath.leafIndex;
+  const node = state.ratchetTree[at];
+  if (identity && node?.nodeType === 'leaf') {
+    const credential = { credentialType: 'basic', identity } as const;
+    state.ratchetTree[at] = { ...node, leaf: { ...node.leaf, credential } };
+  }
+  const cipherSuite = await getCiphersuiteImpl(getCiphersuiteFromName(state.groupContext.cipherSuite));
+  const options = { extraProposals: proposals, authenticatedData: numberBytes(BigInt(world.now)) };
+  const { commit } = await createCommit({ state, cipherSuite }, options);
+  world.box.depositSlot(slotOf(places), attempt, encodeMlsMessage(commit));
+}
+
+/** A binding that `signer` vouches for, over the keys of somebody's leaf. */
+async function bindingFor(leaf: Device, signer: Device, leafId?: string): Promise<Uint8Array> {
+  const own = await leaf.read(({ ownLeafId }) => ownLeafId);
+  const { group } = decodeSnapshot(leaf.stored?.plaintext.slice() ?? new Uint8Array());
+  const signatureKey = (group && ownLeafOf(group.state)?.signatureKey) ?? '';
+  const request = requestBinding(T, await signer.terms(), leafId ?? own, signatureKey);
+  return signedLeafBinding(request.body, signer.sign(request));
+}
+
+test.each([
+  ['a member removes the admin', async () => ({ proposals: [{ proposalType: 'remove', remove: { removed: 0 } }] })],
+  [
+    'a member makes itself an admin',
+    async ({ leafIds }) => {
+      const extensions = [adminsExtension(leafIds)];
+      return { proposals: [{ proposalType: 'group_context_extensions', groupContextExtensions: { extensions } }] };
+    },
+  ],
+  [
+    'a member goes on as another person',
+    async ({ ben, world }) => ({ identity: await bindingFor(ben, new Device(world)) }),
+  ],
+  [
+    'a member takes the leaf id of the admin',
+    async ({ ben, leafIds }) => ({ identity: await bindingFor(ben, ben, leafIds[0]) }),
+  ],
+  [
+    'a member renews with what has run out',
+    async ({ ben, world }) => {
+      const identity = await bindingFor(ben, ben);
+      world.now += 8 * DAY;
+      return { identity };
+    },
+  ],
+] satisfies [string, (group: Forging) => Promise<Forged>][])(
+  'nobody follows when %s, and the next change holds',
+  async (_, forged) => {
+    const { world, all, leafIds, rounds } = await groupOf(4);
+    const [ann, ben, cem, dan] = all as [Device, Device, Device, Device];
+    await ann.remove(dan);
+    await forge(ben, world, await forged({ ben, world, leafIds }));
+    await rounds(ann, cem);
+    const [again, held] = changesOf(ann).slice(-2);
+    expect([again, held]).toMatchObject([{ type: 'CommitRedeposited', attempt: 1 }, { type: 'CommitAccepted' }]);
+    for (const device of [ann, cem]) expect(await membersOf(device)).toEqual(personas(ann, ben, cem));
+  },
+);
+
+test('weeks later what was sent can still be read, and whoever has lapsed keeps nobody from joining', async () => {
+  const { world, all, rounds } = await groupOf(3);
+  const [ann, ben, cem] = all as [Device, Device, Device];
+  await ben.say('before the holidays');
+  await rounds(ben);
+  world.now += 35 * DAY;
+  await rounds();
+  expect([ann.heard, cem.heard]).toEqual([['before the holidays'], ['before the holidays']]);
+  expect(await ann.read((session) => session.updateRequired(world.now))).toBe(true);
+  await ann.update();
+  await rounds();
+  expect(await ann.read((session) => session.updateRequired(world.now))).toBe(false);
+
+  const dan = new Device(world);
+  await ann.add(dan);
+  await rounds(...all, dan);
+  await dan.say('hello');
+  await rounds(...all, dan);
+  expect([ann, ben, cem].map(({ heard }) => heard.at(-1))).toEqual(['hello', 'hello', 'hello']);
+});
+
+test('a full mailbox holds up nobody else, and gets the rest once it has been read', async () => {
+  const { world, all, rounds } = await groupOf(3);
+  const [ann, ben, cem] = all as [Device, Device, Device];
+  const texts = Array.from({ length: 9 }, (_, number) => `text ${number}`);
+  for (const text of texts) await ann.say(text);
+  world.box.capacity = 4;
+  await settle([ann, cem, ann, cem, ann, cem], world, 1);
+  expect([ben.heard, cem.heard]).toEqual([[], texts]);
+  // those that still wait are for Ben, in an epoch of their own
+  await ann.update();
+  await rounds();
+  await rounds();
+  expect(ben.heard).toEqual(texts);
+  expect(await ann.read(({ outbox }) => outbox)).toEqual([]);
+});
+
+test('each number of a device counts once, and none that is older than all that can wait', () => {
+  const first = withNumber(undefined, 5);
+  const later = first && withNumber(first, 1000);
+  if (!later) throw new Error('A new number was refused.');
+  const count = (number: number) => withNumber(later, number) !== null;
+  expect([1000, 999, 489, 488, 5, 1001].map(count)).toEqual([false, true, true, false, false, true]);
+  const again = withNumber(later, 999);
+  expect(again && withNumber(again, 999)).toBeNull();
+});
+
+test('what a home server says counts only with its signature, for this slot and this envelope', async () => {
+  const { world, all } = await groupOf(2);
+  const [ann, ben] = all as [Device, Device];
+  await ann.update();
+  const [record] = await ann.read(({ outbox }) => outbox);
+  if (record?.destination.type !== 'CommitSlot') throw new Error('The commit is not in the outbox.');
+  const { mailbox, envelope } = record;
+  const { signedReceipt: receipt } = world.box.depositSlot(mailbox, 0, envelope).value;
+  const other = world.box.depositSlot('ab'.repeat(32), 0, envelope).value.signedReceipt;
+  const from = { homeBox: world.box.homeBox, installation: world.box.installation };
+  const take = (given: Partial<Delivery>) =>
+    ben.step((session) => session.process(T, { mailbox, envelope, receipt, ...from, ...given }));
+
+  const invalid = refused('ReceiptInvalid');
+  for (const wrong of [receipt.slice(0, -1), altered(receipt, -1), altered(receipt, 40), other, new Uint8Array()]) {
+    await expect(take({ receipt: wrong })).rejects.toEqual(invalid);
+  }
+  await expect(take({ envelope: altered(envelope, 90) })).rejects.toEqual(invalid);
+  expect((await take({ installation: 'ab'.repeat(32) })).ack).toEqual({ type: 'Keep' });
+  expect((await take({})).outcome).toEqual({ type: 'Accepted' });
+});
+
+test('an attempt for which nothing will ever come is passed over, and the own commit goes on to the next', async () => {
+  const { world, all } = await groupOf(2);
+  const [ann] = all as [Device, Device];
+  await ann.update();
+  const slotOfAnn = async () =>
+    (await ann.read(({ watchList }) => watchList)).find(({ kind }) => kind === 'CommitSlot');
+  const { mailbox = '' } = (await slotOfAnn()) ?? {};
+  const [early, late] = [0, 3].map((attempt) => world.box.depositSlot(mailbox, attempt, new Uint8Array(1)).value);
+  const pass = (receipt: Uint8Array = new Uint8Array()) =>
+    ann.step((session) => session.slotStatus(0, 'Void', receipt));
+  await expect(pass(early?.signedReceipt)).rejects.toEqual(refused('ReceiptInvalid'));
+  const { events, outbound } = await pass(late?.signedReceipt);
+  expect(events).toEqual([{ type: 'CommitRedeposited', slot: mailbox, attempt: 3 }]);
+  expect(outbound).toMatchObject([{ mailbox, destination: { type: 'CommitSlot', attempt: 3 } }]);
+  expect(await slotOfAnn()).toMatchObject({ attempt: 3 });
+});
+
+test('a device that cannot go on says why, and sends nothing', async () => {
+  const { world, all } = await groupOf(2);
+  const [ann, ben] = all as [Device, Device];
+  const phaseOf = (device: Device) => device.read(({ phase }) => phase);
+  await ann.step((session) => session.observeInstallation('ab'.repeat(32)));
+  expect(await phaseOf(ann)).toEqual({ type: 'NeedsRecovery', reason: 'Installation' });
+  await expect(ann.say('lost')).rejects.toEqual(refused('NotActive'));
+  await ann.step((session) => session.observeInstallation(world.box.installation));
+  expect(await phaseOf(ann)).toEqual({ type: 'Active' });
+
+  const { id, generation, plaintext } = ben.stored as NonNullable<Device['stored']>;
+  const copy = await engine.openAdminInvitationSession(id, plaintext, generation, 'DetectedClone');
+  expect([copy.phase, copy.outbox]).toEqual([{ type: 'NeedsRecovery', reason: 'DetectedClone' }, []]);
+  for (const damaged of [plaintext.slice(1), plaintext.slice(0, -1), new Uint8Array()]) {
+    const opening = engine.openAdminInvitationSession(id, damaged, generation, 'TrustedLocalRestart');
+    await expect(opening).rejects.toEqual(refused('SnapshotMalformed'));
+  }
+
+  const slot = (await ben.read(({ watchList }) => watchList)).find(({ kind }) => kind === 'CommitSlot');
+  const { signedReceipt } = world.box.depositSlot(slot?.mailbox ?? '', 0, new Uint8Array(1)).value;
+  await ben.say('never sent');
+  await ben.step((session) => session.slotStatus(0, 'Expired', signedReceipt));
+  expect(await phaseOf(ben)).toEqual({ type: 'NeedsRecovery', reason: 'Gap' });
+  expect(await ben.read(({ outbox }) => outbox)).toEqual([]);
+});

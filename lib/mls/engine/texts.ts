@@ -1,0 +1,37 @@
+import type { Group, SeenNumbers } from './group.ts';
+import { decryptText } from './mls.ts';
+import type { GroupEvent } from './types.ts';
+import { readNumber } from './witness-messages.ts';
+
+/** Texts come again when their `ack` or the answer to whoever sent them was lost. Their device numbers them, so each counts once. */
+
+const NUMBER_BYTES = 8;
+/** As many texts can wait in a device's outbox. */
+const NUMBERS_KEPT = 512;
+const ALL = (1n << BigInt(NUMBERS_KEPT)) - 1n;
+
+/** Null for what nobody here can read, also since it was read before. */
+export async function receiveText(
+  group: Group,
+  envelope: Uint8Array,
+): Promise<{ readonly group: Group; readonly events: readonly GroupEvent[] } | null> {
+  const read = await decryptText(group.state, envelope);
+  if (!read || read.content.length < NUMBER_BYTES) return null;
+  const { state, leafId, epoch, content } = read;
+  const seen = withNumber(group.seen.get(leafId), Number(readNumber(content, 0)));
+  const body = content.slice(NUMBER_BYTES);
+  return seen
+    ? {
+        group: { ...group, state, seen: new Map([...group.seen, [leafId, seen]]) },
+        events: [{ type: 'Message', leafId, epoch, body }],
+      }
+    : { group: { ...group, state }, events: [] };
+}
+
+/** Null when the number came before, or is so old that it must have. */
+export function withNumber(seen: SeenNumbers = { highest: 0, mask: 0n }, number: number): SeenNumbers | null {
+  const behind = seen.highest - number;
+  if (behind < 0) return { highest: number, mask: ((seen.mask << BigInt(Math.min(-behind, NUMBERS_KEPT))) | 1n) & ALL };
+  const bit = 1n << BigInt(behind);
+  return behind >= NUMBERS_KEPT || seen.mask & bit ? null : { ...seen, mask: seen.mask | bit };
+}

@@ -1,0 +1,136 @@
+import { isHexKey, isPositiveInteger } from '../../check.ts';
+import { fromHex } from '../../crypto/bytes.ts';
+import { boxEventsUrl } from '../../device-link/card.ts';
+import type { Lock } from '../../flow/lock.ts';
+import type { SealingSigner } from '../../gift-wrap/seal-copy.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
+import type { ConfirmedState } from '../custody/types.ts';
+import type { KeeperInboxPermission } from '../formats/inbox-permission.ts';
+import { ensure } from './ensure.ts';
+import { withStorageJournal } from './membership-journal.ts';
+import {
+  type AttemptNeeds,
+  createRequestAttempts,
+  type RequestAttempts,
+  type RevocationRecordView,
+} from './request-attempts.ts';
+import {
+  type RequestAuthor,
+  type RequestPublication,
+  sendRevocationRequest,
+  wrapRevocationRequest,
+} from './send-request.ts';
+import type { PrivateDestination, RevocationAttempt } from './standalone-state.ts';
+
+/** Asks keepers to take out lost devices, and never asks twice without the person's word. */
+interface RevocationOutbox<Way> {
+  records(): Promise<ConfirmedState<readonly RevocationRecordView[]>>;
+  /** The first request. When there was one already, only tells what became of it. */
+  send(operation: string, way: Way): Promise<ConfirmedState<RevocationRecordView>>;
+  /** Another one, after the one that the person has seen. */
+  retry(operation: string, revision: number, way: Way): Promise<ConfirmedState<RevocationRecordView>>;
+}
+
+type Sender = { readonly signer: SealingSigner; readonly random: () => number };
+
+/** By relays. */
+export type PublicWay = Sender & {
+  /** On which relays somebody reads private messages. Fails when nobody has answered. */
+  relaysOf(keeper: string): Promise<readonly string[]>;
+  publish(publication: RequestPublication): Promise<void>;
+};
+
+/** To the keeper's home server, and nowhere else. */
+export type PrivateWay = Sender & {
+  readonly routeId: string;
+  readonly permission: KeeperInboxPermission;
+  /** Stops once `current` ends. */
+  deposit(wrap: NostrEvent, current: () => boolean): Promise<void>;
+};
+
+type OutboxNeeds = AttemptNeeds & { readonly lock: Lock };
+
+/** For the keepers of groups. */
+export function createRevocationOutbox(needs: OutboxNeeds): RevocationOutbox<PublicWay> {
+  const attempts = createRequestAttempts(needs);
+  return outboxOver(needs, attempts, async (operation, revision, way, authorOf) => {
+    const begun = await attempts.begin(operation, revision);
+    if (begun.state !== 'active') return begun;
+    const { view, next } = begun.value;
+    if (!next) return { ...begun, value: view };
+    const author = authorOf(next.attempt);
+    const relays = await way.relaysOf(next.request.keeper);
+    author.mustGoOn();
+    await sendRevocationRequest(next.request, author, relays, way.publish);
+    return attempts.confirm(operation, next.attempt);
+  });
+}
+
+/** For the keepers of home servers, where a group has none. Relays never see these requests. */
+export function createStorageOutbox(needs: OutboxNeeds): RevocationOutbox<PrivateWay> {
+  const attempts = createRequestAttempts(needs, withStorageJournal);
+  return outboxOver(needs, attempts, async (operation, revision, way, authorOf) => {
+    const begun = await attempts.begin(operation, revision, destinationOf(way));
+    if (begun.state !== 'active') return begun;
+    const { view, next } = begun.value;
+    if (!next) return { ...begun, value: view };
+    const author = authorOf(next.attempt);
+    const wrap = next.attempt.wrap ?? (await wrapRevocationRequest(next.request, author));
+    const kept = await attempts.keepWrap(operation, next.attempt, wrap);
+    if (kept.state !== 'active') return kept;
+    await way.deposit(wrap, author.current);
+    author.mustGoOn();
+    return attempts.confirm(operation, kept.value);
+  });
+}
+
+function destinationOf({ routeId, permission }: PrivateWay): PrivateDestination {
+  const { event, node, keeper, device } = permission;
+  const eventUrl = boxEventsUrl(fromHex(node));
+  return { routeId, eventUrl, node, keeper, permissionId: event.id, transmittingDevice: device };
+}
+
+/** Whoever asks, as long as the attempt counts. */
+type AttemptAuthor = RequestAuthor & { mustGoOn(): void };
+
+type Ask<Way> = (
+  operation: string,
+  revision: number | null,
+  way: Way,
+  authorOf: (attempt: RevocationAttempt) => AttemptAuthor,
+) => Promise<ConfirmedState<RevocationRecordView>>;
+
+function outboxOver<Way extends Sender>(
+  { context: { persona, current }, lock, now }: OutboxNeeds,
+  { records }: RequestAttempts,
+  ask: Ask<Way>,
+): RevocationOutbox<Way> {
+  /** One at a time in all windows: the next one sees what became of it. */
+  async function askInTurn(operation: string, revision: number | null, way: Way) {
+    const { signer, random } = way;
+    ensure(isHexKey(operation), 'Invalid standalone revocation operation.');
+    ensure(signer.pubkey === persona, 'Sign in as the requesting member.');
+    const authorOf = ({ createdAt, expiration }: RevocationAttempt): AttemptAuthor => {
+      const isTimely = () => now() >= createdAt && now() < expiration;
+      return {
+        signer,
+        random,
+        current: () => current() && isTimely(),
+        mustGoOn() {
+          ensure(current(), 'The requesting account changed.');
+          ensure(isTimely(), 'The request time changed.');
+        },
+      };
+    };
+    return lock(`quendle.admin-storage-request.${persona}.${operation}`, () => ask(operation, revision, way, authorOf));
+  }
+
+  return {
+    records,
+    send: (operation, way) => askInTurn(operation, null, way),
+    async retry(operation, revision, way) {
+      ensure(isPositiveInteger(revision), 'Check the current request before retrying.');
+      return askInTurn(operation, revision, way);
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import { type AdminActions, createAdminActions } from './admin-roles.ts';
+import { createRoomCreation, type RoomCreation } from './create.ts';
+import { createRoomDriving } from './drive.ts';
+import { createRoomInvitations, type RoomInvitations } from './invitations.ts';
+import { createRoomProcessing } from './process.ts';
+import { createRoomReading, type RoomReading } from './read.ts';
+import { createRoomCalls, type DriverNeeds } from './room-calls.ts';
+import { createRoomSending, type RoomSending } from './send.ts';
+import type { DrivenRooms } from './types.ts';
+import { createRoomUpdating, type RoomUpdating } from './update.ts';
+
+/**
+ * A person's private groups in this browser. A call asks the witness first, takes one step of a group, and stores it together with the
+ * group's record: so several windows may act at once, and each call can be cut off anywhere. Bytes that are handed in belong to the
+ * caller again when the call has ended.
+ */
+export interface MlsRoomDriver
+  extends DrivenRooms,
+    RoomReading,
+    RoomCreation,
+    RoomSending,
+    RoomUpdating,
+    RoomInvitations,
+    AdminActions {
+  /** Every call that is under way ends as "stale". Later ones are not concerned. */
+  invalidate(): void;
+}
+
+export function createMlsRoomDriver(needs: DriverNeeds): MlsRoomDriver {
+  const rooms = createRoomCalls(needs);
+  const { create } = createRoomCreation(rooms);
+  const { read, driverState, confirmTransport } = createRoomReading(rooms);
+  const { send } = createRoomSending(rooms);
+  const { drive } = createRoomDriving(rooms);
+  const { process } = createRoomProcessing(rooms);
+  const { update } = createRoomUpdating(rooms);
+  const invitations = createRoomInvitations(rooms);
+  const admins = createAdminActions(rooms);
+
+  return {
+    invalidate: rooms.invalidate,
+    create,
+    read,
+    driverState,
+    confirmTransport,
+    send,
+    drive,
+    process,
+    update,
+    issueAdminInvitation: invitations.issueAdminInvitation,
+    exportAdminInvitation: invitations.exportAdminInvitation,
+    acceptAdminInvitation: invitations.acceptAdminInvitation,
+    adminInvitationResponse: invitations.adminInvitationResponse,
+    adminInvitationResponseAction: invitations.adminInvitationResponseAction,
+    removeAdminInvitationMember: admins.removeAdminInvitationMember,
+    changeAdminRole: admins.changeAdminRole,
+  };
+}

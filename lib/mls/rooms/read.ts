@@ -1,0 +1,74 @@
+import type { AdminRoles, GroupMember, Phase } from '../engine/types.ts';
+import type { RoomCalls } from './room-calls.ts';
+import { mustHold } from './room-error.ts';
+import { listMlsRooms, readMlsRoom } from './room-list.ts';
+import { installationOf, type MlsRoomRecord, messagesOf, type RoomMessage } from './room-record.ts';
+import { readWitnessed } from './session-table.ts';
+import type { DrivenRooms, DriverOutcome, RoomCustody } from './types.ts';
+
+/** What a person sees of a group. */
+export type RoomView = {
+  readonly name: string;
+  readonly session: string;
+  readonly generation: bigint;
+  readonly phase: Phase;
+  readonly updateRequired: boolean;
+  readonly members: readonly GroupMember[];
+  /** Null while this device is not in the group. */
+  readonly adminRoles: AdminRoles | null;
+  readonly join: MlsRoomRecord['join'] | null;
+  readonly history: readonly RoomMessage[];
+  /** How many records have still to go out. */
+  readonly waiting: number;
+};
+
+export interface RoomReading extends Pick<DrivenRooms, 'driverState' | 'confirmTransport'> {
+  /** Also for a device that may not sign any more. */
+  read(custody: RoomCustody, session: string): Promise<DriverOutcome<RoomView>>;
+}
+
+export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
+  read: (custody, id) =>
+    rooms.call(custody, (call) =>
+      rooms.look(call, id, ({ session, record }) => {
+        const { generation, phase, members, outbox } = session;
+        return {
+          name: record.name,
+          session: id,
+          generation,
+          phase,
+          updateRequired: session.updateRequired(rooms.now()),
+          members,
+          adminRoles: phase.type === 'Active' ? session.getCurrentAdminRolesV1() : null,
+          join: record.join ?? null,
+          history: messagesOf(record),
+          waiting: outbox.length,
+        };
+      }),
+    ),
+
+  driverState: (custody, id) =>
+    rooms.call(custody, (call) =>
+      rooms.look(call, id, ({ session, record: { binding, packages = [] } }) => {
+        const { generation, phase, epoch, outbox, watchList: watch } = session;
+        return { generation, phase, epoch, binding, packages, outbox, watch };
+      }),
+    ),
+
+  confirmTransport: (custody, id, { generation, homeBox, installation }) =>
+    rooms.call(custody, async (call) => {
+      const found = await readWitnessed(rooms.coordinator, call, async (view) => {
+        if (!(await listMlsRooms(view)).includes(id)) return 'unknown';
+        const record = await readMlsRoom(view, id);
+        const { device, credentialId, rendezvousKey } = record.binding;
+        if (BigInt(record.generation) !== generation) return 'stale';
+        mustHold(record.binding.homeBox === homeBox && rendezvousKey === custody.rendezvousKey, 'wrong-box');
+        mustHold(installation === undefined || installationOf(record) === installation, 'wrong-installation');
+        await rooms.mustBeRoomDevice(call, view, { device, credentialId });
+        return 'active';
+      });
+      if (found.state !== 'active') return found;
+      if (found.value === 'active') return { state: 'active', value: undefined };
+      return found.value === 'unknown' ? { state: 'unknown' } : { state: 'pending', reason: 'stale', refused: false };
+    }),
+});

@@ -1,0 +1,14 @@
+import type { RoomRefusal } from './types.ts';
+
+/** Ends a call of the driver. Nothing that it has done is kept, and the caller hears why. */
+export class MlsRoomError extends Error {
+  override readonly name = 'MlsRoomError';
+
+  constructor(readonly reason: RoomRefusal) {
+    super(`This private group refuses: ${reason}`);
+  }
+}
+
+export function mustHold(holds: boolean, reason: RoomRefusal): asserts holds {
+  if (!holds) throw new MlsRoomError(reason);
+}

@@ -1,0 +1,187 @@
+import { hasExactly, isHexKey, isRecord, isWholeNumber } from '../../check.ts';
+import { fromHex, toHex } from '../../crypto/bytes.ts';
+import { sha256 } from '../../crypto/hash.ts';
+import { verifyDigest } from '../../crypto/nostr-keys.ts';
+import type { PersonaView } from '../custody/types.ts';
+import {
+  adminInvitationAuthorizationDigest,
+  type InvitationContext,
+  openAdminInvitationAuthorization,
+} from '../formats/invitation-context.ts';
+import { readMlsRoom } from '../rooms/room-list.ts';
+import { isConsented } from './consent.ts';
+import { createPendingReplies } from './pending-replies.ts';
+import { createRecordAccess, type VaultContext, type VaultNeeds, withUsableDevice } from './record-access.ts';
+import {
+  decodeBody,
+  entryFor,
+  entryOf,
+  LONGEST_SIGN_SECONDS,
+  openEntries,
+  outcomeOf,
+  type ParsedRequest,
+} from './sign-journal.ts';
+import type { TypedVaultRecord } from './vault-record.ts';
+import { granted, refused, type VaultResult } from './vault-result.ts';
+
+const METHOD = 'signAdminInvitationV2/1';
+
+/** The engine wants an invitation signed that this device issues for one of its groups. */
+export type InvitationSignRequest = {
+  readonly v: 1;
+  readonly method: typeof METHOD;
+  readonly session: string;
+  /** The engine's own name for what it is doing. */
+  readonly operation: string;
+  /** The invitation without a signature, in base64. */
+  readonly body: string;
+  readonly digest: string;
+  /** Whole seconds. */
+  readonly expires_at: number;
+};
+
+export type InvitationSignature = {
+  readonly v: 1;
+  readonly method: typeof METHOD;
+  readonly operation: string;
+  readonly digest: string;
+  readonly device: string;
+  readonly signature: string;
+};
+
+/** What the person is shown. */
+export type InvitationPrompt = {
+  readonly method: typeof METHOD;
+  readonly principal: string;
+  readonly persona: string;
+  readonly device: string;
+  readonly homeBox: string;
+  readonly context: InvitationContext;
+};
+
+export type AskInvitation = (prompt: InvitationPrompt) => Promise<'approve' | 'deny'>;
+
+export interface InvitationSigning {
+  /** Asks the person for each invitation. */
+  signAdminInvitationV2(
+    context: VaultContext,
+    request: InvitationSignRequest,
+    ask: AskInvitation,
+  ): Promise<VaultResult<InvitationSignature>>;
+  /** Whether this is what was signed for the request, and still counts. */
+  acceptAdminInvitationReply(
+    request: InvitationSignRequest,
+    reply: InvitationSignature,
+  ): VaultResult<InvitationSignature>;
+}
+
+const REQUEST_FIELDS = ['v', 'method', 'session', 'operation', 'body', 'digest', 'expires_at'];
+const LONGEST_BODY = 16_384;
+
+type ParsedInvitation = ParsedRequest & { readonly session: string };
+
+/** Stands beside the vault, since only builds with private groups have it. */
+export function createInvitationSigning(needs: VaultNeeds): InvitationSigning {
+  const { now } = needs;
+  const access = createRecordAccess(needs);
+  const replies = createPendingReplies<InvitationSignature>(now);
+
+  return {
+    async signAdminInvitationV2(context, given, ask) {
+      const request = readRequest(given);
+      if (!request) return refused('malformed');
+
+      const seen = await access.transact(
+        context,
+        withUsableDevice(now, async (record, at, { view }) => {
+          const checked = await checkRequest(record, request, context, at, view);
+          if (!checked.ok) return checked;
+          const { prompt } = checked.value;
+          return granted({ prompt, isKnown: entryOf(record, request, context) !== undefined });
+        }),
+      );
+      if (!seen.ok) return seen;
+      const { prompt, isKnown } = seen.value;
+      const isAllowed = !isKnown && (await isConsented(ask, prompt));
+
+      // the person may have taken their time: everything is looked at again
+      const signed = await access.transact(
+        context,
+        withUsableDevice(now, async (record, at, { view, write }) => {
+          const checked = await checkRequest(record, request, context, at, view);
+          if (!checked.ok) return checked;
+          const journal = openEntries(record, at);
+          if (!journal) return refused('busy');
+          const known = entryOf(record, request, context);
+          const entry = known ?? entryFor(request, context, prompt.homeBox, record.device, isAllowed);
+          if (!known) await write({ ...record, journal: [...journal, entry] });
+          const outcome = outcomeOf(entry, request, context);
+          if (!outcome.ok) return outcome;
+          const { operation, digest } = request;
+          const { signature } = outcome.value;
+          const reply = Object.freeze({ v: 1, method: METHOD, operation, digest, device: entry.handle, signature });
+          return granted({ reply, validBefore: checked.value.validBefore });
+        }),
+      );
+      if (!signed.ok) return signed;
+      const { reply, validBefore } = signed.value;
+      return replies.handOut(reply, { context, request: request.text, validBefore, deadline: request.deadline });
+    },
+
+    acceptAdminInvitationReply(given, reply) {
+      const request = readRequest(given);
+      if (!request) return refused('malformed');
+      const accepted = replies.accept(reply, request.text);
+      if (!accepted.ok) return accepted;
+      const isSigned = verifyDigest(reply.signature, fromHex(request.digest), reply.device);
+      return isSigned ? accepted : refused('unauthorised');
+    },
+  };
+}
+
+function readRequest(value: unknown): ParsedInvitation | null {
+  if (!isRecord(value) || !hasExactly(value, REQUEST_FIELDS)) return null;
+  const { v, method, session, operation, body: text, digest, expires_at: deadline } = value;
+  if (v !== 1 || method !== METHOD || !isHexKey(session) || !isHexKey(operation) || !isHexKey(digest)) return null;
+  if (!isWholeNumber(deadline) || deadline < 0) return null;
+  const body = decodeBody(text, LONGEST_BODY);
+  if (!body) return null;
+  const whole = JSON.stringify([v, method, session, operation, text, digest, deadline]);
+  return { session, operation, body, bodyHash: toHex(sha256(body)), digest, deadline, text: whole };
+}
+
+/** The invitation has to be this device's, and for the group as it is stored here. */
+async function checkRequest(
+  { device: { device }, policy }: TypedVaultRecord,
+  { session, body, digest, deadline }: ParsedInvitation,
+  { principal, persona }: VaultContext,
+  at: number,
+  view: PersonaView,
+): Promise<VaultResult<{ readonly prompt: InvitationPrompt; readonly validBefore: number }>> {
+  if (deadline < at) return refused('expired');
+  const isWhole = deadline <= at + LONGEST_SIGN_SECONDS && toHex(adminInvitationAuthorizationDigest(body)) === digest;
+  if (!isWhole) return refused('malformed');
+  const read = await Promise.all([
+    (async () => openAdminInvitationAuthorization(body, { inviter: persona, now: at, revoked: policy.revoked }))(),
+    readMlsRoom(view, session),
+  ]).catch(() => null);
+  if (!read) return refused('malformed');
+
+  const [{ context, binding, credential }, room] = read;
+  const { homeBox } = room.binding;
+  const isOwn =
+    credential.device === device &&
+    context.inviterDevice === device &&
+    room.binding.device === device &&
+    context.inviterRz === room.binding.rendezvousKey &&
+    context.groupHome === homeBox &&
+    context.groupInstallation === room.binding.installation &&
+    context.groupId === room.invitation?.groupId &&
+    room.profile === 'InvitationAdmins2' &&
+    context.adminSetCommitment === room.invitation.adminSetCommitment;
+  if (!isOwn) return refused('unauthorised');
+  return granted({
+    prompt: { method: METHOD, principal, persona, device, homeBox, context },
+    validBefore: Math.min(binding.expiresAt, credential.expiresAt, context.expiresAt),
+  });
+}

@@ -1,0 +1,42 @@
+import { FormatError, type FormatFault } from '../formats/canonical-reader.ts';
+
+export type VaultRefusal =
+  /** What the call relied on has changed meanwhile. */
+  | 'stale'
+  | 'unauthorised'
+  | 'malformed'
+  | 'expired'
+  | 'revoked'
+  /** The same operation was asked for before, with other words. */
+  | 'replay'
+  /** The person said no. */
+  | 'denied'
+  /** Too much at once, or the clock went back. */
+  | 'busy'
+  /** For good: what this browser holds is not the newest, or damaged. */
+  | 'restore-fenced'
+  /** The witness has still to confirm what this browser holds. */
+  | 'witness-pending'
+  | 'unsupported';
+
+export type Refused = { readonly ok: false; readonly refusal: VaultRefusal };
+export type VaultResult<T> = { readonly ok: true; readonly value: T } | Refused;
+
+export const granted = <T>(value: T): VaultResult<T> => ({ ok: true, value });
+export const refused = (refusal: VaultRefusal): Refused => ({ ok: false, refusal });
+
+const REFUSALS: Partial<Record<FormatFault, VaultRefusal>> = {
+  UnsupportedVersion: 'unsupported',
+  CredentialRevoked: 'revoked',
+  CredentialExpired: 'expired',
+  BindingExpired: 'expired',
+  CredentialNotPersonScoped: 'unauthorised',
+  CredentialWrongIdentity: 'unauthorised',
+  CredentialWrongDevice: 'unauthorised',
+  CredentialNotYetValid: 'unauthorised',
+  CredentialLifetimeTooLong: 'unauthorised',
+  BindingOutlivesCredential: 'unauthorised',
+};
+
+export const refusalForFormatError = (error: unknown): VaultRefusal =>
+  (error instanceof FormatError && REFUSALS[error.code]) || 'malformed';
