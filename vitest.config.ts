@@ -44,6 +44,7 @@ const page = {
   ...withEngine,
   name: 'page',
   include: ['**/*.page.{ts,tsx}'],
+  setupFiles: ['testing/page.ts'],
   browser: {
     enabled: true,
     headless: true,

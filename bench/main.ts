@@ -32,6 +32,7 @@ import { type MessageTime, timeMessages } from './message.ts';
 import { timePeople } from './people.ts';
 import { timePicker } from './picker.ts';
 import { type PressTime, timePresses } from './presses.ts';
+import { timePrivateGroup } from './private-group.ts';
 import { timePrivateMessages } from './private-message.ts';
 import { timePools } from './relay-pool.ts';
 import { type RelayedCallTime, timeRelayedCalls } from './relayed-call.ts';
@@ -373,6 +374,22 @@ const custody = (await timeCustody(GROUPS, UNCOUNTED + READINGS)).slice(UNCOUNTE
 const inCustody = (what: keyof CustodyTime) => custody.map((times) => times[what]);
 line(`\nMedian of ${READINGS}`.padEnd(29), 'Quendle', 'two writes', 'ratio');
 compare(`Keys of ${GROUPS} private groups`, 'ms', inCustody('change'), inCustody('bare'));
+
+const [IN_GROUP, STEPS] = isSmoke ? [10, 1] : [100, 50];
+const groupSteps = (await timePrivateGroup(IN_GROUP, UNCOUNTED + STEPS)).slice(UNCOUNTED);
+line(`\nMedian of ${STEPS}`.padEnd(29), 'Quendle', 'bare ts-mls', 'ratio');
+for (const [what, kind] of [
+  [`Private group of ${IN_GROUP} opened`, 'opening'],
+  ['One message to it', 'message'],
+] as const) {
+  const times = groupSteps.map((each) => each[kind]);
+  compare(
+    what,
+    'ms',
+    times.map(({ quendle }) => quendle),
+    times.map(({ bare }) => bare),
+  );
+}
 
 const DROPS = isSmoke ? 1 : 5;
 const MEGABYTES = isSmoke ? 1 : 100;

@@ -28,6 +28,8 @@ export type Participant = NamedPerson & {
 /** A device on a call. */
 export type CallDevice = {
   readonly device: string;
+  /** When it came, by its own clock. */
+  readonly since: number;
   /** How it speaks with others: by fixed media slots, or as older versions do. */
   readonly callProfile: 1 | 2;
   /** Whether, and how, it tells its person that the call is being recorded. */
@@ -114,8 +116,9 @@ function newestCall(entries: readonly Entry[]): Participant['call'] {
     since: Math.min(...calls.flatMap(({ id, since }) => (id === newest.id ? since : []))),
     devices: Array.from(
       new Map(entered.map((entry) => [entry.device, entry])),
-      ([device, { callProfile, recordingProfile, assist }]) => ({
+      ([device, { call, callProfile, recordingProfile, assist }]) => ({
         device,
+        since: call?.since ?? newest.since,
         callProfile: callProfile ?? 1,
         recordingProfile,
         assist,

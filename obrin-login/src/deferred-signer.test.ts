@@ -66,6 +66,16 @@ test('another signer than the awaited one is closed, and never asked', async () 
   );
 });
 
+test('a signer that comes after the end is closed, and its key forgotten, also when it has lost its relays', async () => {
+  const { guarded, signer, come } = awaitSigner();
+  const { clientSecretKey } = guarded.connection;
+  const closed = guarded.close();
+  const close = vi.fn(() => Promise.reject(new Error('relay-closed')));
+  come(signer({ close }));
+  await closed;
+  expect([await guarded.upgrade, close.mock.calls.length, clientSecretKey]).toEqual([false, 1, new Uint8Array(32)]);
+});
+
 test('whoever lets the key be used late is told when the signer has changed meanwhile', async () => {
   const { guarded, signer, come } = awaitSigner();
   const live = signer();

@@ -47,7 +47,7 @@ export function createGuardedSigner({ pubkey, bunkerUri, clientSecretKey, connec
 
   async function arrive(): Promise<boolean> {
     const signer = await connect(awaited, closing.signal).catch(() => null);
-    if (closing.signal.aborted) await signer?.close();
+    if (closing.signal.aborted) await signer?.close().catch(() => {});
     else if (signer && !isAwaited(signer)) refuse(signer);
     else live = signer;
     return live !== null;

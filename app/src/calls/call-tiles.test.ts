@@ -18,7 +18,7 @@ function person(participant: string, roles: readonly string[] = [], callId = CAL
     monitor: null,
     mic: roles.includes('mic') ? device : null,
     tracks: roles.map((role) => ({ role, device, trackId: role, ...(role === 'mic' && { muted: true }) })),
-    call: { id: callId, since: 1, devices: [{ device, callProfile: 2 }] },
+    call: { id: callId, since: 1, devices: [{ device, since: 1, callProfile: 2 }] },
   } as Participant;
 }
 

@@ -1,5 +1,6 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { NodeAsk } from '../../../lib/home-node/ask.ts';
+import { LONGEST_WAIT_SECONDS } from '../../../lib/home-node/wrap.ts';
 import type { NodeDoor } from './keep-node-room.ts';
 
 /**
@@ -8,6 +9,7 @@ import type { NodeDoor } from './keep-node-room.ts';
  */
 export function doorOfWatchedRoom(clock: Clock, knocked: (guest: NodeAsk) => () => void): NodeDoor & { close(): void } {
   let stopTelling: (() => void) | null = null;
+  let quietUntil = Number.NEGATIVE_INFINITY;
 
   function close(): void {
     stopTelling?.();
@@ -16,8 +18,10 @@ export function doorOfWatchedRoom(clock: Clock, knocked: (guest: NodeAsk) => () 
 
   return {
     async ask(guest) {
-      // whoever has the link can knock a hundred times
-      if (stopTelling) return false;
+      // whoever has the link can knock a hundred times, under a hundred names, and each time for a second
+      if (clock.steadyMs() < quietUntil) return false;
+      quietUntil = clock.steadyMs() + LONGEST_WAIT_SECONDS * 1000;
+      close();
       const takeBack = knocked(guest);
       const stopWaiting = clock.later(close, guest.expiresAt * 1000 - clock.nowMs());
       stopTelling = () => {

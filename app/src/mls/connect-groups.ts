@@ -4,6 +4,7 @@ import { messageOf } from '../../../lib/message-of.ts';
 import type { AccountContext } from '../account/account-context.ts';
 import { captureRendezvousProvisioner } from '../account/rendezvous-provisioner.ts';
 import type { Page } from '../open/page.ts';
+import type { KnownPeople } from '../people/known-people.ts';
 import type { WindowGroups } from './window-groups.ts';
 
 /** What the settings offer of private groups. The code for it comes with the first press. */
@@ -14,7 +15,11 @@ export type PrivateGroups = {
   provisionChild(index: string, told: (text: string) => void): Promise<void>;
 };
 
-export function connectPrivateGroups(page: Page, account: AccountContext): PrivateGroups {
+export function connectPrivateGroups(
+  page: Page,
+  account: AccountContext,
+  known: Pick<KnownPeople, 'nameOf'>,
+): PrivateGroups {
   const { window, clock, store, lock, lockIfFree, dialogs, network, showStatus } = page;
   let groups: WindowGroups | null = null;
 
@@ -60,8 +65,8 @@ export function connectPrivateGroups(page: Page, account: AccountContext): Priva
     open: orSayWhyNot('Private groups could not be opened.', async () => {
       const { life, current } = account;
       const [groups, { openPrivateGroups }] = await Promise.all([load(), import('./groups-dialog.tsx')]);
-      if (life.current())
-        openPrivateGroups({ window, dialogs, network, groups, life, signer: current?.signer ?? null });
+      if (!life.current()) return;
+      openPrivateGroups({ window, dialogs, network, groups, known, life, signer: current?.signer ?? null });
     }),
 
     async provisionChild(index, told) {

@@ -6,6 +6,7 @@ import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import type { Signer } from '../../../obrin-login/src/signer.ts';
 import type { AccountNetwork } from '../account/network/account-network.ts';
+import type { KnownPeople } from '../people/known-people.ts';
 import { createRoomConsent } from './consent-dialog.tsx';
 import { createMlsDevelopmentController } from './controller.ts';
 import { Folded, GroupForm, Input, RoomChoice, RouteChoice, roomLabel } from './groups-fields.tsx';
@@ -20,6 +21,7 @@ type GroupsDialogNeeds = {
   readonly dialogs: Pick<DialogQueue, 'confirmInRoom'>;
   readonly network: Pick<AccountNetwork, 'listen'>;
   readonly groups: WindowGroups;
+  readonly known: Pick<KnownPeople, 'nameOf'>;
   /** Of the account as it stands now. */
   readonly life: { readonly signal: AbortSignal };
   /** Null when nobody is signed in. */
@@ -39,7 +41,7 @@ export const openPrivateGroups = (needs: GroupsDialogNeeds): Sheet =>
     view: (sheet) => groupsIn(sheet, needs),
   });
 
-function groupsIn(sheet: Sheet, { window, dialogs, network, groups, signer }: GroupsDialogNeeds) {
+function groupsIn(sheet: Sheet, { window, dialogs, network, groups, known, signer }: GroupsDialogNeeds) {
   const { document, location } = window;
   sheet.dialog.classList.add('wide');
   const close = () => sheet.close();
@@ -60,12 +62,12 @@ function groupsIn(sheet: Sheet, { window, dialogs, network, groups, signer }: Gr
   const model = createGroupsModel({ sheet, controller, ask: dialogs.confirmInRoom }, () =>
     groups.custody.open(sheet, close),
   );
-  return () => <Groups model={model} close={close} />;
+  return () => <Groups model={model} known={known} close={close} />;
 }
 
-type GroupsProps = { readonly model: GroupsModel; readonly close: () => void };
+type GroupsProps = Pick<GroupsDialogNeeds, 'known'> & { readonly model: GroupsModel; readonly close: () => void };
 
-function Groups({ model, close }: GroupsProps) {
+function Groups({ model, known, close }: GroupsProps) {
   const [areInvitations, showInvitations] = useState(false);
   const { room, actions, status } = model;
   const said = (
@@ -77,7 +79,7 @@ function Groups({ model, close }: GroupsProps) {
   if (room) {
     return (
       <SheetPage id={id} title={room.name} back={actions.leave} close={close} buttons={said}>
-        <RoomPage model={model} room={room} />
+        <RoomPage model={model} known={known} room={room} />
       </SheetPage>
     );
   }

@@ -20,13 +20,40 @@ import { createWitness, runKeeperCommand } from '../../../testing/witness.ts';
 import { provisionRendezvousChild } from '../account/rendezvous-child.ts';
 import { captureRendezvousProvisioner, type ProvisionRequest } from '../account/rendezvous-provisioner.ts';
 import type { RoomConsent } from './ceremonies/ceremony.ts';
-import { createMlsDevelopmentController } from './controller.ts';
+import { createMlsDevelopmentController, type MlsDevelopmentController } from './controller.ts';
 import { createLockIfFree } from './link/link-fixture.ts';
 import { createWindowCustody } from './window-custody.ts';
 import { createWindowGroups } from './window-groups.ts';
 
 export const ORIGIN = 'https://quendle.example';
 export const RELAYS = ['wss://relay.example/'];
+
+/** A program is gone, and nothing of what it was at goes on. */
+export class ProgramEnded extends Error {}
+
+/** A program that may end on the way to a home server, or on the way back. */
+function createMortality() {
+  let left = Number.POSITIVE_INFINITY;
+  let end = () => {};
+  const ended = new Promise<never>((_, reject) => {
+    end = () => reject(new ProgramEnded());
+  });
+  ended.catch(() => {});
+  return {
+    ended,
+    isOver: () => left <= 0,
+    endAfter(ways: number) {
+      left = ways;
+    },
+    /** Never comes back when it was the last one. */
+    async goOneWay(): Promise<void> {
+      left -= 1;
+      if (left > 0) return;
+      end();
+      await new Promise(() => {});
+    },
+  };
+}
 
 /** One home server, which is everybody's witness as well, and people with one browser each. */
 export function createGroupsWorld() {
@@ -39,23 +66,27 @@ export function createGroupsWorld() {
   /** The witness acts, but nobody hears of it. */
   const line = { isLost: false };
 
-  const start = async ({ transportSeed }: EngineConfig) => {
-    const writer = toHex(ed25519PublicKeyOf(transportSeed));
-    return {
-      async pairRoute({ routeId, serverCard }) {
-        const cardVerifiedAt = BigInt(now());
-        return { routeId, card: serverCard, pairedRouteSecret: new Uint8Array(32), cardSerial: 1n, cardVerifiedAt };
-      },
-      async request(request) {
-        if (request.path.startsWith('/qmls/v1/')) return store.answer(request);
-        const answer = witness.answer(request.body, writer);
-        if (line.isLost && request.path.endsWith('/advance')) throw new Error('The answer is lost.');
-        return answer;
-      },
-      removeRoute() {},
-      async stop() {},
-    } as Partial<TovrelEngine> as TovrelEngine;
-  };
+  const startWith =
+    (goOneWay: () => Promise<void>) =>
+    async ({ transportSeed }: EngineConfig) => {
+      const writer = toHex(ed25519PublicKeyOf(transportSeed));
+      return {
+        async pairRoute({ routeId, serverCard }) {
+          const cardVerifiedAt = BigInt(now());
+          return { routeId, card: serverCard, pairedRouteSecret: new Uint8Array(32), cardSerial: 1n, cardVerifiedAt };
+        },
+        async request(request) {
+          await goOneWay();
+          const isForGroups = request.path.startsWith('/qmls/v1/');
+          const answer = isForGroups ? await store.answer(request) : witness.answer(request.body, writer);
+          await goOneWay();
+          if (line.isLost && request.path.endsWith('/advance')) throw new Error('The answer is lost.');
+          return answer;
+        },
+        removeRoute() {},
+        async stop() {},
+      } as Partial<TovrelEngine> as TovrelEngine;
+    };
 
   function pairingCode(): string {
     const { card } = node.signCard(now(), 1);
@@ -88,35 +119,6 @@ export function createGroupsWorld() {
     const always = () => true;
 
     const storage = createMemoryStore();
-    const [lock, lockIfFree] = [createLock(), createLockIfFree()];
-    const custody = createWindowCustody({ storage, lock, clock, start, engine: async () => engine });
-    const life = createLife();
-    await custody.open(life, () => {});
-    await custody.enrolment.prepare(persona, always);
-    await custody.enrolment.pair(persona, always, { code: pairingCode(), relayUrls: RELAYS });
-    const enrolled = await custody.enrolment.genesis(persona, always);
-    if (enrolled.state !== 'genesis') throw new Error(enrolled.state);
-    runKeeperCommand(witness, enrolled.command);
-    const device = await custody.vault.enrol(custody.vault.context(ORIGIN, persona, life), signer);
-    if (!device.ok) throw new Error(device.refusal);
-
-    const own = createSealedRecordStore({ name: `child-${persona}`, purpose: 'child', mostBytes: 4096, lock });
-    const children = createRendezvousVault(own, createRevisionSignal(storage, 'child'));
-    const groups = {
-      ...createWindowGroups({ custody, storage, lock, lockIfFree, clock, start, engine: async () => engine }),
-      children,
-    };
-    const provision = (index: string, isNeeded = false) =>
-      provisionRendezvousChild(index, {
-        signer,
-        vault: children,
-        clock,
-        isNeeded: async () => isNeeded,
-        current: always,
-        waiting() {},
-      });
-    if (hasChild) await provision('0');
-
     const world = { says: 'approve' as 'approve' | 'deny', asked: [] as string[] };
     const answer = (what: string) => async () => {
       world.asked.push(what);
@@ -129,10 +131,55 @@ export function createGroupsWorld() {
       askRegistration: answer('registration'),
     };
 
-    /** As the dialog does it, each time that it is opened. */
-    const openDialog = (owner = createLife()) =>
-      createMlsDevelopmentController({ groups, signer, principal: ORIGIN, owner, consentFor: () => consent });
-    return { persona, world, groups, provision, openDialog, ...openDialog() };
+    /** Finds what the one before has stored. */
+    async function startProgram() {
+      const { ended, isOver, endAfter, goOneWay } = createMortality();
+      const start = startWith(goOneWay);
+      const own = { ...clock, later: (run: () => void, wait: number) => clock.later(() => isOver() || run(), wait) };
+      const [lock, lockIfFree] = [createLock(), createLockIfFree()];
+      const custody = createWindowCustody({ storage, lock, clock: own, start, engine: async () => engine });
+      const life = createLife();
+      await custody.open(life, () => {});
+      const child = createSealedRecordStore({ name: `child-${persona}`, purpose: 'child', mostBytes: 4096, lock });
+      const groups = {
+        ...createWindowGroups({ custody, storage, lock, lockIfFree, clock: own, start, engine: async () => engine }),
+        children: createRendezvousVault(child, createRevisionSignal(storage, 'child')),
+      };
+      /** As the dialog does it, each time that it is opened. */
+      const openDialog = (owner = createLife()): MlsDevelopmentController => {
+        const { run } = createMlsDevelopmentController({
+          groups,
+          signer,
+          principal: ORIGIN,
+          owner,
+          consentFor: () => consent,
+        });
+        return { run: (work) => Promise.race([ended, run(work)]) };
+      };
+      return { life, groups, endAfter, openDialog, ...openDialog() };
+    }
+
+    const first = await startProgram();
+    const { custody, children } = first.groups;
+    await custody.enrolment.prepare(persona, always);
+    await custody.enrolment.pair(persona, always, { code: pairingCode(), relayUrls: RELAYS });
+    const enrolled = await custody.enrolment.genesis(persona, always);
+    if (enrolled.state !== 'genesis') throw new Error(enrolled.state);
+    runKeeperCommand(witness, enrolled.command);
+    const device = await custody.vault.enrol(custody.vault.context(ORIGIN, persona, first.life), signer);
+    if (!device.ok) throw new Error(device.refusal);
+
+    const provision = (index: string, isNeeded = false) =>
+      provisionRendezvousChild(index, {
+        signer,
+        vault: children,
+        clock,
+        isNeeded: async () => isNeeded,
+        current: always,
+        waiting() {},
+      });
+    if (hasChild) await provision('0');
+    return { persona, world, provision, startProgram, ...first };
   }
 
   return { clock, now, line, pairingCode, newPerson };

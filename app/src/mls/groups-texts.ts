@@ -76,6 +76,8 @@ const REFUSALS: Partial<Record<RoomRefusal, string>> = {
   'update-required':
     'This device’s place in the group has run out. Choose Sign required Update, then run a manual round.',
   'admin-required': 'Only current admin devices can do this.',
+  'compromised-removal':
+    'Somebody else may have a device of this group. Nothing is written here before its removal has ended.',
   'last-admin': 'The last admin cannot be removed or demoted.',
   'stale-admin-policy': 'Read this room’s current device roles before changing them.',
   'response-must-be-recorded-first': 'Record the exact response with the witness first.',

@@ -2,14 +2,19 @@ import { fromUtf8 } from '../../../lib/crypto/bytes.ts';
 import type { RoomView } from '../../../lib/mls/rooms/read.ts';
 import { formatFullTime } from '../../../lib/ui/dates.ts';
 import { shortNpub } from '../account/short-npub.ts';
+import type { KnownPeople } from '../people/known-people.ts';
 import { GroupForm, Input } from './groups-fields.tsx';
 import { type GroupsModel, routeOf } from './groups-model.ts';
 import { ADMINS, phaseText } from './groups-texts.ts';
 
-type RoomPageProps = { readonly model: GroupsModel; readonly room: RoomView };
+type RoomPageProps = {
+  readonly model: GroupsModel;
+  readonly known: Pick<KnownPeople, 'nameOf'>;
+  readonly room: RoomView;
+};
 
 /** Who is in a group, and what was said there. All of it is shown as text. */
-export function RoomPage({ model, room }: RoomPageProps) {
+export function RoomPage({ model, known, room }: RoomPageProps) {
   const { isBusy, actions, rooms, routes } = model;
   const { session, members, history } = room;
   const own = members.find((member) => member.own);
@@ -20,7 +25,7 @@ export function RoomPage({ model, room }: RoomPageProps) {
   const nameOf = (leaf: string): string => {
     const member = members.find(({ leafId }) => leafId === leaf);
     // whoever was removed has no name here any more
-    return member ? shortNpub(member.identity) : `Device ${leaf.slice(0, 12)}…`;
+    return member ? (known.nameOf(member.identity) ?? shortNpub(member.identity)) : `Device ${leaf.slice(0, 12)}…`;
   };
   const button = (label: string, press: () => void) => (
     <button type="button" disabled={isBusy} onClick={press}>
@@ -34,7 +39,9 @@ export function RoomPage({ model, room }: RoomPageProps) {
         {history.map(({ id, direction, leaf, body }) => (
           <li key={id} class="setting">
             <p dir="auto">{textOf(body)}</p>
-            <p class="hint">{direction === 'sent' ? 'You' : nameOf(leaf)}</p>
+            <p class="hint" dir="auto">
+              {direction === 'sent' ? 'You' : nameOf(leaf)}
+            </p>
           </li>
         ))}
       </ul>
@@ -52,7 +59,7 @@ export function RoomPage({ model, room }: RoomPageProps) {
       >
         <Input name="mlsMessage" label="Message" maxLength={4096} />
       </GroupForm>
-      <Members room={room} model={model} />
+      <Members room={room} known={known} model={model} />
       {own && (
         <div class="folded-body">
           <p class="hint">
@@ -67,7 +74,7 @@ export function RoomPage({ model, room }: RoomPageProps) {
   );
 }
 
-function Members({ room: { members, adminRoles }, model: { isBusy, actions } }: RoomPageProps) {
+function Members({ room: { members, adminRoles }, known, model: { isBusy, actions } }: RoomPageProps) {
   const isAdmin = (leafId: string) => adminRoles?.adminLeafIds.includes(leafId) === true;
   return (
     <ul class="rows" aria-label="Members">
@@ -75,10 +82,11 @@ function Members({ room: { members, adminRoles }, model: { isBusy, actions } }: 
         <li key={leafId} class="setting">
           <div>
             <p>
-              {shortNpub(identity)}
+              <bdi>{known.nameOf(identity) ?? shortNpub(identity)}</bdi>
               {own && ' (you)'}
             </p>
             <p class="hint">
+              {known.nameOf(identity) && `${shortNpub(identity)} · `}
               {isAdmin(leafId) ? 'Admin device' : 'Device'} {leafId.slice(0, 12)}…{pending && ', not told yet'}
             </p>
           </div>

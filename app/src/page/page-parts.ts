@@ -155,7 +155,7 @@ export function pageParts(
       openRelays: () => openRelays('default'),
       openHomeServers: async () =>
         (await import('../home-server/connect-dialog.tsx')).openConnectDialog(window.document, home),
-      privateGroups: import.meta.env.HAS_PRIVATE_GROUPS ? connectPrivateGroups(page, people.account) : null,
+      privateGroups: import.meta.env.HAS_PRIVATE_GROUPS ? connectPrivateGroups(page, people.account, known) : null,
       history() {
         history ??= openHistory().catch((error) => {
           history = null;

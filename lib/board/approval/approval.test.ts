@@ -136,7 +136,7 @@ test('whoever is let in while they wait is on the board before they would ask ag
   const approvedAt = people.clock.steadyMs();
   await people.settled(board.approvals().approve(request));
   await people.until(() => isOn(clara, board.boardId));
-  expect(people.clock.steadyMs() - approvedAt).toBeLessThan(20_000);
+  expect(people.clock.steadyMs() - approvedAt).toBeLessThan(50_000);
 });
 
 test('whoever was declined hears it, and can ask once more', async () => {

@@ -85,7 +85,10 @@ test('two who cannot reach each other see and hear each other by way of a third 
   const [ann, ben, cem] = [await enter('Ann'), await enter('Ben'), await enter('Cem')];
   for (const { device } of [ann, ben]) apart.add(device);
   cem.session.calls.offerHelp(OFFER);
-  for (const { session } of [ann, ben, cem]) session.calls.setCall({ id: 'a'.repeat(32), since: nowSeconds(clock) });
+  function meet(): void {
+    for (const { session } of [ann, ben, cem]) session.calls.setCall({ id: 'a'.repeat(32), since: nowSeconds(clock) });
+  }
+  meet();
 
   /** Time passes slowly beside that of the engine, which has much to do. */
   async function later() {
@@ -106,8 +109,9 @@ test('two who cannot reach each other see and hear each other by way of a third 
   expect(video.videoWidth).toBe(320);
 
   // whoever is in the room could work out the keys that a forwarder's connections have
-  const sealing = keys.find(({ direction, device }) => direction === 'encrypt' && device === ann.device);
-  const opening = keys.find(({ direction, device }) => direction === 'decrypt' && device === ann.device);
+  const lastKey = (wanted: FrameTransformOptions['direction']) =>
+    keys.findLast(({ direction, device }) => direction === wanted && device === ann.device);
+  const [sealing, opening] = [lastKey('encrypt'), lastKey('decrypt')];
   expect(sealing?.key).toEqual(opening?.key);
   let ofRoom = new Uint8Array();
   cem.session.calls.followKey((key) => {
@@ -121,6 +125,16 @@ test('two who cannot reach each other see and hear each other by way of a third 
   }
   // all that Cem's engine opens there is what it has made itself
   expect(await widths()).toEqual([32, 32]);
+
+  // what Cem may have kept does not open when they meet again, though whoever begins a call chooses what it is called
+  for (const { session } of [ann, ben, cem]) session.calls.setCall(null);
+  await expect.poll(later).toEqual([null, null]);
+  meet();
+  await expect.poll(async () => (await later()) && [ann, ben].every(isWithCem)).toBe(true);
+  await clock.pass(10_000);
+  await expect.poll(later).toEqual(['forwarded', 'forwarded']);
+  expect(lastKey('encrypt')?.key).toEqual(lastKey('decrypt')?.key);
+  expect(lastKey('encrypt')?.key).not.toEqual(sealing?.key);
 
   isWilling = false;
   cem.mesh.follow();

@@ -5,7 +5,7 @@ import type { CallContext, CallPeer, CallPeerNeeds, SlotTrack } from '../peers/c
 import { createSlotHealth } from '../repair/slot-health.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import { type CallForwarder, type CallForwarderNeeds, createCallForwarder } from './call-forwarder.ts';
-import { createHelpedLine } from './helped-line.ts';
+import { createHelpedLine, type HelpedLine } from './helped-line.ts';
 import { rankAssistCandidates } from './offer.ts';
 
 /** What the mesh of a call hands to this. */
@@ -62,7 +62,7 @@ export function createAssisting(
 ): Assisting & { readonly forwarder: Pick<CallForwarder, 'pairs' | 'bytes'> } {
   const { device: own, clock } = context;
   const { session, deviceSk, transmit, isNear } = needs;
-  const helped = new Map<string, Helped & { fail(): void }>();
+  const helped = new Map<string, Helped & { fail(): void; follow(): void }>();
   /** By device: who has been tried in vain. */
   const failed = new Map<string, Set<string>>();
   const forwarder = createCallForwarder(context, {
@@ -83,6 +83,17 @@ export function createAssisting(
       .flatMap(({ device, assist: offer }) => (offer && isNear(device) ? [{ device, offer }] : []));
   }
 
+  /** On which call this device is with the other one, and since when each of them. Null while one has gone ahead to another call. */
+  function meetingWith(device: string): string | null {
+    const calls = session.participants().flatMap(({ call }) => call ?? []);
+    const found = [own, device].sort().map((each) => {
+      const call = calls.find(({ devices }) => devices.some((on) => on.device === each));
+      return { id: call?.id, since: call?.devices.find((on) => on.device === each)?.since };
+    });
+    const [one, other] = found;
+    return one?.id !== undefined && one.id === other?.id ? [one.id, one.since, other.since].join(':') : null;
+  }
+
   const helpersFor = (device: string) => rankAssistCandidates([own, device], offers(), failed.get(device));
 
   function reach(peer: AssistedPeerNeeds): CallPeer {
@@ -91,7 +102,7 @@ export function createAssisting(
     const received = new Map<string, SlotTrack>();
     const health = createSlotHealth();
     let { tracks } = peer;
-    let line: CallPeer | null = null;
+    let line: HelpedLine | null = null;
     let connection: RTCPeerConnection | null = null;
     let isUp = false;
     let hasForwarded = false;
@@ -112,6 +123,7 @@ export function createAssisting(
         tracks,
         generation: peer.generation,
         followKey: session.calls.followKey,
+        meeting: meetingWith(remoteDevice) ?? '',
         openConnection() {
           connection = peer.openConnection('assist');
           return connection;
@@ -161,6 +173,10 @@ export function createAssisting(
         helped.set(remoteDevice, {
           helper,
           fail,
+          follow() {
+            const meeting = meetingWith(remoteDevice);
+            if (meeting !== null) line?.meet(meeting);
+          },
           handleSignal({ type, accept, ...signal }) {
             if (type !== 'assist') line?.handleSignal({ type, ...signal });
             else if (accept === false) fail();
@@ -211,7 +227,10 @@ export function createAssisting(
       );
       for (const device of failed.keys()) if (!devices.has(device)) failed.delete(device);
       // one that is full offers nothing more, and goes on
-      for (const { helper, fail } of [...helped.values()]) if (!devices.has(helper)) fail();
+      for (const { helper, fail, follow } of [...helped.values()]) {
+        if (devices.has(helper)) follow();
+        else fail();
+      }
       forwarder.follow();
     },
     close: forwarder.close,

@@ -29,11 +29,14 @@ export type CallForwarder = {
 
 /** Two for each pair, and some more when one breaks. */
 const MOST_OPENINGS = 12;
+/** Each costs this device a thread, and everybody in the room hears of it: nobody must have pairs begin and end all the time. */
+const MOST_BEGUN = 6;
 
 export function createCallForwarder(context: CallContext, needs: CallForwarderNeeds): CallForwarder {
   const { isNear, transmit, onChange } = needs;
   const pairs = new Map<string, CarriedPair>();
   const mayOpen = limitOpenings(context.clock, MOST_OPENINGS);
+  const mayBegin = limitOpenings(context.clock, MOST_BEGUN);
   let bytes = 0;
 
   const nameOf = (one: string, other: string) => [one, other].sort().join();
@@ -52,7 +55,7 @@ export function createCallForwarder(context: CallContext, needs: CallForwarderNe
     const name = nameOf(one, other);
     if (pairs.has(name)) return true;
     if (!needs.isOffering() || pairs.size >= MOST_PAIRS) return false;
-    if (one === other || !isNear(one) || !isNear(other)) return false;
+    if (one === other || !isNear(one) || !isNear(other) || !mayBegin()) return false;
     const pair = createCarriedPair(context, {
       devices: [one, other],
       transmit,

@@ -16,6 +16,13 @@ export type HelpedLineNeeds = Pick<
   readonly helper: string;
   readonly deviceSk: Uint8Array;
   readonly followKey: CallLink['followKey'];
+  /** Tells this meeting of the two from all others. */
+  readonly meeting: string;
+};
+
+export type HelpedLine = CallPeer & {
+  /** They have met anew, or go on on another call. */
+  meet(meeting: string): void;
 };
 
 const openWorker = () =>
@@ -23,16 +30,21 @@ const openWorker = () =>
 
 /**
  * A connection to somebody else on the call, who passes on what this device and the remote one send each other. The two have a key
- * that no other member of the room can work out: so the helper neither opens nor changes anything.
+ * that no other member of the room can work out: so the helper neither opens nor changes anything. Each time they meet it is another
+ * one: else the helper could keep what somebody says, and have them say it again later.
  */
-export function createHelpedLine(context: CallContext, needs: HelpedLineNeeds): CallPeer {
+export function createHelpedLine(context: CallContext, needs: HelpedLineNeeds): HelpedLine {
   const { device } = context;
   const { helper, remoteDevice, deviceSk, transmit } = needs;
   const shared = conversationKey(deviceSk, remoteDevice);
   const protection = createFrameProtection(openWorker);
-  const stopKeys = needs.followKey((roomKey) => {
-    protection.rekey(hkdfSha256(shared, LABELS.assistedPair, roomKey));
+  let { meeting } = needs;
+  let roomKey: Uint8Array = new Uint8Array();
+  const rekey = () => protection.rekey(hkdfSha256(shared, `${LABELS.assistedPair}:${meeting}`, roomKey));
+  const stopKeys = needs.followKey((next) => {
     wipe(roomKey);
+    roomKey = next;
+    rekey();
   });
   const peer = createSlotConnection(context, {
     remoteDevice: helper,
@@ -64,11 +76,17 @@ export function createHelpedLine(context: CallContext, needs: HelpedLineNeeds): 
     handleSignal: peer.handleSignal,
     setCameraRung: peer.setCameraRung,
     reconnected: peer.reconnected,
+    meet(next) {
+      if (next === meeting) return;
+      meeting = next;
+      rekey();
+    },
     close() {
       peer.close();
       stopKeys();
       protection.close();
       wipe(shared);
+      wipe(roomKey);
     },
   };
 }

@@ -237,7 +237,7 @@ test('two that take each other for different versions agree in the end', async (
     calls: session.calls,
     participants: () =>
       session.participants().map((each) => {
-        const devices = each.call?.devices.map(({ device }) => ({ device, callProfile: 1 as const })) ?? [];
+        const devices = each.call?.devices.map((on) => ({ ...on, callProfile: 1 as const })) ?? [];
         return { ...each, call: each.call && { ...each.call, devices } };
       }),
   };

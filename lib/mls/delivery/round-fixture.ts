@@ -93,7 +93,7 @@ export function createRounds(options: { readonly capacity?: number } = {}) {
     if (input.type === 'installation') return session.observeInstallation(installation);
     if (input.type === 'delivered') return session.outboundDelivered(input.records);
     if (input.type === 'deposit') return session.depositResult(input.receipt);
-    if (input.type === 'slot') return session.slotStatus(input.attempt, input.status, input.receipt);
+    if (input.type === 'slot') return session.slotStatus(now, input.attempt, input.status, input.receipt);
     if (input.type === 'drained') return session.mailboxDrained(now, input.mailbox);
     return session.tick(now);
   }

@@ -26,6 +26,9 @@ type Stored = { readonly id: string; readonly generation: bigint; readonly plain
 
 const WEEK = 604_800;
 
+/** What a guest knows of whoever lets them in. */
+type Inviter = Pick<Device, 'persona' | 'platform'>;
+
 /** One person with one device, which keeps one session as custody does: each step opens what was stored last. */
 export class Device {
   readonly platform: { readonly device: string; readonly rendezvousKey: string };
@@ -164,7 +167,7 @@ export class Device {
   }
 
   /** Begins a session that waits for its Welcome, and gives the answer to the inviter. */
-  async accept(invitation: Uint8Array, inviter: Device): Promise<Uint8Array> {
+  async accept(invitation: Uint8Array, inviter: Inviter): Promise<Uint8Array> {
     const { now } = this.#world;
     const terms = await this.terms();
     const answer = await engine.prepareAdminInvitationCapability(
@@ -199,7 +202,7 @@ export class Device {
 export const altered = (bytes: Uint8Array, at: number): Uint8Array => bytes.with(at, (bytes.at(at) ?? 0) ^ 1);
 
 /** What two rendezvous keys agree on. */
-export const secretOf = (inviter: Device, guest: Device): Uint8Array =>
+export const secretOf = (inviter: Inviter, guest: Inviter): Uint8Array =>
   sha256([inviter, guest].map(({ platform }) => platform.rendezvousKey).join());
 
 /**

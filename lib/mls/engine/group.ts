@@ -61,7 +61,6 @@ export type Newcomer = { readonly keyPackage: Uint8Array; readonly route: Packag
 export type PendingCommit = {
   readonly change: Change;
   readonly envelope: Uint8Array;
-  readonly isDelivered: boolean;
   readonly next: ClientState;
   readonly welcome: Uint8Array | null;
 };

@@ -12,8 +12,8 @@ import {
   generateKeyPackageWithKey,
   getCiphersuiteFromName,
   getCiphersuiteImpl,
-  joinGroup,
   type KeyPackage,
+  type MLSMessage,
   mlsExporter,
   type PrivateKeyPackage,
   type PrivateMessage,
@@ -24,6 +24,8 @@ import { defaultClientConfig } from 'ts-mls/clientConfig.js';
 import { decryptSenderData } from 'ts-mls/privateMessage.js';
 import { bindingOf, isSoundCredential } from './leaf.ts';
 import { ADMINS_EXTENSION, adminsExtension, mayChange, mayRenew } from './roles.ts';
+import { isSoundChange } from './tree-rules.ts';
+import { openWelcome } from './welcome.ts';
 import { numberBytes, readNumber } from './witness-messages.ts';
 
 /** What this program asks of the MLS library (RFC 9420), and what has to be known about it. */
@@ -81,8 +83,7 @@ export async function joinByWelcome(
 ): Promise<ClientState> {
   const message = decodeMlsMessage(envelope, 0)?.[0];
   if (message?.wireformat !== 'mls_welcome') throw new Error('This is no Welcome.');
-  const noTree = undefined;
-  return joinGroup(message.welcome, keyPackage, keys, emptyPskIndex, await loadSuite(), noTree, undefined, CONFIG);
+  return openWelcome(message.welcome, keyPackage, keys, await loadSuite(), CONFIG);
 }
 
 /** A secret of this epoch that only its members can derive. */
@@ -107,9 +108,12 @@ export async function makeCommit(
     ratchetTreeExtension: true,
     authenticatedData: numberBytes(BigInt(at)),
   };
-  const { commit, newState, welcome } = await createCommit({ state, cipherSuite: await loadSuite() }, options);
+  const cipherSuite = await loadSuite();
+  const { commit, newState, welcome } = await createCommit({ state, cipherSuite }, options);
+  // the others would refuse it, and this device be alone in its epoch
+  if (!(await isSoundChange(state.ratchetTree, newState.ratchetTree, cipherSuite))) return null;
   return {
-    envelope: encodeMlsMessage(commit),
+    envelope: envelopeOf(commit),
     next: newState,
     welcome: welcome ? encodeMlsMessage({ version: 'mls10', wireformat: 'mls_welcome', welcome }) : null,
   };
@@ -120,7 +124,7 @@ type TakenCommit = { readonly isAccepted: boolean; readonly state: ClientState }
 /** Another member's commit. Whatever the rules forbid, or nobody can read, leaves the group in its epoch. */
 export async function takeCommit(state: ClientState, envelope: Uint8Array): Promise<TakenCommit> {
   const refused = { isAccepted: false, state };
-  const message = readPrivate(envelope);
+  const message = readPrivate(state, envelope);
   if (message?.contentType !== 'commit' || message.authenticatedData.length !== 8) return refused;
   const at = Number(readNumber(message.authenticatedData, 0));
   let sender = -1;
@@ -135,9 +139,10 @@ export async function takeCommit(state: ClientState, envelope: Uint8Array): Prom
   if (result.actionTaken === 'reject') return { isAccepted: false, state: result.newState };
   const [from, to] = [state, result.newState].map((each) => each.ratchetTree[2 * sender]);
   if (from?.nodeType !== 'leaf' || to?.nodeType !== 'leaf') return refused;
-  return mayRenew(from.leaf.credential, to.leaf.credential, at)
-    ? { isAccepted: true, state: result.newState }
-    : refused;
+  const holds =
+    mayRenew(from.leaf.credential, to.leaf.credential, at) &&
+    (await isSoundChange(state.ratchetTree, result.newState.ratchetTree, await loadSuite()));
+  return holds ? { isAccepted: true, state: result.newState } : refused;
 }
 
 /** In its newer epochs, a group still reads what was written in an old one. `old` has the chains of keys as they are now. */
@@ -162,7 +167,7 @@ export const withEndedEpoch = (next: ClientState, old: ClientState): ClientState
 
 export async function encryptText(state: ClientState, content: Uint8Array) {
   const { privateMessage, newState } = await createApplicationMessage(state, content, await loadSuite());
-  const envelope = encodeMlsMessage({ version: 'mls10', wireformat: 'mls_private_message', privateMessage });
+  const envelope = envelopeOf({ version: 'mls10', wireformat: 'mls_private_message', privateMessage });
   return { envelope, state: newState };
 }
 
@@ -175,7 +180,7 @@ type ReadText = {
 
 /** Null for what cannot be read: forged, of an epoch that is gone, or read before. */
 export async function decryptText(state: ClientState, envelope: Uint8Array): Promise<ReadText | null> {
-  const message = readPrivate(envelope);
+  const message = readPrivate(state, envelope);
   if (message?.contentType !== 'application') return null;
   const { epoch } = message;
   const { senderDataSecret, ratchetTree } =
@@ -197,11 +202,21 @@ export async function decryptText(state: ClientState, envelope: Uint8Array): Pro
   }
 }
 
-/** Members write to each other in private messages alone. */
-function readPrivate(envelope: Uint8Array): PrivateMessage | null {
+/**
+ * As it goes out. The name of the group stays here: by that, a home server would know all mailboxes of a group for its whole life. The
+ * message still opens in that group alone.
+ */
+export function envelopeOf(message: MLSMessage): Uint8Array {
+  if (message.wireformat !== 'mls_private_message') throw new Error('Members write to each other in private alone.');
+  const privateMessage = { ...message.privateMessage, groupId: new Uint8Array() };
+  return encodeMlsMessage({ ...message, privateMessage });
+}
+
+function readPrivate({ groupContext: { groupId } }: ClientState, envelope: Uint8Array): PrivateMessage | null {
   try {
     const [message, length] = decodeMlsMessage(envelope, 0) ?? [];
-    return message?.wireformat === 'mls_private_message' && length === envelope.length ? message.privateMessage : null;
+    const isWhole = message?.wireformat === 'mls_private_message' && length === envelope.length;
+    return isWhole && message.privateMessage.groupId.length === 0 ? { ...message.privateMessage, groupId } : null;
   } catch {
     return null;
   }

@@ -8,7 +8,7 @@ import type { Destination, OutboxRecord } from './types.ts';
 import { numberBytes } from './witness-messages.ts';
 
 /**
- * What waits to be sent: the own commit first, then Welcomes, then for each member their oldest text, for each their second one, and
+ * What waits to be sent: the own commit first, until its slot is decided, then Welcomes, then for each member their oldest text, for each their second one, and
  * so on. A round takes the first 64, and those for one full mailbox would stop all others for good.
  *
  * A text written while an own commit waits stays a text until that is decided: whoever the commit removes could read it. One that
@@ -70,13 +70,12 @@ export function outboxOf({ group, homeBox }: Pick<SessionState, 'group' | 'homeB
 export function changesIn({ pending, state, places, attempt, welcomes }: Group, homeBox: string): OutboxRecord[] {
   const slot = slotOf(places);
   const { epoch } = state.groupContext;
-  const commit = pending &&
-    !pending.isDelivered && {
-      recordId: recordId(slot, attempt),
-      mailbox: slot,
-      envelope: pending.envelope,
-      destination: { type: 'CommitSlot', epoch, attempt, homeBox } as const,
-    };
+  const commit = pending && {
+    recordId: recordId(slot, attempt),
+    mailbox: slot,
+    envelope: pending.envelope,
+    destination: { type: 'CommitSlot', epoch, attempt, homeBox } as const,
+  };
   return [
     ...(commit ? [commit] : []),
     ...welcomes.map(({ envelope, route }) => ({
@@ -123,8 +122,7 @@ export function withoutDelivered({ group, homeBox }: { group: Group; homeBox: st
 }
 
 function withoutRecord(group: Group, sent: Destination): Group {
-  if (sent.type === 'CommitSlot')
-    return { ...group, pending: group.pending && { ...group.pending, isDelivered: true } };
+  if (sent.type === 'CommitSlot') return group; // a home server may lose it before anybody has read it
   if (sent.type === 'Welcome') {
     return { ...group, welcomes: group.welcomes.filter(({ route }) => route.packageId !== sent.packageId) };
   }

@@ -68,11 +68,7 @@ export async function settleSlot(group: Group, envelope: Uint8Array, now: number
 }
 
 /** Whoever was first had no right to it, so the next one counts. */
-export const nextAttempt = (group: Group, attempt = group.attempt + 1): Group => ({
-  ...group,
-  attempt,
-  pending: group.pending && { ...group.pending, isDelivered: false },
-});
+export const nextAttempt = (group: Group, attempt = group.attempt + 1): Group => ({ ...group, attempt });
 
 export const redeposited = ({ pending, places, attempt }: Group, next = attempt + 1): readonly GroupEvent[] =>
   pending ? [{ type: 'CommitRedeposited', slot: slotOf(places), attempt: next }] : [];
@@ -84,6 +80,7 @@ async function enterEpoch(group: Group, state: ClientState, now: number): Promis
   const own = ownLeafOf(group.state)?.leafId ?? '';
   const ended = { epoch: group.state.groupContext.epoch, mailbox: mailboxOf(group.places, own), endedAt: now };
   const again = (text: WaitingText): WaitingText => ({ ...text, envelope: null });
+  const members = byLeafId(state);
   return {
     ...group,
     state,
@@ -91,6 +88,7 @@ async function enterEpoch(group: Group, state: ClientState, now: number): Promis
     attempt: 0,
     pending: null,
     texts: group.texts.map(again),
+    welcomes: group.welcomes.filter(({ route }) => members.has(route.leafId)),
     ended: [...group.ended, ended].slice(-EPOCHS_KEPT),
   };
 }
@@ -108,7 +106,7 @@ async function commitTo(state: ClientState, change: Change, now: number): Promis
   const proposals = proposalsFor(state, change, now);
   const from = change.type === 'Update' ? withBinding(state, change.binding, now) : state;
   const made = proposals && from && (await makeCommit(from, proposals, now));
-  return made && { change, ...made, isDelivered: false };
+  return made && { change, ...made };
 }
 
 function proposalsFor(state: ClientState, change: Change, now: number): readonly Proposal[] | null {

@@ -1,15 +1,20 @@
-import { createCommit, encodeMlsMessage, type Proposal } from 'ts-mls';
+import { type Capabilities, type CiphersuiteImpl, createCommit, type Extension, type Proposal } from 'ts-mls';
 import { getCiphersuiteFromName } from 'ts-mls/crypto/ciphersuite.js';
 import { getCiphersuiteImpl } from 'ts-mls/crypto/getCiphersuiteImpl.js';
+import { encodeKeyPackage, signKeyPackage } from 'ts-mls/keyPackage.js';
+import { signLeafNodeKeyPackage } from 'ts-mls/leafNode.js';
 import { expect, test } from 'vitest';
 import { createNodeKey } from '../../../testing/box.ts';
 import { createMlsBox } from '../../../testing/mls-box.ts';
+import { toHex } from '../../crypto/bytes.ts';
 import { signedLeafBinding } from '../formats/leaf-binding.ts';
 import { requestBinding } from './binding-request.ts';
 import { altered, Device, engine, settle, type World } from './engine-fixture.ts';
+import type { Group } from './group.ts';
 import { ownLeafOf } from './leaf.ts';
+import { envelopeOf } from './mls.ts';
 import { slotOf } from './outbox.ts';
-import { adminsExtension } from './roles.ts';
+import { ADMINS_EXTENSION, adminsExtension } from './roles.ts';
 import { decodeSnapshot } from './snapshot.ts';
 import { withNumber } from './texts.ts';
 import type { Delivery } from './types.ts';
@@ -52,6 +57,75 @@ test('who was removed reads nothing that was written after, not even before the 
   await expect(cem.say('still there?')).rejects.toEqual(refused('NotActive'));
 });
 
+test('who was removed writes there no more, though their old keys still open old mailboxes', async () => {
+  const { world, all, rounds } = await groupOf(3);
+  const [ann, ben, cem] = all as [Device, Device, Device];
+  const { stored } = cem;
+  await ben.say('before I go');
+  await ann.remove(cem);
+  await rounds(ann, ben, cem);
+  cem.stored = stored;
+  const sendFromBefore = async (text: string) => {
+    await cem.say(text);
+    for (const { recordId, mailbox, envelope } of await cem.read(({ outbox }) => outbox)) {
+      world.box.deposit(mailbox, envelope);
+      await cem.step((session) => session.outboundDelivered([recordId]));
+    }
+  };
+  await sendFromBefore('written as it happened');
+  await rounds(ann, ben);
+  world.now += 2 * DAY;
+  await sendFromBefore('still here');
+  await rounds(ann, ben);
+  expect(ann.heard).toEqual(['before I go', 'written as it happened']);
+  expect(ben.heard).toEqual(['written as it happened']);
+});
+
+test('a home server sees no name by which it could tell a group from others', async () => {
+  const { all } = await groupOf(3);
+  const [ann] = all as [Device];
+  const sent = async () => (await ann.read(({ outbox }) => outbox)).map(({ envelope }) => toHex(envelope)).join(' ');
+  const groupId = await ann.read((session) => session.groupId);
+  await ann.say('hello');
+  const text = await sent();
+  await ann.update();
+  for (const envelopes of [text, await sent()]) {
+    expect(envelopes).not.toBe('');
+    expect(envelopes).not.toContain(groupId);
+  }
+});
+
+test('a change that the home server has lost goes out again', async () => {
+  const { all, rounds } = await groupOf(3);
+  const [ann, ben, cem] = all as [Device, Device, Device];
+  await ann.remove(cem);
+  const [commit] = await ann.read(({ outbox }) => outbox);
+  await ann.step((session) => session.outboundDelivered([commit?.recordId ?? '']));
+  await ann.say('without Cem');
+  await rounds(ann, ben);
+  expect([await membersOf(ben), ben.heard]).toEqual([personas(ann, ben), ['without Cem']]);
+});
+
+test('whoever comes late gets in, however the group has changed before', async () => {
+  const { world, all, rounds } = await groupOf(4);
+  const [ann, , , dan] = all as [Device, Device, Device, Device];
+  const [eve, fay, gus] = [new Device(world), new Device(world), new Device(world)];
+  await ann.add(eve);
+  await rounds(...all, eve);
+  await ann.remove(dan);
+  await rounds(...all, eve);
+  // Fay takes Dan’s place, and of the nodes above her Eve renews only the highest
+  await ann.add(fay);
+  await rounds(...all, eve, fay);
+  await eve.update();
+  await rounds(...all, eve, fay);
+  await ann.add(gus);
+  await rounds(...all, eve, fay, gus);
+  await gus.say('hello');
+  await rounds(...all, eve, fay, gus);
+  expect([ann, eve, fay].map(({ heard }) => heard)).toEqual([['hello'], ['hello'], ['hello']]);
+});
+
 test('two admins change the group at once: both changes hold, or the second says that it was done already', async () => {
   const { world, all, leafIds, rounds } = await groupOf(3);
   const [ann, ben, cem] = all as [Device, Device, Device];
@@ -90,31 +164,68 @@ test('a group keeps an admin, and only admins change who is in', async () => {
   expect(await membersOf(cem)).toEqual(personas(ben, cem));
 });
 
-type Forging = { readonly ben: Device; readonly world: World; readonly leafIds: readonly string[] };
-type Forged = { readonly proposals?: Proposal[]; readonly identity?: Uint8Array };
+type Forging = {
+  readonly ann: Device;
+  readonly ben: Device;
+  readonly world: World;
+  readonly leafIds: readonly string[];
+};
+type Forged = {
+  readonly proposals?: Proposal[];
+  readonly identity?: Uint8Array;
+  readonly capabilities?: Partial<Capabilities>;
+  readonly extensions?: Extension[];
+  /** With which others encrypt for this leaf from then on. */
+  readonly encryptionKey?: Uint8Array;
+};
 
 /** What an altered engine could send. The commit is right in itself. */
-async function forge(device: Device, world: World, { proposals = [], identity }: Forged): Promise<void> {
-  const { group } = decodeSnapshot(device.stored?.plaintext.slice() ?? new Uint8Array());
-  if (!group) throw new Error('This device is in no group.');
-  const { state, places, attempt } = group;
+async function forge(device: Device, world: World, forged: Forged): Promise<void> {
+  const { proposals = [], identity, capabilities, extensions, encryptionKey } = forged;
+  const { state, places, attempt } = groupOn(device);
   const at = 2 * state.privatePath.leafIndex;
   const node = state.ratchetTree[at];
-  if (identity && node?.nodeType === 'leaf') {
-    const credential = { credentialType: 'basic', identity } as const;
-    state.ratchetTree[at] = { ...node, leaf: { ...node.leaf, credential } };
-  }
-  const cipherSuite = await getCiphersuiteImpl(getCiphersuiteFromName(state.groupContext.cipherSuite));
+  if (node?.nodeType !== 'leaf') throw new Error('This device has no leaf.');
+  const { leaf } = node;
+  const credential = identity ? ({ credentialType: 'basic', identity } as const) : leaf.credential;
+  const told = { capabilities: { ...leaf.capabilities, ...capabilities }, extensions: extensions ?? leaf.extensions };
+  state.ratchetTree[at] = { nodeType: 'leaf', leaf: { ...leaf, ...told, credential } };
+  const cipherSuite = await suiteThatGives(encryptionKey);
   const options = { extraProposals: proposals, authenticatedData: numberBytes(BigInt(world.now)) };
   const { commit } = await createCommit({ state, cipherSuite }, options);
-  world.box.depositSlot(slotOf(places), attempt, encodeMlsMessage(commit));
+  world.box.depositSlot(slotOf(places), attempt, envelopeOf(commit));
 }
+
+function groupOn(device: Device): Group {
+  const { group } = decodeSnapshot(device.stored?.plaintext.slice() ?? new Uint8Array());
+  if (!group) throw new Error('This device is in no group.');
+  return group;
+}
+
+/** The first key that a commit makes is that of its author's leaf. */
+async function suiteThatGives(key?: Uint8Array): Promise<CiphersuiteImpl> {
+  const suite = await getCiphersuiteImpl(getCiphersuiteFromName('MLS_128_DHKEMX25519_AES128GCM_SHA256_Ed25519'));
+  const { hpke } = suite;
+  let isFirst = true;
+  const deriveKeyPair = async (secret: Uint8Array) => {
+    const pair = await hpke.deriveKeyPair(secret);
+    if (!key || !isFirst) return pair;
+    isFirst = false;
+    return { ...pair, publicKey: await hpke.importPublicKey(key) };
+  };
+  return { ...suite, hpke: { ...hpke, deriveKeyPair } };
+}
+
+const encryptionKeyOf = (device: Device): Uint8Array => {
+  const { state } = groupOn(device);
+  const node = state.ratchetTree[2 * state.privatePath.leafIndex];
+  return node?.nodeType === 'leaf' ? node.leaf.hpkePublicKey : new Uint8Array();
+};
 
 /** A binding that `signer` vouches for, over the keys of somebody's leaf. */
 async function bindingFor(leaf: Device, signer: Device, leafId?: string): Promise<Uint8Array> {
   const own = await leaf.read(({ ownLeafId }) => ownLeafId);
-  const { group } = decodeSnapshot(leaf.stored?.plaintext.slice() ?? new Uint8Array());
-  const signatureKey = (group && ownLeafOf(group.state)?.signatureKey) ?? '';
+  const signatureKey = ownLeafOf(groupOn(leaf).state)?.signatureKey ?? '';
   const request = requestBinding(T, await signer.terms(), leafId ?? own, signatureKey);
   return signedLeafBinding(request.body, signer.sign(request));
 }
@@ -144,19 +255,46 @@ test.each([
       return { identity };
     },
   ],
+  ['a member takes the key of the admin', async ({ ann }) => ({ encryptionKey: encryptionKeyOf(ann) })],
+  ['a member has a key with which nobody can agree', async () => ({ encryptionKey: new Uint8Array(32) })],
+  ['a member says that it cannot read what all are', async () => ({ capabilities: { credentials: [] } })],
+  [
+    'a member fills the tree',
+    async () => ({
+      capabilities: { extensions: [ADMINS_EXTENSION, 0xf000] },
+      extensions: [{ extensionType: 0xf000, extensionData: new Uint8Array(900_000) }],
+    }),
+  ],
 ] satisfies [string, (group: Forging) => Promise<Forged>][])(
   'nobody follows when %s, and the next change holds',
   async (_, forged) => {
     const { world, all, leafIds, rounds } = await groupOf(4);
     const [ann, ben, cem, dan] = all as [Device, Device, Device, Device];
     await ann.remove(dan);
-    await forge(ben, world, await forged({ ben, world, leafIds }));
+    await forge(ben, world, await forged({ ann, ben, world, leafIds }));
     await rounds(ann, cem);
     const [again, held] = changesOf(ann).slice(-2);
     expect([again, held]).toMatchObject([{ type: 'CommitRedeposited', attempt: 1 }, { type: 'CommitAccepted' }]);
     for (const device of [ann, cem]) expect(await membersOf(device)).toEqual(personas(ann, ben, cem));
   },
 );
+
+test('a guest whose package the others would refuse is not added, or the admin would be alone from then on', async () => {
+  const { world, all } = await groupOf(3);
+  const [ann, guest] = [all[0] as Device, new Device(world)];
+  const capability = await ann.invite(guest);
+  const { joining } = decodeSnapshot(guest.stored?.plaintext.slice() ?? new Uint8Array());
+  if (!joining) throw new Error('The guest does not wait for a Welcome.');
+  const { leafNode, ...told } = joining.keyPackage;
+  const { signaturePrivateKey: key } = joining.keys;
+  const { signature } = await suiteThatGives();
+  const unable = { ...leafNode, capabilities: { ...leafNode.capabilities, credentials: [] } };
+  const changed = { ...told, leafNode: await signLeafNodeKeyPackage(unable, key, signature) };
+  const keyPackage = encodeKeyPackage(await signKeyPackage(changed, key, signature));
+  const adding = ann.step((session) => session.add(T, [{ ...capability, keyPackage }]));
+  await expect(adding).rejects.toEqual(refused('NotAllowed'));
+  await ann.step((session) => session.add(T, [capability]));
+});
 
 test('weeks later what was sent can still be read, and whoever has lapsed keeps nobody from joining', async () => {
   const { world, all, rounds } = await groupOf(3);
@@ -236,12 +374,24 @@ test('an attempt for which nothing will ever come is passed over, and the own co
   const { mailbox = '' } = (await slotOfAnn()) ?? {};
   const [early, late] = [0, 3].map((attempt) => world.box.depositSlot(mailbox, attempt, new Uint8Array(1)).value);
   const pass = (receipt: Uint8Array = new Uint8Array()) =>
-    ann.step((session) => session.slotStatus(0, 'Void', receipt));
+    ann.step((session) => session.slotStatus(T, 0, 'Void', receipt));
   await expect(pass(early?.signedReceipt)).rejects.toEqual(refused('ReceiptInvalid'));
   const { events, outbound } = await pass(late?.signedReceipt);
   expect(events).toEqual([{ type: 'CommitRedeposited', slot: mailbox, attempt: 3 }]);
   expect(outbound).toMatchObject([{ mailbox, destination: { type: 'CommitSlot', attempt: 3 } }]);
   expect(await slotOfAnn()).toMatchObject({ attempt: 3 });
+});
+
+test('whoever comes back when the home server has forgotten their own change still has it', async () => {
+  const { world, all } = await groupOf(2);
+  const [ann] = all as [Device, Device];
+  await ann.update();
+  const [commit] = await ann.read(({ outbox }) => outbox);
+  if (!commit) throw new Error('The commit is not in the outbox.');
+  const { signedReceipt } = world.box.depositSlot(commit.mailbox, 0, commit.envelope).value;
+  const { events } = await ann.step((session) => session.slotStatus(T, 0, 'Expired', signedReceipt));
+  expect(events).toEqual([{ type: 'CommitAccepted', kind: 'Update', epoch: 2n }]);
+  expect(await ann.read(({ phase }) => phase)).toEqual({ type: 'Active' });
 });
 
 test('a device that cannot go on says why, and sends nothing', async () => {
@@ -265,7 +415,7 @@ test('a device that cannot go on says why, and sends nothing', async () => {
   const slot = (await ben.read(({ watchList }) => watchList)).find(({ kind }) => kind === 'CommitSlot');
   const { signedReceipt } = world.box.depositSlot(slot?.mailbox ?? '', 0, new Uint8Array(1)).value;
   await ben.say('never sent');
-  await ben.step((session) => session.slotStatus(0, 'Expired', signedReceipt));
+  await ben.step((session) => session.slotStatus(T, 0, 'Expired', signedReceipt));
   expect(await phaseOf(ben)).toEqual({ type: 'NeedsRecovery', reason: 'Gap' });
   expect(await ben.read(({ outbox }) => outbox)).toEqual([]);
 });

@@ -177,7 +177,7 @@ export function createSession(opened: OpenedSession): MlsSession {
       const entry = watched(state).find(({ mailbox }) => mailbox === delivery.mailbox);
       if (!group || !entry) return refused('Keep');
       if (entry.kind === 'CommitSlot') return processSlot(group, now, envelope, delivery.receipt);
-      const read = await receiveText(group, envelope);
+      const read = await receiveText(group, now, envelope);
       return read ? accepted(stepTo(read.group, read.events)) : refused('Now');
     },
 
@@ -225,11 +225,16 @@ export function createSession(opened: OpenedSession): MlsSession {
       return NOTHING;
     },
 
-    async slotStatus(attempt, status, receipt) {
+    async slotStatus(now, attempt, status, receipt) {
       const { group } = active();
       const told = slotReceipt(group, receipt);
       if (attempt !== group.attempt) return NOTHING;
-      if (status === 'Expired') return stepTo({ ...group, isBehind: true });
+      if (status === 'Expired') {
+        const own = group.pending?.envelope;
+        if (!own || toHex(sha256(own)) !== told.envelopeHash) return stepTo({ ...group, isBehind: true });
+        const settled = await settleSlot(group, own, now);
+        return stepTo(settled.group, settled.events);
+      }
       // nothing will ever come for this attempt: the home server names the one that holds the slot
       if (told.attempt <= attempt) throw engineError('ReceiptInvalid');
       return stepTo(nextAttempt(group, told.attempt), redeposited(group, told.attempt));

@@ -71,7 +71,7 @@ const group = record<KeptGroup>({
   places: bytes,
   attempt: count,
   isBehind: flag,
-  pending: optional(record({ change, envelope: bytes, isDelivered: flag, next: state, welcome: optional(bytes) })),
+  pending: optional(record({ change, envelope: bytes, next: state, welcome: optional(bytes) })),
   texts: list(record<WaitingText>({ number: whole, body: bytes, envelope: optional(bytes), to: optional(list(hex)) })),
   lastNumber: whole,
   welcomes: list(record<WaitingWelcome>({ envelope: bytes, route })),

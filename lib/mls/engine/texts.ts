@@ -1,4 +1,5 @@
 import type { Group, SeenNumbers } from './group.ts';
+import { othersIn } from './leaf.ts';
 import { decryptText } from './mls.ts';
 import type { GroupEvent } from './types.ts';
 import { readNumber } from './witness-messages.ts';
@@ -10,14 +11,21 @@ const NUMBER_BYTES = 8;
 const NUMBERS_KEPT = 512;
 const ALL = (1n << BigInt(NUMBERS_KEPT)) - 1n;
 
+/** Whoever was removed has the keys of old epochs, and could write there for as long as somebody reads. */
+const LAST_WORDS_SECONDS = 86_400;
+
 /** Null for what nobody here can read, also since it was read before. */
 export async function receiveText(
   group: Group,
+  now: number,
   envelope: Uint8Array,
 ): Promise<{ readonly group: Group; readonly events: readonly GroupEvent[] } | null> {
   const read = await decryptText(group.state, envelope);
   if (!read || read.content.length < NUMBER_BYTES) return null;
   const { state, leafId, epoch, content } = read;
+  const ended = group.ended.find((each) => each.epoch === epoch);
+  const isLate = ended !== undefined && now >= ended.endedAt + LAST_WORDS_SECONDS;
+  if (isLate && !othersIn(state).includes(leafId)) return null;
   const seen = withNumber(group.seen.get(leafId), Number(readNumber(content, 0)));
   const body = content.slice(NUMBER_BYTES);
   return seen

@@ -264,7 +264,8 @@ export interface MlsSession {
   outboundDelivered(recordIds: readonly string[]): Promise<Step>;
   /** What the home server has signed when the commit came. It is decided only by `process`, with the envelope that came first. */
   depositResult(receipt: Uint8Array): Promise<Step>;
-  slotStatus(attempt: number, status: 'Void' | 'Expired', receipt: Uint8Array): Promise<Step>;
+  /** "Expired": the home server knows which commit came first, and has it no more. */
+  slotStatus(now: number, attempt: number, status: 'Void' | 'Expired', receipt: Uint8Array): Promise<Step>;
   /** Nothing came from this mailbox. */
   mailboxDrained(now: number, mailbox: string): Promise<Step>;
 

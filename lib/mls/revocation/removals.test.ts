@@ -55,6 +55,29 @@ test('a removal goes on after the program has ended, until the group has other k
   expect(seen).toMatchObject({ target: leafId, compromised: true, mls: 'Committed', grants: [{ node, ...grants[0] }] });
 });
 
+test('nothing is written where somebody else may read along, until their device is out', async () => {
+  const { ann, ben, removals, plan, at, add, newPerson } = await createGroup();
+  const hold = refused('compromised-removal');
+  const leafId = await ben.leafId();
+  activeValue(await removals.removeDevice(...at(), leafId, { ...plan, operation: id(4), compromised: false }));
+  activeValue(await ann.say('all is well', id(5)));
+  await ann.round();
+  activeValue(await removals.removeDevice(...at(), leafId, plan));
+  expect(await ann.say('Ben has lost his device', id(6))).toEqual(hold);
+  expect(await add(ann, await newPerson())).toEqual(hold);
+  const commitment = (await ann.view()).adminRoles?.adminSetCommitment ?? '';
+  expect(await ann.driver.changeAdminRole(...at(), leafId, true, commitment)).toEqual(hold);
+
+  activeValue(await removals.driveRemoval(...at(), plan.operation));
+  expect(await ann.say('Ben has lost his device', id(6))).toEqual(hold);
+  await ann.round();
+  activeValue(await removals.driveRemoval(...at(), plan.operation));
+  expect(activeValue(await ann.say('Ben has lost his device', id(6)))).toMatchObject({ outcome: { type: 'Accepted' } });
+  await ann.round();
+  await ben.round();
+  expect(await ben.heard()).toEqual(['all is well']);
+});
+
 test('who is out of the group does not take others for removed', async () => {
   const { ann, ben, add, newPerson, plan, now } = await createGroup();
   const cem = await newPerson();

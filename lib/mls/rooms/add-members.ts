@@ -1,6 +1,6 @@
 import { checkRegistrationReceipt, LONGEST_REGISTRATION_SECONDS } from '../delivery/package-registration.ts';
 import type { Capability } from '../engine/types.ts';
-import { mustBeAdmin } from './guards.ts';
+import { checkKeeperHolds, mustBeAdmin } from './guards.ts';
 import { commitIn, proposeAdds } from './pending-adds.ts';
 import { type OpenRoom, type RoomCall, type RoomCalls, withValue } from './room-calls.ts';
 import { MlsRoomError, mustHold } from './room-error.ts';
@@ -17,7 +17,8 @@ export async function addCapability(
 ): Promise<DriverOutcome<StepReport>> {
   const { info } = capability;
   const result = await rooms.step(call, id, {
-    async take(room) {
+    async take(room, view) {
+      await checkKeeperHolds(view, id);
       mustBeAdmin(room.session.getCurrentAdminRolesV1());
       mustBeGoodRoute(room, info, receipt, rooms.now());
       return room.session.add(rooms.now(), [capability]);

@@ -1,7 +1,7 @@
 import { isHexKey } from '../../check.ts';
 import type { Step } from '../engine/types.ts';
-import { mustBeAdmin, mustBeMember, nextAdminLeafIds } from './guards.ts';
-import { type OpenRoom, type RoomCalls, withValue } from './room-calls.ts';
+import { checkKeeperHolds, mustBeAdmin, nextAdminLeafIds } from './guards.ts';
+import { type RoomCalls, type RoomStep, withValue } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
 import type { DriverOutcome, RoomCustody, StepReport } from './types.ts';
 
@@ -23,7 +23,7 @@ export interface AdminActions {
 
 /** What only admins do. It holds once the home server has it before any other change. */
 export function createAdminActions(rooms: RoomCalls): AdminActions {
-  const change = (custody: RoomCustody, id: string, take: (room: OpenRoom) => Promise<Step>) =>
+  const change = (custody: RoomCustody, id: string, take: RoomStep<Step>['take']) =>
     rooms.call(custody, async (call) =>
       withValue(await rooms.step(call, id, { take }), ({ step: _, ...report }): StepReport => report),
     );
@@ -34,7 +34,11 @@ export function createAdminActions(rooms: RoomCalls): AdminActions {
         mustHold(isHexKey(leafId), 'malformed');
         const roles = session.getCurrentAdminRolesV1();
         mustBeAdmin(roles);
-        mustBeMember(session.members, leafId);
+        // also one whose Welcome seems to wait here: a guest could make it seem so, and read along
+        mustHold(
+          session.members.some((member) => member.leafId === leafId),
+          'not-current-member',
+        );
         mustHold(
           roles.adminLeafIds.some((each) => each !== leafId),
           'last-admin',
@@ -43,7 +47,8 @@ export function createAdminActions(rooms: RoomCalls): AdminActions {
       }),
 
     changeAdminRole: (custody, id, leafId, makeAdmin, adminSetCommitment) =>
-      change(custody, id, async ({ session }) => {
+      change(custody, id, async ({ session }, view) => {
+        await checkKeeperHolds(view, id);
         mustHold([leafId, adminSetCommitment].every(isHexKey), 'malformed');
         const roles = session.getCurrentAdminRolesV1();
         const next = nextAdminLeafIds(roles, session.members, leafId, makeAdmin, adminSetCommitment);

@@ -55,7 +55,7 @@ async function drive(room: OpenRoom, input: DriveInput, installation: string, no
     case 'deposit':
       return withoutWelcomes(await session.depositResult(input.receipt));
     case 'slot':
-      return withoutWelcomes(await session.slotStatus(input.attempt, input.status, input.receipt));
+      return withoutWelcomes(await session.slotStatus(now, input.attempt, input.status, input.receipt));
     case 'drained':
       return withoutWelcomes(await session.mailboxDrained(now, input.mailbox));
   }

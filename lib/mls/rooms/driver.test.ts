@@ -123,6 +123,21 @@ test('a group goes on for weeks with an update each week, and without any it can
   expect(await ben.heard()).toEqual(['still here']);
 });
 
+test('a guest who makes it seem that their Welcome never came can be removed all the same', async () => {
+  const { ann, ben, box, newPerson, add } = await createPair();
+  const cem = await newPerson();
+  activeValue(await add(ann, cem));
+  const stateOfAnn = async () => activeValue(await ann.driver.driverState(ann.custody(), ann.session));
+  for (const { packageId } of (await stateOfAnn()).packages) box.withdrawPackage(packageId);
+  for (const each of [ann, cem]) await each.round();
+  expect((await cem.view()).phase).toEqual({ type: 'Active' });
+  activeValue(await ann.driver.removeAdminInvitationMember(ann.custody(), ann.session, await cem.leafId()));
+  activeValue(await ann.say('without Cem'));
+  for (const each of [ann, cem, ben]) await each.round();
+  expect([await ben.heard(), await cem.heard()]).toEqual([['without Cem'], []]);
+  expect(await stateOfAnn()).toMatchObject({ packages: [], outbox: [] });
+});
+
 test('a Welcome that its guest can no longer use is given up', async () => {
   const { newPerson, add, clock } = createWorld();
   const [ann, ben] = [await newPerson(), await newPerson()];

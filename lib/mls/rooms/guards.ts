@@ -1,4 +1,7 @@
+import type { PersonaView } from '../custody/types.ts';
 import type { AdminRoles, GroupMember } from '../engine/types.ts';
+import { readMembershipJournal } from '../revocation/membership-journal.ts';
+import { decodeRemoval } from '../revocation/removal.ts';
 import { mustHold } from './room-error.ts';
 
 /** Who may change who is in a group, and how. */
@@ -6,11 +9,23 @@ import { mustHold } from './room-error.ts';
 export const mustBeAdmin = ({ ownIsAdmin }: AdminRoles): void => mustHold(ownIsAdmin, 'admin-required');
 
 /** One whose Welcome has still to go out is no member yet. */
-export const mustBeMember = (members: readonly GroupMember[], leafId: string): void =>
+const mustBeMember = (members: readonly GroupMember[], leafId: string): void =>
   mustHold(
     members.some((member) => member.leafId === leafId && !member.pending),
     'not-current-member',
   );
+
+/**
+ * Somebody else may have a device of this group, and could read along. Until it is known to be out, nothing is written here and nobody
+ * comes in: a change that takes it out may still lose against another's.
+ */
+export async function checkKeeperHolds(view: PersonaView, session: string): Promise<void> {
+  const { removals } = await readMembershipJournal(view);
+  const isOut = removals.every(
+    (entry) => entry.session !== session || !entry.compromised || decodeRemoval(entry).mls === 'Committed',
+  );
+  mustHold(isOut, 'compromised-removal');
+}
 
 /** The admins after one change. `expected` are those whom the person has seen. */
 export function nextAdminLeafIds(

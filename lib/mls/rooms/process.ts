@@ -3,7 +3,7 @@ import { sha256 } from '../../crypto/hash.ts';
 import type { ProcessStep } from '../engine/types.ts';
 import { mustBeExpected } from './expectation.ts';
 import { type RoomCalls, withValue } from './room-calls.ts';
-import { appendRoomHistory, installationOf } from './room-record.ts';
+import { appendRoomHistory, installationOf, withNewcomer } from './room-record.ts';
 import type { DrivenRooms } from './types.ts';
 
 /** Takes in what lay in a mailbox or a commit slot of the group. */
@@ -24,19 +24,12 @@ export const createRoomProcessing = (rooms: RoomCalls): Pick<DrivenRooms, 'proce
         },
         keep(record, session, { events }) {
           const bound = { ...record, binding: { ...record.binding, installation: session.installation } };
-          return events.reduce(
-            (after, event) =>
-              event.type === 'Message'
-                ? appendRoomHistory(after, {
-                    id: received,
-                    direction: 'received',
-                    leaf: event.leafId,
-                    epoch: event.epoch,
-                    body: event.body,
-                  })
-                : after,
-            bound,
-          );
+          return events.reduce((after, event) => {
+            if (event.type === 'MemberAdded') return withNewcomer(after, event.leafId);
+            if (event.type !== 'Message') return after;
+            const { leafId: leaf, epoch, body } = event;
+            return appendRoomHistory(after, { id: received, direction: 'received', leaf, epoch, body });
+          }, bound);
         },
       });
       return withValue(result, ({ step: { ack, outcome }, ...report }) => ({ ...report, ack, outcome }));

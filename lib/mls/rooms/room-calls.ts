@@ -39,7 +39,7 @@ export type OpenRoom = {
 };
 
 export type RoomStep<S extends Step> = {
-  take(room: OpenRoom): Promise<S>;
+  take(room: OpenRoom, view: PersonaView): Promise<S>;
   /** What the record says after it, besides what follows from every step. */
   keep?(record: MlsRoomRecord, session: MlsSession, step: S): MlsRoomRecord;
   /** What the step has read. */
@@ -148,7 +148,7 @@ export function createRoomCalls(needs: DriverNeeds): RoomCalls {
           const { device, credentialId, rendezvousKey } = room.record.binding;
           mustHold(rendezvousKey === call.custody.rendezvousKey, 'stale-device');
           await mustBeRoomDevice(call, turn, { device, credentialId, homeBox });
-          return take(room);
+          return take(room, turn);
         },
         async keep(session, turn, step) {
           generation = session.generation;
@@ -189,8 +189,11 @@ function followStep(
 ): MlsRoomRecord {
   const { events } = step;
   const { pendingAdds, packages, invitation } = record;
-  const dropped = events.flatMap((event) => (event.type === 'CommitDropped' ? event.leafIds : []));
-  const { packages: left } = withoutPackages(record, ({ leafId }) => dropped.includes(leafId));
+  const gone = events.flatMap((event) => {
+    if (event.type === 'MemberRemoved') return [event.leafId];
+    return event.type === 'CommitDropped' ? event.leafIds : [];
+  });
+  const { packages: left } = withoutPackages(record, ({ leafId }) => gone.includes(leafId));
   const adminSetCommitment =
     session.phase.type === 'Active' ? session.getCurrentAdminRolesV1().adminSetCommitment : null;
   return {

@@ -10,6 +10,7 @@ import {
   type RoomMessage,
   readRoomRecord,
   withIssued,
+  withNewcomer,
 } from './room-record.ts';
 
 const id = (number: number) => number.toString(16).padStart(64, '0');
@@ -51,6 +52,14 @@ function commitAt(epoch: bigint, attempt = 0) {
   if (!commit) throw new Error('This is no commit.');
   return commit;
 }
+
+test('a newcomer is no author of what was said before, even under the leaf id of somebody who has left', () => {
+  const before = { ...message(1, 'from Cem'), leaf: id(30) };
+  const said = appendRoomHistory(appendRoomHistory(record, before), message(2, 'from Ann'));
+  const [cems, anns] = messagesOf(withNewcomer(said, id(30)));
+  expect(cems?.leaf).not.toBe(id(30));
+  expect([cems, anns]).toEqual([{ ...before, leaf: cems?.leaf }, message(2, 'from Ann')]);
+});
 
 test('the newest messages stay, as many as there is room for', () => {
   let kept = record;

@@ -1,5 +1,6 @@
 import { isHexKey, isWholeNumber } from '../../check.ts';
 import { fromHex, fromUtf8, isSameBytes, toHex, utf8 } from '../../crypto/bytes.ts';
+import { sha256 } from '../../crypto/hash.ts';
 import type { PackageRoute } from '../engine/types.ts';
 import { isPendingAdd, MOST_PENDING_ADDS, type PendingAdd } from './pending-adds.ts';
 import { MlsRoomError } from './room-error.ts';
@@ -184,6 +185,16 @@ export function appendRoomHistory(record: MlsRoomRecord, message: RoomMessage): 
     bytes -= (history[first++]?.body.length ?? 0) / 2;
   }
   return { ...record, history: history.slice(first) };
+}
+
+/**
+ * Guests choose the id of their leaf. With that of somebody who has left before, they would be shown as the author of what the other
+ * has said: from then on that is nobody's.
+ */
+export function withNewcomer(record: MlsRoomRecord, leafId: string): MlsRoomRecord {
+  const nobody = toHex(sha256(fromHex(leafId)));
+  const history = record.history.map((message) => (message.leaf === leafId ? { ...message, leaf: nobody } : message));
+  return { ...record, history };
 }
 
 /** Whether this text was sent before. Throws when another one was, under the same id. */

@@ -54,6 +54,8 @@ export type RoomErrorReason =
   | 'unchanged-role'
   | 'last-admin'
   | 'unknown-removal'
+  /** Somebody else may have a device that is still in the group. */
+  | 'compromised-removal'
   /** None of the removals that are noted has ended. */
   | 'membership-full'
   /** Relays may know already what was to go to a home server alone. */

@@ -9,6 +9,7 @@ import { decodeInvitationRetirementNotice, retirementError } from '../../room/in
 import { KINDS } from '../../room/kinds.ts';
 import { parseRoomLink } from '../../room/links/room-link.ts';
 import { enterRoom, type JoinedRoom, type JoinRoomNeeds } from '../agent/join-room.ts';
+import { checkQuiet } from '../agent/quiet-line.ts';
 
 export type JoinLiveNeeds = Omit<JoinRoomNeeds, 'relays' | 'deviceKeyFor' | 'letsGuestsIn' | 'postingIn'> & {
   /** Came with the link, and names its room. */
@@ -39,6 +40,8 @@ export async function joinLive(needs: JoinLiveNeeds): Promise<JoinedRoom> {
   }
   const roomId = readLiveDescriptor(needs.descriptor, invitation);
   if (!roomId) throw new Error('live admission descriptor does not match this invitation');
+  const identity = needs.identity ?? localIdentity(generateDeviceKeys().secretKey);
+  checkQuiet(link.policy, identity.pubkey, false);
 
   const given = needs.signal ?? new AbortController().signal;
   const isCalledOff = () => given.aborted || needs.isRetired?.() === true;
@@ -71,7 +74,6 @@ export async function joinLive(needs: JoinLiveNeeds): Promise<JoinedRoom> {
       destruct,
       guests: null,
     };
-    const identity = needs.identity ?? localIdentity(generateDeviceKeys().secretKey);
     room = await enterRoom(opened, { ...needs, identity, deviceKeyFor: () => deviceSk, signal });
     retirement.signal.throwIfAborted();
     mustStand();

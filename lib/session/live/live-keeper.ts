@@ -53,9 +53,9 @@ export async function keepLiveRoom(needs: LiveKeeperNeeds): Promise<LiveRoomAgen
   if (link.policy?.quiet) {
     throw new Error('live keeper requires an explicit transport and its own state, relay and lifetime policy');
   }
-  inUse.add(journal);
   const relays = journal.relayPolicy();
   const transport = openTransport(relays);
+  inUse.add(journal);
   let agent: RoomAgent | null = null;
   let guests: { close(): void } | null = null;
   let isMoving = false;

@@ -10,6 +10,7 @@ import { createLiveAdmissions } from '../../room/invitations/live-admission.ts';
 import { answerLive } from '../../room/invitations/live-owner-fixture.ts';
 import { encodeInvitationRetirement } from '../../room/invitations/retirement.ts';
 import { KINDS } from '../../room/kinds.ts';
+import { encodeRoomLink } from '../../room/links/room-link.ts';
 import type { RoomTransport } from '../agent/join-room.ts';
 import { type KeeperState, newKeeperState } from '../keeper/keeper-state.ts';
 import { createPerson } from '../person-fixture.ts';
@@ -113,6 +114,9 @@ test('a link that is retired meanwhile, or a call to stop, ends the way in', asy
   await expect(joinBy(world, kim.room.url, invitation, { signal })).rejects.toThrow('cancelled or retired');
   const descriptor = toBase64url(utf8('{}'));
   await expect(joinBy(world, kim.room.url, invitation, { descriptor })).rejects.toThrow('does not match');
+  const policy = { tier: 'open', quiet: true, members: [authority, generateDeviceKeys().pubkey] } as const;
+  const quiet = encodeRoomLink('https://rooms.example/j/', { invitation, policy, relays: [RELAY], iceUrls: [] });
+  await expect(joinBy(world, quiet, invitation)).rejects.toThrow('this is a quiet room');
   await inTime(world, kim.leave());
 });
 
@@ -121,6 +125,10 @@ test('a key that did not get out before the program ended is the room’s next o
   const [ada, ben] = [createPerson(world, 'Ada'), createPerson(world, 'Ben')];
   for (const person of [ada, ben]) await person.comes();
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const openTransport = () => {
+    throw new Error('no relay can be dialled');
+  };
+  await expect(keep({ openTransport })).rejects.toThrow('no relay can be dialled');
   const first = await keep();
   await expect(keep()).rejects.toThrow('live keeper already belongs to a room agent');
 

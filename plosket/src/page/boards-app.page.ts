@@ -1,5 +1,5 @@
 import 'axe-core';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { nowSeconds, systemClock } from '../../../lib/flow/clock.ts';
 import { PATIENCE_MS } from '../../../testing/patience.ts';
@@ -86,4 +86,23 @@ test('a window that somebody presses "Edit here" in has the board, and the one b
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => first.root.textContent).toContain('Tea');
   await expect.element(first.inside.getByRole('button', { name: 'Edit here' })).toBeVisible();
+});
+
+test('whoever goes elsewhere while a board is being looked for stays there', async () => {
+  await startTestBoards('eva');
+  await makes('Choir');
+  const address = window.location.hash;
+  await page.getByRole('button', { name: 'All boards' }).click();
+  await expect.element(page.getByRole('link', { name: /^Create (a )?board$/ })).toBeVisible();
+
+  const { promise, resolve } = Promise.withResolvers<LockManagerSnapshot>();
+  const asked = vi.spyOn(navigator.locks, 'query').mockReturnValue(promise);
+  onTestFinished(() => asked.mockRestore());
+  window.location.hash = address;
+  await expect.poll(() => asked.mock.calls.length).toBeGreaterThan(0);
+  window.location.hash = '#/new';
+  await expect.element(page.getByLabelText('Board name')).toBeVisible();
+  resolve({ held: [], pending: [] });
+  await new Promise((done) => setTimeout(done));
+  expect(page.getByLabelText('Board name').query()).not.toBeNull();
 });

@@ -227,7 +227,10 @@ export async function startBoardsApp(
       readFirstLook({ database, locks }, boardId),
     ]);
     const known = here.find((board) => board.boardId === boardId);
-    if (!life.current() || shownBoard === boardId) return;
+    // the person may have gone elsewhere meanwhile
+    const now = parseBoardRoute(window.location.hash);
+    const isWanted = now.is === 'board' && now.boardId === boardId;
+    if (!life.current() || !isWanted || shownBoard === boardId) return;
     if (!known) return showBoardProblem(boards, NOT_HERE);
     const { onClose } = fill();
     shownBoard = boardId;

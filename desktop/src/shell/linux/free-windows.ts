@@ -65,11 +65,13 @@ export function createFreeWindows(x: XConnection): FreeWindows {
     });
   });
 
-  async function putInOrder({ holder, order, catchers }: Held): Promise<void> {
+  async function putInOrder(held: Held): Promise<void> {
+    const { holder, order, catchers } = held;
     let place: { stackMode: number; sibling?: number } = { stackMode: OVER };
     if (order !== 'top') {
       const sibling = await frameOf(x, 'over' in order ? order.over : order.under);
-      if (sibling === null) return;
+      // it may have got another order meanwhile
+      if (sibling === null || held.order !== order) return;
       place = { sibling, stackMode: 'over' in order ? OVER : UNDER };
     }
     for (const each of [...catchers, holder]) client.ConfigureWindow(each, place, ignoreGone);
