@@ -46,12 +46,13 @@ test('whoever is called in a private chat hears and sees it in another room, and
   const [ann, ben] = await Promise.all([start(), start()]);
   await beginPrivateChat(ann, ben);
 
-  const opens = (number: number) => ben.evaluate(`document.querySelectorAll('#rooms .row-title')[${number}].click()`);
+  // what is unread stands first, so their order changes
+  const opens = (isChoir: boolean) =>
+    ben.evaluate(
+      `[...document.querySelectorAll('#rooms .row-title')].find((row) => (row.textContent === 'Choir') === ${isChoir}).click()`,
+    );
   const inChoir = `document.getElementById('roomTitle')?.textContent === 'Choir'`;
-  const titles = await ben.evaluate<string[]>(
-    `[...document.querySelectorAll('#rooms .row-title')].map(({ textContent }) => textContent)`,
-  );
-  await opens(titles.indexOf('Choir'));
+  await opens(true);
   await expect.poll(() => ben.evaluate(inChoir)).toBe(true);
   await ben.evaluate(`(() => {
     const { start } = OscillatorNode.prototype;
@@ -67,7 +68,7 @@ test('whoever is called in a private chat hears and sees it in another room, and
   const calls = () => ben.notices.filter(({ body }) => body === 'Ann is calling');
   await expect.poll(calls).toEqual([expect.objectContaining({ silent: false })]);
   await expect.poll(notes).toBeGreaterThan(2);
-  await opens(1 - titles.indexOf('Choir'));
+  await opens(false);
   await ben.sees('Ann is calling');
   await ben.clicks('Join call');
   await ann.sees('On the call with Ben.');
