@@ -1,4 +1,14 @@
 import { beforeEach } from 'vitest';
+import { cdp, userEvent } from 'vitest/browser';
 
-/** Each file has a frame of its own. Until that has the focus, no key gets there, even when a field in it has been chosen. */
-beforeEach(() => window.focus());
+const engine = cdp() as unknown as { send(method: string, options: object): Promise<void> };
+
+/**
+ * Each file has a frame of its own, and several share a window. No key gets there until the frame has the focus, and the last file
+ * may have left one held down.
+ */
+beforeEach(async () => {
+  await engine.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+  window.focus();
+  await userEvent.keyboard('{/Control}{/Shift}{/Alt}{/Meta}');
+});
