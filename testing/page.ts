@@ -1,7 +1,6 @@
 import { beforeEach } from 'vitest';
-import { cdp, userEvent } from 'vitest/browser';
-
-const engine = cdp() as unknown as { send(method: string, options: object): Promise<void> };
+import { userEvent } from 'vitest/browser';
+import { engine } from './engine.ts';
 
 /**
  * Each file has a frame of its own, and several share a window. No key gets there until the frame has the focus, and the last file

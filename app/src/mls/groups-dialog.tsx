@@ -7,6 +7,7 @@ import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import type { Signer } from '../../../obrin-login/src/signer.ts';
 import type { AccountNetwork } from '../account/network/account-network.ts';
 import type { KnownPeople } from '../people/known-people.ts';
+import { closeOnChange } from './close-on-change.ts';
 import { createRoomConsent } from './consent-dialog.tsx';
 import { createMlsDevelopmentController } from './controller.ts';
 import { Folded, GroupForm, Input, RoomChoice, RouteChoice, roomLabel } from './groups-fields.tsx';
@@ -44,9 +45,7 @@ export const openPrivateGroups = (needs: GroupsDialogNeeds): Sheet =>
 function groupsIn(sheet: Sheet, { window, dialogs, network, groups, known, signer }: GroupsDialogNeeds) {
   const { document, location } = window;
   sheet.dialog.classList.add('wide');
-  const close = () => sheet.close();
-  document.addEventListener('visibilitychange', () => document.hidden && close(), { signal: sheet.signal });
-  sheet.onClose(network.listen(close));
+  const close = closeOnChange(sheet, { window, network });
 
   const principal = location.origin;
   const controller =

@@ -6,6 +6,7 @@ import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import type { AccountNetwork } from '../account/network/account-network.ts';
 import { createMlsAccount, Refusal } from './account.ts';
+import { closeOnChange } from './close-on-change.ts';
 import { createKeysModel } from './keys-model.ts';
 import { KeysView } from './keys-view.tsx';
 import { INTRODUCTIONS, isConfirmed, TITLES } from './settings-texts.ts';
@@ -38,12 +39,10 @@ export const openMlsSettings = (needs: MlsSettingsNeeds): Sheet =>
   });
 
 function keysIn(sheet: Sheet, { window, dialogs, network, custody, signer, now }: MlsSettingsNeeds) {
-  const { document, location } = window;
+  const { location } = window;
   sheet.dialog.classList.add('wide');
   const build = isAdmin2Build() ? 'admin2' : 'preview';
-  const close = () => sheet.close();
-  document.addEventListener('visibilitychange', () => document.hidden && close(), { signal: sheet.signal });
-  sheet.onClose(network.listen(close));
+  const close = closeOnChange(sheet, { window, network });
 
   const principal = location.origin;
   const account = signer && createMlsAccount({ custody, signer, principal, owner: sheet });

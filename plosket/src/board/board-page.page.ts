@@ -1,7 +1,8 @@
 import 'axe-core';
 import { expect, test, vi } from 'vitest';
-import { cdp, page, userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { HostedBoard } from '../../../lib/board/hosted/hosted-board.ts';
+import { engine } from '../../../testing/engine.ts';
 import { showTestBoard } from './board-fixture.ts';
 
 /** The package has no other way out. */
@@ -82,7 +83,6 @@ test('while somebody writes Japanese in steps, others change the board, and noth
   const { inside, ben } = showTestBoard();
   const line = inside.getByLabelText('Add a card to To do');
   await line.click();
-  const engine = cdp() as unknown as { send(method: string, options: object): Promise<void> };
   const writes = (text: string) =>
     engine.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
   await writes('にほ');

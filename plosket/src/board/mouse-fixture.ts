@@ -1,10 +1,8 @@
 import { expect } from 'vitest';
-import { cdp, page } from 'vitest/browser';
+import { page } from 'vitest/browser';
+import { engine } from '../../../testing/engine.ts';
 
 export type Point = { readonly x: number; readonly y: number };
-
-/** What the engine itself does with a page. */
-export const engine = cdp() as unknown as { send(method: string, options: object): Promise<void> };
 
 /** The frame of the tests follows a little later, when many of them run. */
 export async function resize(width: number, height: number): Promise<void> {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { dragMouse, engine, middleOf, mouse, resize } from '../board/mouse-fixture.ts';
+import { engine } from '../../../testing/engine.ts';
+import { dragMouse, middleOf, mouse, resize } from '../board/mouse-fixture.ts';
 import { ANN, BEN, createRoom, openRoomPage } from './room-fixture.ts';
 
 // Ann works with the engine's own mouse and keys. What Ben does is told to his fields.

@@ -47,11 +47,13 @@ export function openRoomBoard(room: OpenRoom, needs: RoomBoardPanelNeeds): RoomB
     life = createLife();
     const host = createHost(room, needs, life);
     const { contentWindow: window } = frame;
-    // what went wrong is on screen there
     const begin = () => {
       try {
         window?.plosketRoomBoard?.start(host);
-      } catch {}
+      } catch (error) {
+        // the person reads it there
+        console.warn('The room’s board could not begin:', error);
+      }
     };
     if (window?.plosketRoomBoard) begin();
     else window?.addEventListener(READY, begin, { once: true, signal: life.signal });

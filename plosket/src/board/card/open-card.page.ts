@@ -1,6 +1,7 @@
 import 'axe-core';
 import { expect, test, vi } from 'vitest';
-import { cdp, page, userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
+import { engine } from '../../../../testing/engine.ts';
 import { ANN, BEN, showTestBoard } from '../board-fixture.ts';
 import type { BoardPageOptions } from '../options.ts';
 
@@ -93,7 +94,6 @@ test('what was not stored waits in its field', async () => {
 test('half a Japanese word is not stored', async () => {
   const { field, card } = await openTea();
   await field('Description').click();
-  const engine = cdp() as unknown as { send(method: string, options: object): Promise<void> };
   await engine.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
   await pause(600);
   expect(card()?.description).toBe('');

@@ -1,8 +1,9 @@
 import 'axe-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { engine } from '../../../../testing/engine.ts';
 import { showTestBoard } from '../board-fixture.ts';
-import { dragMouse, engine, inWindow, middleOf, mouse, type Point, resize } from '../mouse-fixture.ts';
+import { dragMouse, inWindow, middleOf, mouse, type Point, resize } from '../mouse-fixture.ts';
 
 /** The package has no other way out. */
 const { axe } = window as unknown as { readonly axe: typeof import('axe-core') };
