@@ -67,20 +67,24 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - begun;
 }
 
-/** One group takes a step, beside two records of that size that are sealed and written: as staged, and as confirmed. */
+/**
+ * One group takes a step, beside all that is kept sealed and written as one record, twice: with everything doubled while the change
+ * is staged, and once it is confirmed.
+ */
 async function timeChange(): Promise<{ readonly change: number; readonly bare: number }> {
   const [group = ''] = groups;
   const changed = await timed(() => change([group], ++generation));
 
   const kept = await openDB(PERSONA_DATABASE);
-  const [record] = await kept.getAll('personas');
+  const [[record], objects] = await Promise.all([kept.getAll('personas'), kept.getAll('objects')]);
   kept.close();
+  const size = [record.sealed, ...objects].reduce((sum, { length }) => sum + length, 0);
   const database = await openDB('bare', 1, { upgrade: (fresh) => void fresh.createObjectStore('records') });
   const key = await makeSealingKey();
-  const plain = new Uint8Array(2 * record.sealed.length);
+  const plain = new Uint8Array(2 * size);
   const bare = await timed(async () => {
-    for (const size of [plain.length, record.sealed.length]) {
-      const sealed = await sealWith(key, plain.subarray(0, size), fromHex(PERSONA));
+    for (const length of [2 * size, size]) {
+      const sealed = await sealWith(key, plain.subarray(0, length), fromHex(PERSONA));
       const turn = database.transaction('records', 'readwrite', { durability: 'strict' });
       await Promise.all([turn.store.put(sealed, 'record'), turn.done]);
     }

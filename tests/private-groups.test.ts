@@ -114,7 +114,6 @@ const OWN_SECRETS = `(async () => {
     request.onsuccess = () => resolve(request.result);
     request.onerror = () => reject(request.error);
   });
-  const bytes = (hex) => Uint8Array.from(hex.match(/../g), (pair) => parseInt(pair, 16));
   const open = async (key, sealed, ...place) => {
     const additionalData = new TextEncoder().encode(JSON.stringify(place));
     const way = { name: 'AES-GCM', iv: sealed.subarray(1, 13), additionalData };
@@ -125,11 +124,12 @@ const OWN_SECRETS = `(async () => {
   const all = (store) => answer(database.transaction(store).objectStore(store).getAll());
   const [{ revision, sealed }] = await all('personas');
   const { outer, inner } = (await all('keys')).find((each) => each.outer);
+  const objects = await all('objects');
   database.close();
   const { installation, writerSeed, active } = await open(outer, sealed, 'quendle.mls-persona', 1, persona, revision);
   const [object] = active.vault;
   const place = ['quendle.mls-persona.object', 1, persona, installation, 'vault', object.id, null];
-  const { device } = await open(inner, bytes(object.sealed), ...place);
+  const { device } = await Promise.any(objects.map((each) => open(inner, each, ...place)));
   return [writerSeed, device.scalar];
 })()`;
 

@@ -1,10 +1,13 @@
+import { openDB } from 'idb';
 import { expect, test, vi } from 'vitest';
 import { seededRandom } from '../../../testing/moody-relay.ts';
 import { fromUtf8, utf8 } from '../../crypto/bytes.ts';
 import type { LinkAnswer } from '../../device-link/ports.ts';
-import { ANN, copyDatabase, enrolledPersona, type Way } from './custody-fixture.ts';
+import { ANN, copyDatabase, type DatabaseCopy, enrolledPersona, type Way } from './custody-fixture.ts';
+import { STORES } from './persona-database.ts';
 import type { PersonaHandle } from './persona-handle.ts';
 import type { PersonaStore } from './persona-store.ts';
+import type { PersonaCoordinator } from './types.ts';
 
 // nobody forges anything here, and checking a signature takes longer than all else
 vi.mock('../../crypto/ed25519.ts', async (original) => ({ ...(await original<object>()), verifyEd25519: () => true }));
@@ -13,6 +16,8 @@ vi.mock('../../crypto/ed25519.ts', async (original) => ({ ...(await original<obj
 const SEED = Number(process.env.QUENDLE_CUSTODY_SEED ?? 1);
 const RUNS = Number(process.env.QUENDLE_CUSTODY_RUNS ?? 12);
 const CHANGES = 60;
+/** How often only a part of an old copy is put back. */
+const MIXES = 5;
 const COUNT = 'c0';
 const always = () => true;
 
@@ -61,17 +66,30 @@ function badWay(random: () => number): Way {
   };
 }
 
+async function countIn(coordinator: PersonaCoordinator): Promise<number> {
+  const found = await coordinator.readConfirmed(ANN, async (view) => (await view.readVault(COUNT))?.slice(), always);
+  return found.state === 'active' && found.value ? Number(fromUtf8(found.value)) : 0;
+}
+
+/** What the newest record and its objects are called on the disk. */
+async function namesOnDisk(name: string): Promise<readonly string[]> {
+  const database = await openDB(name);
+  const [kept, objects] = [await database.getAll('personas'), await database.getAllKeys('objects')];
+  database.close();
+  return [...kept.map(({ revision }) => revision), ...objects.map(String)];
+}
+
 test(`nothing confirmed is lost and nobody is fenced, but for a copy of old (seed ${SEED})`, async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {}); // each lost request
   const random = seededRandom(SEED);
-  let fenced = 0;
+  let [fenced, partly] = [0, 0];
   for (let run = 0; run < RUNS; run++) {
     const name = `custody-${run}`;
     const { start, witness, enrolment } = await enrolledPersona(name);
     const way = badWay(random);
     let window = { ...start(way), isDead: () => false };
     let confirmed = 0;
-    let backup: { readonly count: number; readonly restore: () => Promise<void> } | null = null;
+    let backup: { readonly count: number; readonly restore: DatabaseCopy } | null = null;
     let oldDisk: (() => void) | null = null;
 
     for (let count = 1; count <= CHANGES; count++) {
@@ -89,6 +107,7 @@ test(`nothing confirmed is lost and nobody is fenced, but for a copy of old (see
           const before = Number(fromUtf8((await turn.readVault(COUNT)) ?? utf8('0')));
           expect(before).toBeGreaterThanOrEqual(confirmed);
           await turn.putVault(COUNT, utf8(String(count)));
+          await turn.putVault(`d${count % 9}`, utf8(String(count))); // most stay as they are
           await turn.putSession(ANN, BigInt(count), utf8('a group'));
         },
         always,
@@ -105,15 +124,27 @@ test(`nothing confirmed is lost and nobody is fenced, but for a copy of old (see
     // a witness that went back first hears of what it has signed, and then of what was staged
     await coordinator.status(ANN);
     expect((await coordinator.status(ANN)).state).toBe('active');
-    const found = await coordinator.readConfirmed(ANN, async (view) => (await view.readVault(COUNT))?.slice(), always);
-    const count = found.state === 'active' && found.value ? Number(fromUtf8(found.value)) : 0;
+    const count = await countIn(coordinator);
     expect(count).toBeGreaterThanOrEqual(confirmed);
 
     if (backup && confirmed > backup.count) {
+      const [newest, names] = [await copyDatabase(name), await namesOnDisk(name)];
+      for (let mix = 0; mix < MIXES; mix++) {
+        const chances = new Map(STORES.map((store) => [store, Math.floor(3 * random()) / 2]));
+        await backup.restore((store) => random() < (chances.get(store) ?? 0));
+        const left = await namesOnDisk(name);
+        const isWhole = names.every((each) => left.includes(each));
+        const { coordinator: mixed } = start();
+        expect((await mixed.status(ANN)).state).toBe(isWhole ? 'active' : 'fenced');
+        if (isWhole) expect(await countIn(mixed)).toBe(count);
+        else partly++;
+        await newest();
+      }
       await backup.restore();
       expect((await start().coordinator.status(ANN)).state).toBe('fenced');
       fenced++;
     }
   }
   expect(fenced).toBeGreaterThan(0);
+  expect(partly).toBeGreaterThan(0);
 });

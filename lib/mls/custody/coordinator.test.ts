@@ -140,10 +140,11 @@ test('who has lost a key of this browser learns which subject to retire, and nob
 test('what has no room is refused before the witness hears of it, and all else goes on', async () => {
   const { ann, line } = await setUp();
   const large = new Uint8Array(8_000_000);
-  const add = (id: string) => ann.transact(ANN, (turn) => turn.putVault(id, large), always);
-  for (const id of ['01', '02']) expect(await add(id)).toMatchObject({ state: 'active' });
+  const add = (...ids: string[]) =>
+    ann.transact(ANN, async (turn) => void (await Promise.all(ids.map((id) => turn.putVault(id, large)))), always);
+  expect(await add('01', '02', '03', '04', '05', '06', '07', '08')).toMatchObject({ state: 'active' });
   const { asked } = line;
-  await expect(add('03')).rejects.toThrow('There is no room left');
+  await expect(add('09')).rejects.toThrow('There is no room left');
   expect(line.asked).toBe(asked + 1); // to look how things stand
   expect(await put(ann, 'small')).toMatchObject({ state: 'active' });
 });

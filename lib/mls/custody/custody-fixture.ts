@@ -77,8 +77,10 @@ export async function enrolledPersona(name: string, persona = ANN) {
   };
 }
 
-/** Gives the way to put everything back as it is now. */
-export async function copyDatabase(name: string): Promise<() => Promise<void>> {
+/** Puts everything back as it was, or only some rows. */
+export type DatabaseCopy = (isPutBack?: (store: (typeof STORES)[number]) => boolean) => Promise<void>;
+
+export async function copyDatabase(name: string): Promise<DatabaseCopy> {
   const database = await openDB(name);
   const rows = await Promise.all(
     STORES.map(async (store) => ({
@@ -88,11 +90,13 @@ export async function copyDatabase(name: string): Promise<() => Promise<void>> {
     })),
   );
   database.close();
-  return async () => {
+  return async (isPutBack = () => true) => {
     const later = await openDB(name);
     for (const { store, keys, values } of rows) {
-      await later.clear(store);
-      for (const [at, value] of values.entries()) await later.put(store, value, keys[at]);
+      const old = keys.map(String);
+      const newer = (await later.getAllKeys(store)).filter((key) => !old.includes(String(key)));
+      for (const key of newer) if (isPutBack(store)) await later.delete(store, key);
+      for (const [at, key] of keys.entries()) if (isPutBack(store)) await later.put(store, values[at], key);
     }
     later.close();
   };

@@ -6,7 +6,7 @@ import { PersonaStorageError } from './types.ts';
 export type PersonaKeys = {
   /** Opens the record. */
   readonly outer: CryptoKey;
-  /** Opens the objects in it. Gone once they were cleared. */
+  /** Opens its objects. Gone once they were cleared. */
   readonly inner?: CryptoKey;
 };
 
@@ -15,25 +15,30 @@ export type KeptPersona = { readonly revision: string; readonly sealed: Uint8Arr
 export interface PersonaSchema extends DBSchema {
   /** By the persona's row. The key that makes the rows' names lies under "names". */
   keys: { key: string; value: CryptoKey | PersonaKeys };
-  /** They have megabytes: which one it is can be told by the index alone. */
+  /** One from before version 2 has megabytes: which one it is can be told by the index alone. */
   personas: { key: string; value: KeptPersona; indexes: { revision: string } };
+  /** What a record names, by its row and that name. */
+  objects: { key: [row: string, name: string]; value: Uint8Array };
   markers: { key: string; value: unknown };
 }
 
 export type PersonaDatabase = IDBPDatabase<PersonaSchema>;
 
 export const PERSONA_DATABASE = 'quendle-mls-personas-v1';
-export const STORES = ['keys', 'personas', 'markers'] as const;
+export const STORES = ['keys', 'personas', 'objects', 'markers'] as const;
 
 /** Gives the window's one connection. */
 export function personaDatabase(name: string): () => Promise<PersonaDatabase> {
   const connect = databaseConnection<PersonaSchema>(
     name,
-    1,
-    (fresh) => {
-      fresh.createObjectStore('keys');
-      fresh.createObjectStore('personas').createIndex('revision', 'revision');
-      fresh.createObjectStore('markers');
+    2,
+    (database, before) => {
+      if (before < 1) {
+        database.createObjectStore('keys');
+        database.createObjectStore('personas').createIndex('revision', 'revision');
+        database.createObjectStore('markers');
+      }
+      database.createObjectStore('objects');
     },
     { blocked: () => new PersonaStorageError('unavailable') },
   );

@@ -1,15 +1,7 @@
-import type { IDBPObjectStore } from 'idb';
 import { isHexKey } from '../../check.ts';
-import { fromHex, fromUtf8, randomBytes, toHex, utf8, wipe } from '../../crypto/bytes.ts';
-import { parseJson } from '../../parse-json.ts';
+import { fromUtf8, randomBytes, toHex, utf8, wipe } from '../../crypto/bytes.ts';
 import { makeSealingKey } from '../../storage/device-key.ts';
-import {
-  type KeptPersona,
-  type PersonaDatabase,
-  type PersonaKeys,
-  type PersonaSchema,
-  STORES,
-} from './persona-database.ts';
+import type { PersonaDatabase, PersonaKeys } from './persona-database.ts';
 import { isReason, isSameText, mayFollow, type PersonaMarker, readMarker, supersededBy } from './persona-marker.ts';
 import {
   isGeneration,
@@ -23,6 +15,8 @@ import {
   type SealedPersona,
   type SealedSession,
 } from './persona-record.ts';
+import { type After, type Before, personaRows } from './persona-rows.ts';
+import { objectsOf, readText, textOf } from './record-text.ts';
 import { objectPlace, openAt, recordPlace, SEALING_BYTES, sealAt } from './sealing.ts';
 import { type PersonaStorageCode, PersonaStorageError } from './types.ts';
 
@@ -52,40 +46,27 @@ export interface PersonaHandle {
   erase(revision: string | null): Promise<void>;
   /** The same, and another installation may take its place. */
   supersede(revision: string | null, subject: string | null): Promise<PersonaMarker>;
-  sealObject(installation: string, name: ObjectName, plain: Uint8Array): Promise<string>;
+  sealObject(installation: string, name: ObjectName, plain: Uint8Array): Promise<Uint8Array>;
   /** The caller wipes the bytes. */
-  openObject(installation: string, name: ObjectName, sealed: string): Promise<Uint8Array>;
+  openObject(installation: string, name: ObjectName, sealed: Uint8Array): Promise<Uint8Array>;
 }
 
-/** What lies on the disk of one persona. */
-type Before = {
-  /** Of the record. */
-  readonly revision: string | null;
-  readonly marker: PersonaMarker | undefined;
-  readonly keys: PersonaKeys | undefined;
-};
-
 type Read = { readonly stored: StoredPersona; readonly keys: PersonaKeys };
-
-/** What is not named stays; null goes. */
-type After = {
-  readonly kept?: KeptPersona | null;
-  readonly marker?: PersonaMarker;
-  readonly keys?: PersonaKeys | null;
-};
 
 type PersonaHandleNeeds = {
   readonly database: PersonaDatabase;
   readonly persona: string;
   readonly row: string;
-  /** Records of megabytes take long to open: the one that was read or written last is remembered by its revision. */
+  /** What was read or written last: it holds for its revision, and its objects of megabytes for as long as they are kept. */
   readonly latest: Map<string, StoredPersona>;
 };
 
-const LONGEST_RECORD_BYTES = 64 * 1024 * 1024;
+/** Of all sealed objects together. */
+const MOST_KEPT_BYTES = 64 * 1024 * 1024;
 const KEY_BYTES = 32;
 
 export function createPersonaHandle({ database, persona, row, latest }: PersonaHandleNeeds) {
+  const rows = personaRows(database, row);
   const running = new Set<Promise<unknown>>();
   let isClosed = false;
 
@@ -101,67 +82,30 @@ export function createPersonaHandle({ database, persona, row, latest }: PersonaH
     }
   }
 
-  const load = (): Promise<Before> => inTurn('readonly', (before) => ({ after: {}, gives: before }));
-
-  /** Decides within the transaction that writes. When it throws, all stays as it was. */
-  async function inTurn<T>(
-    mode: 'readonly' | 'readwrite',
-    decide: (before: Before) => { readonly after: After; readonly gives: T },
-  ): Promise<T> {
-    const turn = database.transaction(STORES, mode, { durability: 'strict' });
-    const [keys, personas, markers] = [
-      turn.objectStore('keys'),
-      turn.objectStore('personas'),
-      turn.objectStore('markers'),
-    ];
-    const [ownKeys, revision, marker] = await Promise.all([keys.get(row), revisionOf(row, personas), markers.get(row)]);
-    try {
-      const before = {
-        keys: ownKeys as PersonaKeys | undefined,
-        revision,
-        marker: marker === undefined ? undefined : checkedMarker(marker),
-      };
-      const { after, gives } = decide(before);
-      await Promise.all([
-        after.keys !== undefined && (after.keys ? keys.put?.(after.keys, row) : keys.delete?.(row)),
-        after.kept !== undefined && (after.kept ? personas.put?.(after.kept, row) : personas.delete?.(row)),
-        after.marker && markers.put?.(after.marker, row),
-        turn.done,
-      ]);
-      return gives;
-    } catch (error) {
-      turn.done.catch(() => {}); // it ends by this very error
-      if (mode === 'readwrite') abort(turn);
-      throw error;
-    }
-  }
-
   async function open(revision: string, marker: PersonaMarker, key: CryptoKey): Promise<SealedPersona> {
-    const remembered = latest.get(row);
-    const value = remembered?.revision === revision ? remembered.record : await openRecord(revision, key);
+    const last = latest.get(row);
+    const value = last?.revision === revision ? last.record : await openRecord(revision, key, last?.record);
     const record = readPersona(value, persona, marker);
     if (!record) throw failure('invalid');
     return record;
   }
 
-  async function openRecord(revision: string, key: CryptoKey): Promise<unknown> {
-    const kept = await database.get('personas', row);
-    const plain = await openAt(recordPlace(persona, revision), kept?.sealed ?? new Uint8Array(), key).catch(
-      (cause: unknown) => {
-        throw failure('seal-lost', cause);
-      },
-    );
+  async function openRecord(revision: string, key: CryptoKey, last?: SealedPersona): Promise<unknown> {
+    const { sealed, objects } = await rows.record(last ? objectsOf(last) : new Map());
+    const plain = await openAt(recordPlace(persona, revision), sealed, key).catch((cause: unknown) => {
+      throw failure('seal-lost', cause);
+    });
     try {
-      return parseJson(fromUtf8(plain));
+      return readText(fromUtf8(plain), objects);
     } catch (cause) {
-      throw failure('invalid', cause);
+      throw cause instanceof PersonaStorageError ? cause : failure('invalid', cause);
     } finally {
       wipe(plain);
     }
   }
 
   async function read(mayLackInnerKey: boolean): Promise<Read | null> {
-    const { revision, marker, keys } = await load();
+    const { revision, marker, keys } = await rows.load();
     if (revision === null) {
       mustHold(!keys && (!marker || marker.state === 'superseded'), 'missing-record');
       return null;
@@ -182,18 +126,15 @@ export function createPersonaHandle({ database, persona, row, latest }: PersonaH
     decide: (before: Before) => Pick<After, 'keys'>,
   ): Promise<StoredPersona> {
     mustHold(readMarker(marker) !== null && readPersona(record, persona, marker) !== null, 'invalid');
+    const objects = objectsOf(record);
+    const bytes = [...objects.values()].reduce((sum, sealed) => sum + sealed.length, 0);
+    mustHold(bytes <= MOST_KEPT_BYTES, 'full');
     const revision = crypto.randomUUID();
-    const plain = utf8(JSON.stringify(record));
-    let sealed: Uint8Array;
-    try {
-      mustHold(plain.length <= LONGEST_RECORD_BYTES, 'full');
-      sealed = await sealAt(recordPlace(persona, revision), plain, outer);
-    } finally {
-      wipe(plain);
-    }
+    const plain = utf8(textOf(record));
+    const sealed = await sealAt(recordPlace(persona, revision), plain, outer).finally(() => wipe(plain));
     const stored = { revision, record, marker };
-    await inTurn('readwrite', (before) => ({
-      after: { ...decide(before), kept: { revision, sealed }, marker },
+    await rows.change((before) => ({
+      after: { ...decide(before), kept: { persona: { revision, sealed }, objects }, marker },
       gives: undefined,
     }));
     latest.set(row, stored);
@@ -201,7 +142,7 @@ export function createPersonaHandle({ database, persona, row, latest }: PersonaH
   }
 
   async function create(): Promise<StoredPersona> {
-    const { marker: old } = await load();
+    const { marker: old } = await rows.load();
     const installation = toHex(randomBytes(KEY_BYTES));
     const retired = old?.retired ?? [];
     mustHold(!retired.some((each) => each.installation === installation), 'conflict');
@@ -254,7 +195,7 @@ export function createPersonaHandle({ database, persona, row, latest }: PersonaH
     revision: string | null,
     next: (marker: PersonaMarker) => PersonaMarker,
   ): Promise<PersonaMarker> {
-    const left = await inTurn('readwrite', ({ revision: present, marker: old }) => {
+    const left = await rows.change(({ revision: present, marker: old }) => {
       if (old?.state !== 'fenced' || present !== revision) throw failure('conflict');
       const marker = next(old);
       return { after: { kept: null, keys: null, marker }, gives: marker };
@@ -264,7 +205,7 @@ export function createPersonaHandle({ database, persona, row, latest }: PersonaH
   }
 
   const fence = (reason: string): Promise<PersonaMarker> =>
-    inTurn('readwrite', ({ marker: old }) => {
+    rows.change(({ marker: old }) => {
       if (!old || !isReason(reason)) throw failure('invalid');
       const marker: PersonaMarker = old.state === 'fenced' ? old : { ...old, state: 'fenced', reason };
       return { after: { marker }, gives: marker };
@@ -280,9 +221,9 @@ export function createPersonaHandle({ database, persona, row, latest }: PersonaH
 
   const handle: PersonaHandle = {
     read: (options) => tracked(async () => (await read(options?.mayLackInnerKey === true))?.stored ?? null),
-    marker: () => tracked(async () => (await load()).marker ?? null),
-    hasInnerKey: () => tracked(async () => isInnerKey((await load()).keys?.inner)),
-    revision: () => tracked(async () => (await load()).revision),
+    marker: () => tracked(async () => (await rows.load()).marker ?? null),
+    hasInnerKey: () => tracked(async () => isInnerKey((await rows.load()).keys?.inner)),
+    revision: () => tracked(async () => (await rows.load()).revision),
     fence: (reason) => tracked(() => fence(reason)),
     create: () => tracked(create),
     write: (revision, record, marker) => tracked(() => write(revision, record, marker)),
@@ -305,14 +246,14 @@ export function createPersonaHandle({ database, persona, row, latest }: PersonaH
         mustHold(isHexKey(installation) && isName(name), 'invalid');
         mustHold(plain.length + SEALING_BYTES <= LONGEST_SEALED_BYTES, 'invalid');
         const key = await innerKey(installation);
-        return toHex(await sealAt(objectPlace(persona, installation, name), plain, key));
+        return sealAt(objectPlace(persona, installation, name), plain, key);
       }),
 
     openObject: (installation, name, sealed) =>
       tracked(async () => {
         mustHold(isHexKey(installation) && isName(name) && isSealed(sealed), 'invalid');
         const key = await innerKey(installation);
-        return openAt(objectPlace(persona, installation, name), fromHex(sealed), key).catch((cause: unknown) => {
+        return openAt(objectPlace(persona, installation, name), sealed, key).catch((cause: unknown) => {
           throw failure('seal-lost', cause);
         });
       }),
@@ -327,17 +268,6 @@ export function createPersonaHandle({ database, persona, row, latest }: PersonaH
   };
 }
 
-/** Without reading the record itself. */
-async function revisionOf(
-  row: string,
-  personas: IDBPObjectStore<PersonaSchema, typeof STORES, 'personas', 'readonly' | 'readwrite'>,
-): Promise<string | null> {
-  for (let at = await personas.index('revision').openKeyCursor(); at; at = await at.continue()) {
-    if (at.primaryKey === row) return at.key;
-  }
-  return null;
-}
-
 const isName = (name: ObjectName): boolean =>
   'generation' in name ? isHexKey(name.id) && isGeneration(name.generation) : isVaultId(name.id);
 
@@ -347,22 +277,8 @@ function isInnerKey(key: CryptoKey | undefined): key is CryptoKey {
   return name === 'AES-GCM' && length === 256 && key.usages.includes('encrypt') && key.usages.includes('decrypt');
 }
 
-function checkedMarker(value: unknown): PersonaMarker {
-  const marker = readMarker(value);
-  if (!marker) throw failure('invalid');
-  return marker;
-}
-
 const failure = (code: PersonaStorageCode, cause?: unknown) => new PersonaStorageError(code, { cause });
 
 function mustHold(holds: boolean, code: PersonaStorageCode): void {
   if (!holds) throw failure(code);
-}
-
-function abort(turn: { abort(): void }): void {
-  try {
-    turn.abort();
-  } catch {
-    // it has ended already
-  }
 }

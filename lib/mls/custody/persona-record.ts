@@ -38,7 +38,7 @@ export type SealedObjectSet = {
   readonly sessions: readonly SealedSession[];
 };
 
-export type SealedObject = { readonly id: string; readonly sealed: string };
+export type SealedObject = { readonly id: string; readonly sealed: Uint8Array };
 export type SealedSession = SealedObject & { readonly generation: string };
 
 /** Up to sixty groups have one each, and a person's list, keys and journals take some more. */
@@ -167,22 +167,15 @@ function isObjectSet(value: unknown): value is SealedObjectSet {
   return areObjects(vault, MOST_VAULT_OBJECTS, isVaultObject) && areObjects(sessions, MOST_SESSIONS, isSession);
 }
 
-/** Objects that were found whole: they are never changed, and have megabytes. */
-const known = new WeakSet<object>();
-
-function areObjects(
+const areObjects = (
   value: unknown,
   most: number,
   isWhole: (value: Readonly<Record<string, unknown>>) => boolean,
-): boolean {
-  if (!Array.isArray(value) || value.length > most) return false;
-  for (const each of value) {
-    if (known.has(each)) continue;
-    if (!isRecord(each) || !isWhole(each)) return false;
-    known.add(each);
-  }
-  return new Set(value.map(({ id }) => id)).size === value.length;
-}
+): boolean =>
+  Array.isArray(value) &&
+  value.length <= most &&
+  value.every((each) => isRecord(each) && isWhole(each)) &&
+  new Set(value.map(({ id }) => id)).size === value.length;
 
 const isVaultObject = (value: Readonly<Record<string, unknown>>): boolean =>
   hasExactly(value, ['id', 'sealed']) && isVaultId(value.id) && isSealed(value.sealed);
@@ -197,8 +190,8 @@ export const isVaultId = (value: unknown): value is string => isHexOf(value, 1, 
 
 export const isGeneration = (value: unknown): value is string => isDecimal(value, LAST_GENERATION) && value !== '0';
 
-export const isSealed = (value: unknown): value is string =>
-  isHexOf(value, SHORTEST_SEALED_BYTES, LONGEST_SEALED_BYTES);
+export const isSealed = (value: unknown): value is Uint8Array =>
+  ArrayBuffer.isView(value) && value.byteLength >= SHORTEST_SEALED_BYTES && value.byteLength <= LONGEST_SEALED_BYTES;
 
 const isDecimal = (value: unknown, last: bigint): value is string =>
   typeof value === 'string' && /^(?:0|[1-9]\d{0,19})$/.test(value) && BigInt(value) <= last;

@@ -7,8 +7,8 @@ import { rowNameOf } from './sealing.ts';
 import { PersonaStorageError } from './types.ts';
 
 /**
- * Keeps, for each account that uses private groups in this browser, one sealed record, a marker that outlives it, and two keys that
- * no script can read: the outer one opens the record, the inner one the objects in it.
+ * Keeps, for each account that uses private groups in this browser, one sealed record with its sealed objects, a marker that
+ * outlives them, and two keys that no script can read: the outer one opens the record, the inner one the objects.
  */
 export interface PersonaStore {
   /** Runs while no window of the program does anything with this persona. It may not enter the persona again. */
@@ -26,11 +26,9 @@ export function createPersonaStore(lock: Lock, name = PERSONA_DATABASE): Persona
 
   async function namesKey(database: PersonaDatabase): Promise<CryptoKey> {
     const turn = database.transaction(STORES);
-    const [kept, ...counts] = await Promise.all([
-      turn.objectStore('keys').get(NAMES),
-      ...STORES.map((store) => turn.objectStore(store).count()),
-    ]);
+    const kept = await turn.objectStore('keys').get(NAMES);
     if (kept) return kept as CryptoKey;
+    const counts = await Promise.all(STORES.map((store) => turn.objectStore(store).count()));
     if (counts.some((count) => count > 0)) throw new PersonaStorageError('seal-lost');
     const made = await crypto.subtle.generateKey({ name: 'HMAC', hash: 'SHA-256', length: 256 }, false, ['sign']);
     const writing = database.transaction('keys', 'readwrite', { durability: 'strict' });

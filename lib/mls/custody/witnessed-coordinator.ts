@@ -60,8 +60,9 @@ type WitnessedNeeds = {
 
 /** Opening and hashing all objects takes seconds where there are many: it is done once for each, as long as the window lives. */
 export type KnownObjects = {
-  readonly hashes: WeakMap<SealedObject, Uint8Array>;
-  readonly opened: WeakSet<SealedObject>;
+  /** By their sealed bytes. */
+  readonly hashes: WeakMap<Uint8Array, Uint8Array>;
+  readonly opened: WeakSet<Uint8Array>;
 };
 
 /** What shows in a record that was read: it will never open again, or never was right. */
@@ -187,11 +188,10 @@ export function openWitnessedCoordinator(needs: WitnessedNeeds): WitnessedCoordi
   }
 
   async function openAll({ vault, sessions }: SealedObjectSet): Promise<void> {
-    for (const object of [...vault, ...sessions]) {
-      if (known.opened.has(object)) continue;
-      const { sealed, ...name } = object;
+    for (const { sealed, ...name } of [...vault, ...sessions]) {
+      if (known.opened.has(sealed)) continue;
       wipe(await handle.openObject(installation, name, sealed));
-      known.opened.add(object);
+      known.opened.add(sealed);
     }
   }
 
@@ -277,9 +277,9 @@ function listOf(
   { vault, sessions }: SealedObjectSet,
   known: KnownObjects,
 ): readonly CustodyObject[] {
-  const hashOf = (object: SealedObject): Uint8Array => {
-    const hash = known.hashes.get(object) ?? engine.coordinatorObjectHash(fromHex(object.sealed));
-    known.hashes.set(object, hash);
+  const hashOf = ({ sealed }: SealedObject): Uint8Array => {
+    const hash = known.hashes.get(sealed) ?? engine.coordinatorObjectHash(sealed);
+    known.hashes.set(sealed, hash);
     return hash;
   };
   return [
