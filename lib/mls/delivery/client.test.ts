@@ -208,6 +208,13 @@ test('the home server hears only what the person lets this device sign, and each
   expect(await refusing.client.capabilities()).toEqual({ state: 'unavailable' });
 });
 
+test('whoever starts the program again within a second is heard', async () => {
+  const [before, after] = [await createDelivery(), await createDelivery()];
+  after.line.request = before.line.request;
+  for (let time = 0; time < 3; time++) await before.client.capabilities();
+  expect(await after.client.capabilities()).toMatchObject({ state: 'ok' });
+});
+
 test('somebody who reads for a minute before they allow it is still heard', async () => {
   const consent = vi.fn<AskConsent>();
   let answer = (_: 'approve') => {};

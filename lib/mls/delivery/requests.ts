@@ -70,6 +70,8 @@ export type Call<T> = Pick<LinkRequest, 'method' | 'path'> & {
 };
 
 const MOST_AT_ONCE = 32;
+/** Of one request that the home server takes for a repeated one. */
+const MOST_SIGNATURES = 8;
 const LONGEST_REPLY = 131_072;
 const UNAVAILABLE = { state: 'unavailable' } as const;
 const MALFORMED = { state: 'malformed' } as const;
@@ -148,6 +150,19 @@ export function createBoxRequests(needs: BoxRequestNeeds) {
     return refusalOf(status, reply, note);
   }
 
+  /**
+   * A home server takes each signature once, and two of the same request and date are one. The vault gives each a later date, but
+   * knows only its own: another window, or the program before it was started again, may have had that one. Every request may come
+   * twice.
+   */
+  async function exchangeAnew<T>(...[call, askPerson, isLive, note]: Parameters<typeof exchange<T>>) {
+    let result = await exchange(call, askPerson, isLive, note);
+    for (let signatures = 1; signatures < MOST_SIGNATURES && isReplay(result); signatures++) {
+      result = await exchange(call, askPerson, isLive, note);
+    }
+    return result;
+  }
+
   return {
     isCurrent,
 
@@ -181,7 +196,7 @@ export function createBoxRequests(needs: BoxRequestNeeds) {
         return answer;
       };
 
-      const work = exchange(call, askPerson, isLive, note)
+      const work = exchangeAnew(call, askPerson, isLive, note)
         .catch((error: unknown): BoxResult<T> => {
           console.warn('A request to a home server could not be made:', error);
           return UNAVAILABLE;
@@ -212,6 +227,8 @@ export function createBoxRequests(needs: BoxRequestNeeds) {
     },
   };
 }
+
+const isReplay = (result: BoxResult<unknown>): boolean => result.state === 'refused' && result.code === 'replay';
 
 function refusalOf(status: number, reply: Uint8Array, note: Note): BoxResult<never> {
   const read = reply.length > 0 && reply.length <= LONGEST_REPLY ? readRefusal(status, reply) : null;

@@ -6,19 +6,21 @@ import { joinByWelcome } from './mls.ts';
 import { placesOf } from './pending-commit.ts';
 import { adminsOf } from './roles.ts';
 
-/** Null unless it leads into the group of the invitation, where whoever invited is an admin. */
+/**
+ * Null unless it leads into the group of the invitation, and whoever invited has sent it, as an admin there. Every member gets to know
+ * the guest's package, and could make a group with it that looks the same.
+ */
 export async function joinWithWelcome(
   session: SessionState,
   { keyPackage, keys, inviterDevice }: Joining,
   envelope: Uint8Array,
 ): Promise<SessionState | null> {
-  const state = await joinByWelcome(envelope, keyPackage, keys).catch(() => null);
-  if (!state || toHex(state.groupContext.groupId) !== session.groupId) return null;
-  const admins = adminsOf(state);
-  const isInvitersGroup = [...leavesOf(state.ratchetTree).values()].some(
-    ({ leafId, device }) => device === inviterDevice && admins.includes(leafId),
-  );
-  return isInvitersGroup ? { ...session, joining: null, group: await firstGroup(state) } : null;
+  const joined = await joinByWelcome(envelope, keyPackage, keys).catch(() => null);
+  if (!joined || toHex(joined.state.groupContext.groupId) !== session.groupId) return null;
+  const { state, sender } = joined;
+  const inviter = leavesOf(state.ratchetTree).get(sender);
+  const isInvited = inviter?.device === inviterDevice && adminsOf(state).includes(inviter.leafId);
+  return isInvited ? { ...session, joining: null, group: await firstGroup(state) } : null;
 }
 
 export const firstGroup = async (state: ClientState): Promise<Group> => ({

@@ -25,7 +25,7 @@ import { decryptSenderData } from 'ts-mls/privateMessage.js';
 import { bindingOf, isSoundCredential } from './leaf.ts';
 import { ADMINS_EXTENSION, adminsExtension, mayChange, mayRenew } from './roles.ts';
 import { isSoundChange } from './tree-rules.ts';
-import { openWelcome } from './welcome.ts';
+import { type Joined, openWelcome } from './welcome.ts';
 import { numberBytes, readNumber } from './witness-messages.ts';
 
 /** What this program asks of the MLS library (RFC 9420), and what has to be known about it. */
@@ -80,7 +80,7 @@ export async function joinByWelcome(
   envelope: Uint8Array,
   keyPackage: KeyPackage,
   keys: PrivateKeyPackage,
-): Promise<ClientState> {
+): Promise<Joined> {
   const message = decodeMlsMessage(envelope, 0)?.[0];
   if (message?.wireformat !== 'mls_welcome') throw new Error('This is no Welcome.');
   return openWelcome(message.welcome, keyPackage, keys, await loadSuite(), CONFIG);

@@ -12,12 +12,15 @@ import { ADMINS_EXTENSION } from './roles.ts';
 const KEY_BYTES = 32;
 /** Every member keeps it, and every newcomer gets it. */
 const MOST_LEAF_BYTES = 16_384;
+/** With empty places. No Welcome has room for more members, and each place costs a newcomer time, even an empty one. */
+const MOST_LEAVES = 2048;
 
 /** Each key once, and all leaves such that the others can go on with them. */
 export function isSoundTree(tree: RatchetTree): boolean {
   const nodes = tree.filter((node) => node !== undefined);
   const keys = nodes.flatMap(keysOf);
   return (
+    tree.length < 2 * MOST_LEAVES &&
     new Set(keys.map(toHex)).size === keys.length &&
     keys.every(({ length }) => length === KEY_BYTES) &&
     nodes.every(isSoundNode)

@@ -1,4 +1,5 @@
 import type { CiphersuiteImpl, ClientConfig, ClientState, KeyPackage, PrivateKeyPackage, RatchetTree } from 'ts-mls';
+import { deriveSecret } from 'ts-mls/crypto/kdf.js';
 import type { GroupContext } from 'ts-mls/groupContext.js';
 import {
   type GroupInfo,
@@ -9,18 +10,21 @@ import {
 import { makeKeyPackageRef } from 'ts-mls/keyPackage.js';
 import { deriveKeySchedule } from 'ts-mls/keySchedule.js';
 import { type LeafNode, verifyLeafNodeSignature, verifyLeafNodeSignatureKeyPackage } from 'ts-mls/leafNode.js';
-import { verifyParentHashes } from 'ts-mls/parentHash.js';
-import { pathToRoot } from 'ts-mls/pathSecrets.js';
-import { mergePrivateKeyPaths, type PrivateKeyPath, toPrivateKeyPath } from 'ts-mls/privateKeyPath.js';
 import { findLeafIndex } from 'ts-mls/ratchetTree.js';
 import { createSecretTree } from 'ts-mls/secretTree.js';
 import { treeHashRoot } from 'ts-mls/treeHash.js';
-import { directPath, leafToNodeIndex, leafWidth, toLeafIndex, toNodeIndex } from 'ts-mls/treemath.js';
-import { firstCommonAncestor } from 'ts-mls/updatePath.js';
+import { directPath, type LeafIndex, leafToNodeIndex, leafWidth } from 'ts-mls/treemath.js';
 import { decryptGroupInfo, decryptGroupSecrets, type Welcome } from 'ts-mls/welcome.js';
 import { isSameBytes, wipe } from '../../crypto/bytes.ts';
 import { isSoundCredential } from './leaf.ts';
+import { areParentKeysProven } from './parent-keys.ts';
 import { isSoundTree } from './tree-rules.ts';
+
+export type Joined = {
+  readonly state: ClientState;
+  /** The place of the member who has sent the Welcome. */
+  readonly sender: number;
+};
 
 /**
  * How a newcomer gets into a group (RFC 9420, 12.4.3.1). The library's own way refuses sound trees: it wants all nodes above a leaf that
@@ -32,7 +36,7 @@ export async function openWelcome(
   keys: PrivateKeyPackage,
   suite: CiphersuiteImpl,
   clientConfig: ClientConfig,
-): Promise<ClientState> {
+): Promise<Joined> {
   const initKey = await suite.hpke.importPrivateKey(keys.initPrivateKey);
   const ref = await makeKeyPackageRef(keyPackage, suite.hash);
   const secrets = await decryptGroupSecrets(initKey, ref, welcome, suite.hpke);
@@ -51,20 +55,16 @@ export async function openWelcome(
   mustHold(await isWholeTree(tree, groupContext, suite));
   mustHold(await verifyGroupInfoConfirmationTag(info, joinerSecret, noPsk, suite));
 
-  let privatePath: PrivateKeyPath = { leafIndex: own, privateKeys: { [leafToNodeIndex(own)]: keys.hpkePrivateKey } };
-  if (pathSecret) {
-    const above = firstCommonAncestor(tree, own, toLeafIndex(info.signer));
-    const path = await toPrivateKeyPath(await pathToRoot(tree, above, pathSecret, suite.kdf), own, suite);
-    privatePath = mergePrivateKeyPaths(path, privatePath);
-  }
+  const keysAbove = await openKeysAbove(tree, own, pathSecret, suite);
+  const privateKeys = { ...keysAbove, [leafToNodeIndex(own)]: keys.hpkePrivateKey };
   const [keySchedule, encryptionSecret] = await deriveKeySchedule(joinerSecret, noPsk, groupContext, suite.kdf);
   const secretTree = await createSecretTree(leafWidth(tree.length), encryptionSecret, suite.kdf);
   wipe(encryptionSecret);
   wipe(joinerSecret);
-  return {
+  const state: ClientState = {
     groupContext,
     ratchetTree: tree,
-    privatePath,
+    privatePath: { leafIndex: own, privateKeys },
     signaturePrivateKey: keys.signaturePrivateKey,
     confirmationTag,
     unappliedProposals: {},
@@ -74,10 +74,36 @@ export async function openWelcome(
     groupActiveState: { kind: 'active' },
     clientConfig,
   };
+  return { state, sender: info.signer };
 }
 
 function mustHold(holds: boolean): asserts holds {
   if (!holds) throw new Error('This Welcome does not lead into a group.');
+}
+
+/**
+ * Whoever let the newcomer in may have made new keys for the nodes above themselves. They send the secret of the lowest one that is above
+ * the newcomer too, and the others follow from it. All older nodes name the newcomer as added since.
+ */
+async function openKeysAbove(
+  tree: RatchetTree,
+  own: LeafIndex,
+  lowest: Uint8Array | undefined,
+  suite: CiphersuiteImpl,
+) {
+  const { hpke, kdf } = suite;
+  const keys: Record<number, Uint8Array> = {};
+  let secret = lowest;
+  for (const at of directPath(leafToNodeIndex(own), leafWidth(tree.length))) {
+    const node = tree[at];
+    if (node?.nodeType !== 'parent' || node.parent.unmergedLeaves.includes(own)) continue;
+    mustHold(secret !== undefined);
+    const { publicKey, privateKey } = await hpke.deriveKeyPair(await deriveSecret(secret, 'node', kdf));
+    mustHold(isSameBytes(await hpke.exportPublicKey(publicKey), node.parent.hpkePublicKey));
+    keys[at] = await hpke.exportPrivateKey(privateKey);
+    secret = await deriveSecret(secret, 'path', kdf);
+  }
+  return keys;
 }
 
 async function isSigned(info: GroupInfo, tree: RatchetTree, { signature }: CiphersuiteImpl): Promise<boolean> {
@@ -91,7 +117,7 @@ async function isWholeTree(tree: RatchetTree, { groupId, treeHash }: GroupContex
     if (node && (node.nodeType === 'leaf') !== (at % 2 === 0)) return false;
     if (node?.nodeType === 'leaf' && !(await isSoundLeaf(node.leaf, at / 2, groupId, suite))) return false;
   }
-  return areUnmergedKnown(tree) && verifyParentHashes(tree, suite.hash);
+  return areParentKeysProven(tree, suite.hash);
 }
 
 async function isSoundLeaf(leaf: LeafNode, at: number, groupId: Uint8Array, { signature }: CiphersuiteImpl) {
@@ -100,26 +126,4 @@ async function isSoundLeaf(leaf: LeafNode, at: number, groupId: Uint8Array, { si
       ? await verifyLeafNodeSignatureKeyPackage({ ...leaf, leafNodeSource: 'key_package' }, signature)
       : await verifyLeafNodeSignature(leaf, groupId, at, signature);
   return isOwnWord && isSoundCredential(leaf.credential, leaf.signaturePublicKey);
-}
-
-/** A leaf that a node names as added since is below it, and all nodes between the two name it as well. */
-function areUnmergedKnown(tree: RatchetTree): boolean {
-  const width = leafWidth(tree.length);
-  return tree.every((node, at) => {
-    if (node?.nodeType !== 'parent') return true;
-    return node.parent.unmergedLeaves.every((leaf) => {
-      const place = leafToNodeIndex(toLeafIndex(leaf));
-      const path = directPath(place, width);
-      const above = path.indexOf(toNodeIndex(at));
-      const between = path.slice(0, above);
-      return (
-        tree[place]?.nodeType === 'leaf' &&
-        above >= 0 &&
-        between.every((each) => {
-          const below = tree[each];
-          return below?.nodeType !== 'parent' || below.parent.unmergedLeaves.includes(leaf);
-        })
-      );
-    });
-  });
 }

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { fromHex, toHex } from '../../crypto/bytes.ts';
 import { localIdentity } from '../../room/credentials/local-identity.ts';
@@ -5,10 +6,13 @@ import { issuePersonCredential } from '../../room/credentials/person-credential.
 import { encodeCanonical as encode, fields } from './canonical-writer.ts';
 import { device, deviceKey, encodeBinding, person, personKey, repeated, signBinding } from './formats-fixture.ts';
 import {
+  adminInvitationAuthorizationDigest,
   adminInvitationContextDigest,
+  invitationAuthorizationDigest,
   invitationContextDigest,
   openAdminInvitationAuthorization,
   openInvitationAuthorization,
+  parseInvitationContext,
 } from './invitation-context.ts';
 
 const T = 1_767_225_600;
@@ -65,8 +69,23 @@ test('an invitation that its inviter has signed opens under its own profile', ()
     expect(opened.context.adminSetCommitment).toBe(profile === 'admins' ? toHex(repeated(17)) : undefined);
   }
   expect(() => openInvitationAuthorization(authorization('admins'), expected)).toThrow('NonCanonical');
-  expect(invitationContextDigest(context('plain'))).not.toEqual(adminInvitationContextDigest(context('admins')));
-  expect(() => adminInvitationContextDigest(context('plain'))).toThrow('NonCanonical');
+  const { context: opened } = openInvitationAuthorization(authorization('plain'), expected);
+  expect(parseInvitationContext(context('plain'))).toEqual(opened);
+  expect(() => parseInvitationContext(context('admins'))).toThrow('NonCanonical');
+});
+
+test('what is signed names its profile, and whether it is the whole invitation', () => {
+  const [plain, admins] = [context('plain'), context('admins')];
+  const cases = [
+    ['Quimsel invitation/1 authorization', invitationAuthorizationDigest, plain],
+    ['Quimsel invitation/1 context', invitationContextDigest, plain],
+    ['Quimsel invitation-admins/2 authorization', adminInvitationAuthorizationDigest, admins],
+    ['Quimsel invitation-admins/2 context', adminInvitationContextDigest, admins],
+  ] as const;
+  for (const [label, digest, bytes] of cases) {
+    expect(toHex(digest(bytes)), label).toBe(createHash('sha256').update(`${label}\0`).update(bytes).digest('hex'));
+  }
+  expect(() => adminInvitationContextDigest(plain)).toThrow('NonCanonical');
 });
 
 test.each<[string, Change]>([
