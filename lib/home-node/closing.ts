@@ -34,8 +34,10 @@ export type CloseInstruction = {
   readonly closure: NostrEvent;
   /** For the members: one for those who have the room's first key, one for those who have its present one. */
   readonly events: readonly NostrEvent[];
-  /** Whether they tell the members to delete what they have. The node is not told. */
+  /** Whether they tell the members to delete what they have. The node is told neither this nor the notices. */
   readonly destruct: boolean;
+  /** For the relays on which the room was before it moved to the node. */
+  readonly notices: readonly NostrEvent[];
 };
 
 /** By which the node can be asked later how far it has come. */
@@ -72,10 +74,11 @@ export type NewNodeClosure = {
   readonly now: number;
   /** When the last grant was made: the reset has to be as late. */
   readonly resetFloor: number;
+  readonly notices: readonly NostrEvent[];
 };
 
 export function prepareNodeClosure(terms: NewNodeClosure): CloseInstruction {
-  const { authoritySk, roomSecret, current, destruct, now, resetFloor } = terms;
+  const { authoritySk, roomSecret, current, destruct, now, resetFloor, notices } = terms;
   const node = sound(verifyNodeRoomDescriptor(terms.node.event, now, publicKeyOf(authoritySk)));
   const resetAt = Math.max(now, resetFloor);
   const { roomId, roomKey } = deriveRoom(roomSecret);
@@ -107,6 +110,7 @@ export function prepareNodeClosure(terms: NewNodeClosure): CloseInstruction {
     closure: createNodeClosure({ node, authoritySk, operation, now }),
     events: [createNodeRetirement({ node, authoritySk, roomSecret, operation, now }), rekey],
     destruct,
+    notices,
   };
 }
 
@@ -181,7 +185,7 @@ function readProgress(answer: NodeAnswer, { node, operation }: NodeOperation, no
 }
 
 function readInstruction(
-  { operation, deadline, reset, closure, events, destruct }: Readonly<Record<string, unknown>>,
+  { operation, deadline, reset, closure, events, destruct, notices }: Readonly<Record<string, unknown>>,
   node: NodeRoomDescriptor,
   now: number,
 ): CloseInstruction | null {
@@ -201,6 +205,7 @@ function readInstruction(
     closure: closure as NostrEvent,
     events: told as readonly NostrEvent[],
     destruct: destruct === true,
+    notices: Array.isArray(notices) ? notices.flatMap((notice) => readEvent(notice) ?? []) : [],
   };
 }
 

@@ -1,4 +1,4 @@
-import { recentPastEpochs } from '../room/epochs/past-epochs.ts';
+import { dateOfLastChange, recentPastEpochs } from '../room/epochs/past-epochs.ts';
 import { createEpochState, type EpochState } from './epoch-state.ts';
 import { createMembership, type Membership } from './membership.ts';
 import { createRekeyLedger, type EpochConflict, type RekeyLedger } from './rekey-ledger.ts';
@@ -30,10 +30,11 @@ export function resumeEpochs(
 /** What to keep for the next visit. `now` in whole seconds. */
 export function epochToKeep({ state, membership }: KnownEpochs, now: number): KeptEpoch {
   const { epoch, secret } = state.current;
+  const counted = state.past().filter(({ lost }) => !lost);
   return {
     epoch,
     secret: secret.slice(),
-    past: state.pastSecrets(now),
+    past: state.pastSecrets(dateOfLastChange(counted, now)),
     removed: [...membership.removed],
     members: membership.members(),
   };

@@ -27,12 +27,14 @@ test('conversations ask once a day, the one first that has waited longest, and f
   const leave = add('closed', 40);
   add('last week', 170);
   leave();
-  await clock.pass(15_000);
-  expect(asked).toEqual(['last week']);
+  // while the clock was ahead
+  add('next year', -8760);
+  await clock.pass(30_000);
+  expect(asked).toEqual(['next year', 'last week']);
   await clock.pass(60_000);
-  expect(asked).toEqual(['last week', 'yesterday']);
+  expect(asked).toEqual(['next year', 'last week', 'yesterday']);
   await clock.pass(4 * HOUR * 1000);
-  expect(asked).toEqual(['last week', 'yesterday', 'today']);
+  expect(asked).toEqual(['next year', 'last week', 'yesterday', 'today']);
   await clock.pass(24 * HOUR * 1000);
-  expect(asked).toHaveLength(6);
+  expect(asked).toHaveLength(8);
 });

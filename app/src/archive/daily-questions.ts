@@ -21,7 +21,8 @@ export function createDailyQuestions(clock: Clock): WholeSpans['askDaily'] {
     let next: DailyQuestion | null = null;
     let longestAgo = nowSeconds(clock) - DAY_SECONDS;
     for (const each of conversations) {
-      const { askedAt } = each;
+      // a date that lies ahead is that of a wrong clock
+      const askedAt = each.askedAt !== null && each.askedAt > nowSeconds(clock) ? 0 : each.askedAt;
       if (askedAt !== null && askedAt <= longestAgo) [next, longestAgo] = [each, askedAt];
     }
     await next?.ask().catch((error) => console.warn('A conversation could not be asked for as a whole:', error));

@@ -11,13 +11,13 @@ import { AHEAD_SECONDS } from '../../../lib/home-node/node-event.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
-import { KINDS } from '../../../lib/room/kinds.ts';
 import { readRoomEpochRecord } from '../records/epoch-records.ts';
 import { closureStore, pendingClosure, readNodePairing, removeNodeOperation } from '../records/node-pairing.ts';
 import { createNodeLedger } from './ledger.ts';
 import type { NodeRoom } from './node-room.ts';
+import { lastWordsOf } from './own-ending.ts';
 
-type Ending = Pick<NewNodeClosure, 'authoritySk' | 'destruct'> & { readonly secret: Uint8Array };
+type Ending = Pick<NewNodeClosure, 'authoritySk' | 'destruct' | 'notices'> & { readonly secret: Uint8Array };
 
 export type NodeRoomEnding = {
   /** The last changes of the room's key, which say that it is over. */
@@ -39,7 +39,6 @@ export async function endNodeRoom(home: NodeRoom, ending: Ending): Promise<NodeR
     (await checkNodeAccess(requests, node, grant, device).catch(() => null))?.state === 'active';
   if (isUnheard) removeNodeOperation(records, unconfirmed.reference);
   const staged = unconfirmed && !isUnheard ? unconfirmed : await prepare(home, ending);
-  const { events, destruct } = staged.instruction;
   try {
     await runNodeClosure(requests, staged, localIdentity(ending.authoritySk), store);
   } catch (error) {
@@ -54,10 +53,10 @@ export async function endNodeRoom(home: NodeRoom, ending: Ending): Promise<NodeR
       throw error;
     }
   }
-  return { lastWords: events.filter(({ kind }) => kind === KINDS.ROOM_REKEY), destruct };
+  return { lastWords: lastWordsOf(staged.instruction), destruct: staged.instruction.destruct };
 }
 
-async function prepare(home: NodeRoom, { authoritySk, secret, destruct }: Ending): Promise<StagedNodeClosure> {
+async function prepare(home: NodeRoom, { authoritySk, secret, destruct, notices }: Ending): Promise<StagedNodeClosure> {
   const { node, participant: account, needs } = home;
   const { records, requests, ledgers } = needs;
   const { origin, serviceKey, room: roomId } = node;
@@ -70,6 +69,7 @@ async function prepare(home: NodeRoom, { authoritySk, secret, destruct }: Ending
     roomSecret: secret,
     current: readRoomEpochRecord(records, roomId) ?? { epoch: 0, secret },
     destruct,
+    notices,
     now,
     // the clock of another computer may be ahead. A date that no node takes would keep the room from ending
     resetFloor: Math.min(Math.max(0, ...granted), now + AHEAD_SECONDS),

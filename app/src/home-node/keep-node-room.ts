@@ -57,7 +57,7 @@ export interface NodeKeeper {
 
 const LOOK_MS = 60_000;
 const ANSWER_AGAIN_MS = 5000;
-const REPEAT_SECONDS = 24 * 60 * 60;
+const REPEAT_MS = 24 * 60 * 60 * 1000;
 const MOST_REMEMBERED = 4096;
 
 /** Lets people into a room on a node, takes that back from whoever was removed, and tells the node again what it may have forgotten. */
@@ -77,7 +77,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
   /** By other computers of the owner. */
   const told: { readonly event: NostrEvent; readonly participant: string }[] = [];
   let ledger: NodeLedger | null = null;
-  let repeatedAt = 0;
+  let repeatedAt = Number.NEGATIVE_INFINITY;
   let oldRelays: ReturnType<typeof keepOldRelays> = null;
   let lastTurn: Promise<unknown> = Promise.resolve();
 
@@ -154,8 +154,8 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     // before anything is renewed that another computer has taken back
     const changed = [...from.remove(gone, now()), ...from.renew(now())];
     for (const member of from.members) room.letIn(member);
-    if (now() >= repeatedAt + REPEAT_SECONDS) {
-      repeatedAt = now();
+    if (clock.steadyMs() >= repeatedAt + REPEAT_MS) {
+      repeatedAt = clock.steadyMs();
       for (const { grant } of from.grants) unposted.set(grant.device, grant);
     }
     for (const grant of changed) unposted.set(grant.device, grant);

@@ -34,3 +34,22 @@ test('a device that carries somebody’s pass makes them no member', () => {
   expect(ledger.take(grantFor(device(2), {}, 8), EVE, T)).toBe(false);
   expect([ledger.members, ledger.remove([EVE], T + 1)]).toEqual([[], [expect.objectContaining({ status: 'revoked' })]]);
 });
+
+test.each([15, 25, 60, 2000])(
+  'a clock that was %i days ahead for a while keeps nobody in whom the room removes, and puts nobody else out',
+  (days) => {
+    const [before, ahead, after] = [T - 18 * DAY, T + days * DAY, T + 60];
+    const ledger = open();
+    const { grantId } = ledger.admit(BEN, device(1), before);
+    ledger.admit(EVE, device(2), T);
+    ledger.renew(ahead);
+    ledger.remove([BEN], ahead);
+    const again = open(JSON.parse(JSON.stringify(ledger.snapshot(ahead))));
+    const [end, ...others] = again.remove([BEN], after);
+    expect([end, others]).toMatchObject([{ grantId, device: device(1), status: 'revoked' }, []]);
+    // nodes take nothing that is dated later
+    expect(end?.createdAt).toBeLessThanOrEqual(after + 30);
+    again.renew(after);
+    expect(again.renew(T + 21 * DAY)).toMatchObject([{ device: device(2), createdAt: T + 21 * DAY }]);
+  },
+);

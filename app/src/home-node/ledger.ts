@@ -3,7 +3,7 @@ import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
 import { MEMBER_SCOPES, readRoomAccess, serverOf } from '../../../lib/home-node/member-grant.ts';
-import { MONTH_SECONDS } from '../../../lib/home-node/node-event.ts';
+import { AHEAD_SECONDS, MONTH_SECONDS } from '../../../lib/home-node/node-event.ts';
 import type { NodeGrant } from '../../../lib/node-grants/access-event.ts';
 import { createNodeGrant, createNodeRevocation } from '../../../lib/node-grants/sign-access.ts';
 import { type NostrEvent, readEvent, tagValue } from '../../../lib/nostr/event.ts';
@@ -35,6 +35,8 @@ export interface NodeLedger {
 
 const MOST_DEVICES = 5;
 const MOST_ENTRIES = 4096;
+/** With fewer, what has run out stays as well: the clock may only be ahead. */
+const MANY_ENTRIES = MOST_ENTRIES / 2;
 const RENEWED_BEFORE_SECONDS = 10 * 24 * 60 * 60;
 
 const TOO_MANY_DEVICES = 'They already use this room on five devices. One of those has to be unused for a month first.';
@@ -48,6 +50,8 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
   const granted = new Map<string, GrantedDevice>();
   const endOf = (now: number) => Math.min(now + MONTH_SECONDS, node.endsAt ?? Number.POSITIVE_INFINITY);
   const isActive = ({ grant }: GrantedDevice, now: number) => grant.status === 'active' && grant.expiration > now;
+  /** It was signed while the clock here was ahead. The node takes no such thing, and has the one before. */
+  const isFromAhead = ({ grant }: GrantedDevice, now: number) => grant.createdAt > now + AHEAD_SECONDS;
 
   function learn(people: readonly string[]): void {
     for (const person of people) if (members.size < MOST_ENTRIES) members.add(person);
@@ -74,11 +78,20 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
       authoritySk,
     );
 
-  const isDue = ({ grant }: GrantedDevice, now: number) =>
-    grant.expiration <= now + RENEWED_BEFORE_SECONDS && grant.expiration < (node.endsAt ?? Number.POSITIVE_INFINITY);
+  const isDue = (each: GrantedDevice, now: number) =>
+    isFromAhead(each, now) ||
+    (each.grant.expiration <= now + RENEWED_BEFORE_SECONDS &&
+      each.grant.expiration < (node.endsAt ?? Number.POSITIVE_INFINITY));
 
-  const extend = ({ participant, grant }: GrantedDevice, now: number) =>
-    put(participant, sign(grant.device, grant.grantId, Math.max(now, grant.createdAt + 1)));
+  function extend(each: GrantedDevice, now: number): NodeGrant {
+    const { device, grantId, createdAt } = each.grant;
+    return put(each.participant, sign(device, grantId, isFromAhead(each, now) ? now : Math.max(now, createdAt + 1)));
+  }
+
+  function takeBack(each: GrantedDevice, now: number): NodeGrant {
+    const grant = isFromAhead(each, now) ? extend(each, now) : each.grant;
+    return put(each.participant, createNodeRevocation(grant, authoritySk, Math.max(now, grant.createdAt + 1)));
+  }
 
   if (isRecord(kept) && kept.descriptor === node.event.id) {
     const { members: people, grants } = kept;
@@ -113,10 +126,8 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
     remove(people, now) {
       for (const person of people) members.delete(person);
       return [...granted.values()]
-        .filter((each) => people.includes(each.participant) && isActive(each, now))
-        .map(({ participant, grant }) =>
-          put(participant, createNodeRevocation(grant, authoritySk, Math.max(now, grant.createdAt + 1))),
-        );
+        .filter((each) => people.includes(each.participant) && (isActive(each, now) || isFromAhead(each, now)))
+        .map((each) => takeBack(each, now));
     },
     renew: (now) =>
       [...granted.values()].filter((each) => isActive(each, now) && isDue(each, now)).map((each) => extend(each, now)),
@@ -124,7 +135,8 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
       const access = readRoomAccess(event, node, now);
       if (access?.type !== 'grant') return false;
       const held = granted.get(access.device);
-      if (held && (held.participant !== participant || held.grant.createdAt >= access.createdAt)) return false;
+      const isKnown = held && !isFromAhead(held, now) && held.grant.createdAt >= access.createdAt;
+      if (isKnown || (held && held.participant !== participant)) return false;
       granted.set(access.device, { participant, grant: access });
       return true;
     },
@@ -137,7 +149,7 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
       members: [...members],
       // neither a grant nor its end means anything once its time is over
       grants: [...granted.values()]
-        .filter(({ grant }) => grant.expiration > now)
+        .filter(({ grant }) => grant.expiration > now || granted.size < MANY_ENTRIES)
         .map(({ participant, grant }) => ({ participant, event: grant.event })),
     }),
   };

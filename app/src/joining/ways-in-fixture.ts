@@ -1,6 +1,8 @@
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
+import { tagValue } from '../../../lib/nostr/event.ts';
+import { KINDS } from '../../../lib/room/kinds.ts';
 import { ONLY_DESK } from '../../../lib/session/keeper/desk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
@@ -82,7 +84,12 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     random: () => 0.5,
     archives: {
       of: () => archive,
-      forgetEpochs: async () => {},
+      async forgetEpochs(roomId: string, epochs: readonly string[]) {
+        for (const { event } of [...archive.kept.values()]) {
+          const stream = event.kind === KINDS.CHAT ? tagValue(event, 'd') : undefined;
+          if (stream && stream !== roomId && epochs.includes(stream)) archive.lose(event.id);
+        }
+      },
       everythingOf: async () => [...archive.kept.values()].flatMap(({ event, quiet }) => (quiet ? [] : event)),
     },
     seconds: createSecondHand(clock),

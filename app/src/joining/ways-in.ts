@@ -67,7 +67,7 @@ export function createWaysIn(person: Person, page: Page, { askToJoin, blocked, l
     owner: () => person.account.current?.signer ?? null,
   };
   const desk = (roomId: string) => page.keeperDesk(roomId, true);
-  const entering = { nodes: page.nodes, person, clock, stage, desk, showStatus, ended };
+  const entering = { nodes: page.nodes, person, stage, desk, showStatus, ended };
   const notices = createEndNotices({ rooms: listed, clock, ended, openPool });
   const join = createJoinFlow({
     ...identity,

@@ -35,13 +35,13 @@ test('a device key lives on for 30 days after each use', () => {
   roomDeviceKey(store, OTHER, T + 2 * MONTH - 2);
   expect(roomDeviceKey(store, ROOM, T + 2 * MONTH - 2)).toEqual(first);
   roomDeviceKey(store, OTHER, T + 3 * MONTH);
-  expect(roomDeviceKey(store, ROOM, T + 3 * MONTH + DAY)).not.toEqual(first);
+  expect(roomDeviceKey(store, ROOM, T + 4 * MONTH)).not.toEqual(first);
 });
 
-test('a clock that is a year ahead for some hours makes this device no stranger in its rooms', () => {
+test('a clock that is a year ahead for some weeks makes this device no stranger in its rooms', () => {
   const [first, other] = [ROOM, OTHER].map((room) => roomDeviceKey(store, room, T));
   expect(roomDeviceKey(store, ROOM, T + 12 * MONTH)).toEqual(first);
-  expect(roomDeviceKey(store, ROOM, T + 12 * MONTH + DAY - 1)).toEqual(first);
+  expect(roomDeviceKey(store, ROOM, T + 13 * MONTH - 1)).toEqual(first);
   expect(roomDeviceKey(store, OTHER, T + DAY)).toEqual(other);
   // what was found then counts for nothing later
   roomDeviceKey(store, ROOM, T + 2 * MONTH);

@@ -14,8 +14,7 @@ const PAIRED = 'quendle.credential.';
 const OWN = 'quendle.own-credential.';
 const SEALS = 'quendle.own-seal.';
 
-const DAY_SECONDS = 24 * 60 * 60;
-const UNUSED_KEY_SECONDS = 30 * DAY_SECONDS;
+const UNUSED_KEY_SECONDS = 30 * 24 * 60 * 60;
 const MAX_SEAL_KEYS = 128;
 
 /** `oldAt`: when it was first found that nobody had used it for 30 days. */
@@ -28,7 +27,7 @@ function readDeviceKey(value: unknown): DeviceKey | null {
 }
 
 /**
- * Removes what nobody has used for 30 days, but not on the first day that says so: the clock may be ahead for a while, and without
+ * Removes what nobody has used for 30 days, but not in the first 30 that say so: the clock may be ahead for a while, and without
  * their keys this device would be a stranger in all its rooms.
  */
 function dropUnusedKeys(store: PersonStore, now: number): void {
@@ -37,7 +36,7 @@ function dropUnusedKeys(store: PersonStore, now: number): void {
     else if (value.at + UNUSED_KEY_SECONDS <= now) {
       const oldAt = Math.min(value.oldAt ?? now, now);
       // what was written with it is deleted with it when the room destroys itself
-      if (oldAt + DAY_SECONDS > now || loadSavedRoom(store, id)?.destruct) noteOld(store, id, value, oldAt);
+      if (oldAt + UNUSED_KEY_SECONDS > now || loadSavedRoom(store, id)?.destruct) noteOld(store, id, value, oldAt);
       else store.remove(DEVICE + id);
     }
   }

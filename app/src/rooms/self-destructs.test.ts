@@ -233,8 +233,8 @@ test('whoever tidies up on a full disk leaves nothing on relays, and hears when 
 
 test('nothing is called gone whose key is no longer here', async () => {
   const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
-  // the first day counts for nothing: the clock may be wrong
-  for (const days of [31, 1]) {
+  // the first month that says so counts for nothing: the clock may be wrong
+  for (const days of [31, 30]) {
     await clock.pass(days * DAY);
     ben.joins(makeRoom(world));
   }

@@ -176,6 +176,34 @@ test('whoever has a room destroyed that had ended without an answer still reache
   sweep.close();
 });
 
+test.each([
+  ['comes back only later', true],
+  ['hears of it on the room’s relay', false],
+])('a room is destroyed though the node’s answer was lost, and its keeper %s', async (_what, leaves) => {
+  const { clock, mood, passUntil, ann, join } = await roomOnRelay();
+  const [ben, cem] = [await join(BEN), await join(CEM)];
+  // he missed the move, and finds the end where the room was before
+  await cem.turnsOff();
+  await ann.movesRoom();
+  await ben.settles();
+  const room = ann.room();
+  mood.answer = (path, deed) => {
+    if (path === '/node/v1/close') deed();
+    throw new Error('The line is cut');
+  };
+  const ending = passUntil(endRoomForEveryone(room, keysToEndRoom(room), true));
+  await expect(ending).rejects.toThrow('cannot be reached');
+  if (leaves) await ann.turnsOff();
+  delete mood.answer;
+  await clock.pass(10_000);
+  if (leaves) await ann.comesBack();
+  await clock.pass(10_000);
+  await cem.comesBack();
+  for (const { stage, records } of [ann, ben, cem]) {
+    expect([stage.shown, listRoomRecords(records)]).toMatchObject([null, [{ destruct: true }]]);
+  }
+});
+
 test('when a room that has moved is over, people can still delete what they had said before', async () => {
   const { clock, ann, join } = await roomOnRelay();
   const ben = await join(BEN);

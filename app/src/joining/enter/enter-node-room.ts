@@ -1,5 +1,4 @@
 import type { Attempt } from '../../../../lib/flow/attempt.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
 import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
 import type { Desk } from '../../../../lib/session/keeper/desk.ts';
@@ -12,12 +11,11 @@ import type { JoinedHome, RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
 import type { Status } from '../../shell/status-line.ts';
-import { endAtNode } from '../link/end-at-node.ts';
+import { endOfHome } from '../link/end-at-node.ts';
 
 export type EnterNodeRoomNeeds = {
   readonly nodes: Pick<NodeRooms, 'open'>;
   readonly person: Pick<Person, 'records' | 'account'>;
-  readonly clock: Clock;
   readonly stage: Pick<RoomStage, 'close' | 'shown'>;
   desk(roomId: string): Desk;
   showStatus(status: Status): void;
@@ -32,7 +30,7 @@ const NOT_LET_IN = 'This device no longer has access to the room.';
 
 /** Gives the way into a room on a home node. What becomes of it there, the person hears until they leave. */
 export function enterNodeRoom(
-  { nodes, person, clock, stage, showStatus, ended, ...needs }: EnterNodeRoomNeeds,
+  { nodes, person, stage, showStatus, ended, ...needs }: EnterNodeRoomNeeds,
   attempt: Attempt,
   room: RoomContext,
   node: NodeRoomDescriptor,
@@ -45,7 +43,7 @@ export function enterNodeRoom(
   room.onClose(life.close);
   const tell = (status: Status) => stage.shown === room && showStatus(status);
   const end = (access: NodeEnd) => {
-    const over = endAtNode(node, access, nowSeconds(clock));
+    const over = endOfHome(home, access);
     if (over) {
       ended(over);
       if (access.state === 'removed') showStatus({ kind: 'problem', text: REMOVED });

@@ -3,6 +3,7 @@ import { everybodyIn } from '../../../../lib/session/people-view.ts';
 import type { EpochWaiting, SessionEvents, SessionRoom } from '../../../../lib/session/session-options.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import { DEVICE_ACCESS_PENDING } from '../../diagnostics/check-result.ts';
+import { goOnWithEnding } from '../../home-node/own-ending.ts';
 import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
 import type { RoomStage } from '../../open/room-stage.ts';
 import { ASK_HOST_AGAIN } from '../../records/approved-rooms.ts';
@@ -82,6 +83,8 @@ export const createKeyFollower =
           }
         },
         closed({ by, destruct = false }) {
+          // its relay may tell what its answer did not
+          if (room.joined?.home) goOnWithEnding(room.joined.home.room, (ending) => ending.destruct === destruct);
           const how = by !== undefined && by === room.joined?.session.participant ? 'byMe' : 'byKeeper';
           needs.ended({ roomId, how, at: nowSeconds(needs.clock), destruct });
         },

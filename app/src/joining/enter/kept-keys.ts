@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { dateOfLastChange } from '../../../../lib/room/epochs/past-epochs.ts';
 import { deriveEpoch, type EpochKey } from '../../../../lib/room/room-keys.ts';
 import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
@@ -41,7 +42,7 @@ export function createKeptKeys(
     epoch,
     async moved(kept: KeptEpoch): Promise<void> {
       if (approval) await approved.moved(roomId, approval.participant, kept);
-      else writeRoomEpochRecord(store, roomId, kept, nowSeconds(clock));
+      else writeRoomEpochRecord(store, roomId, kept, dateOfLastChange(kept.past, nowSeconds(clock)));
       clearArchive(kept).catch((error) => console.warn('Messages under old keys could not be removed:', error));
     },
     async removed(): Promise<void> {

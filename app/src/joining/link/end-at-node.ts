@@ -1,5 +1,8 @@
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
 import type { NodeEnd } from '../../home-node/access-tracker.ts';
+import type { NodeRoom } from '../../home-node/node-room.ts';
+import { goOnWithEnding } from '../../home-node/own-ending.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
 
 /** What it means for a room that its node lets this device in no more. Null when the person may ask anew. */
@@ -13,4 +16,12 @@ export function endAtNode(
   // nobody has said so but the clock here, which may be wrong
   if (state === 'ended') return { roomId, how: 'time', at: endsAt, destruct };
   return { roomId, how: 'byKeeper', at: now, destruct };
+}
+
+/** The same for a room that is open here, or watched. Whoever has ended it themselves gets the end that they wanted. */
+export function endOfHome(home: NodeRoom, end: NodeEnd): RoomEnd | null {
+  const over = endAtNode(home.node, end, nowSeconds(home.needs.requests.clock));
+  const own =
+    end.state === 'closed' ? goOnWithEnding(home, ({ operation }) => operation === end.closure.operation) : null;
+  return over && own ? { ...over, how: 'byMe', destruct: own.destruct } : over;
 }

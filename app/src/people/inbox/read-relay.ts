@@ -147,7 +147,8 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
   async function ask(range: { readonly until?: number }): Promise<QueryResult> {
     const now = nowSeconds(clock);
     const before = spanBefore();
-    const isWholeDue = !before || before.wholeAt < now - WHOLE_AFTER_SECONDS;
+    // a date that lies ahead is that of a wrong clock
+    const isWholeDue = !before || before.at > now || before.wholeAt < now - WHOLE_AFTER_SECONDS;
     const since = isWholeDue ? oldest() : before.at - OVERLAP_SECONDS;
     wholeAt = isWholeDue ? startedAt : before.wholeAt;
     pages--;

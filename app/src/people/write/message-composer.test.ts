@@ -2,6 +2,7 @@ import { expect, it, test, vi } from 'vitest';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { ann, ben, createWritingAnn, never, ONE, OWN, TWO } from './write-fixture.ts';
 
+const YEAR = 365 * 86_400_000;
 const refuse = () => Promise.reject(new Error('blocked: not from here'));
 
 function begin() {
@@ -191,6 +192,14 @@ test('what is sealed and has not arrived can be sent again after a start: the ve
   expect(phases()).toEqual(['unconfirmed']);
   expect(composer.writtenTo(ben)[0]?.unconfirmed).toEqual([ONE, TWO]);
   await end();
+  // also after starts with a wrong date
+  for (const wrong of [YEAR, -YEAR]) {
+    clock.setBack(wrong);
+    const started = world.start();
+    await clock.pass(0);
+    await started.end();
+    clock.setBack(-wrong);
+  }
 
   const { composer: next } = world.start();
   await clock.pass(0);

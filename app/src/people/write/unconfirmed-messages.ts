@@ -12,7 +12,7 @@ export type UnconfirmedMessage = SealedMessage & {
 };
 
 export interface UnconfirmedMessages {
-  /** The oldest first. Those that nobody would get any more are removed. */
+  /** The oldest first, without those that nobody would get any more. */
   read(now: number): Promise<readonly UnconfirmedMessage[]>;
   /** Rejects when this device cannot keep it. */
   keep(message: UnconfirmedMessage): Promise<void>;
@@ -32,7 +32,8 @@ export const createUnconfirmedMessages = (records: LargeRecords, account: string
       .sort((a, b) => a.rumor.created_at - b.rumor.created_at)
       .slice(-MOST_KEPT);
     const ids = new Set(messages.map(({ rumor }) => rumor.id));
-    const others = [...kept.keys()].filter((id) => !ids.has(id));
+    // some stay all the same: the clock may be wrong
+    const others = [...kept.keys()].filter((id) => !ids.has(id)).slice(MOST_KEPT);
     if (others.length > 0) await records.write(new Map(others.map((id) => [id, null])));
     return messages;
   },

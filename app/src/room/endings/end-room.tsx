@@ -1,9 +1,9 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import { readLink } from '../../../../lib/home-node/any-link.ts';
 import { endNotices, publishEndNotices, type RoomEndKeys } from '../../../../lib/session/keeper/end-notices.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { sayWhereItWas } from '../../home-node/own-ending.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { ENDED_BEFORE, SELF_DESTRUCT_EXPLANATION, WHAT_ENDS } from './end-texts.ts';
 import { createRoomEnded } from './room-ended.ts';
@@ -95,14 +95,10 @@ export async function endRoomForEveryone(
   const notices = endNotices(keys, { roomId, destruct, now: nowSeconds(page.clock), endsAt: endsAt ?? undefined });
   if (home) {
     const { endNodeRoom } = await import('../../home-node/end-node-room.ts');
-    const ending = { authoritySk: keys.authoritySk, secret: access.secret, destruct };
+    const ending = { authoritySk: keys.authoritySk, secret: access.secret, destruct, notices };
     const said = await endNodeRoom(home.room, ending);
-    // whoever was away while the room moved looks for it there, and whoever may have heard only a part of it
-    const oldRelays = readLink(home.room.movedFrom ?? '')?.relays ?? [];
-    const transport = oldRelays.length > 0 ? home.room.needs.openRelays(oldRelays) : null;
-    if (transport)
-      void publishEndNotices([...said.lastWords, ...notices], transport, page.clock).then(() => transport.close());
-    const isTooLate = destruct && !said.destruct && !transport;
+    const isSaidElsewhere = sayWhereItWas(home.room, [...said.lastWords, ...notices]);
+    const isTooLate = destruct && !said.destruct && !isSaidElsewhere;
     const at = nowSeconds(page.clock);
     createRoomEnded({ ...page, person })({ roomId, how: 'byMe', at, destruct: destruct && !isTooLate });
     if (isTooLate) page.showStatus({ kind: 'problem', text: ENDED_BEFORE });

@@ -11,7 +11,7 @@ import { doorOfWatchedRoom } from '../../home-node/door-of-watched-room.ts';
 import { keepNodeRoom } from '../../home-node/keep-node-room.ts';
 import { shareDesk } from '../../home-node/shared-desk.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
-import { endAtNode } from '../../joining/link/end-at-node.ts';
+import { endOfHome } from '../../joining/link/end-at-node.ts';
 import { createEndNotices } from '../../joining/link/end-notice.ts';
 import { keeperKey } from '../../joining/link/keeper-key.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
@@ -141,7 +141,7 @@ export function watchSavedRoom(
   });
   if (!device) awaitNotice();
   const stopHearing = home?.onOver((access) => {
-    const end = endAtNode(home.node, access, nowSeconds(clock));
+    const end = endOfHome(home, access);
     if (end) ended(end);
   });
   if (home && authoritySk) {
