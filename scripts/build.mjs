@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
-import { build } from 'vite';
+import { resolve } from 'node:path';
+import { build, normalizePath } from 'vite';
 import { programBuild } from './program-build.mjs';
 
 const { name, version, type } = JSON.parse(await readFile('package.json', 'utf8'));
@@ -10,12 +11,27 @@ const chunkSizeWarningLimit = Number.POSITIVE_INFINITY;
 /** The engine that pages may count on. */
 const target = 'chrome133';
 
+const pageFolder = normalizePath(resolve('app/src'));
+let neededAtStart;
+
+/** Of the page's own code, the half that knows nothing of the page. */
+function groundOf(id, modules) {
+  if (!neededAtStart) {
+    neededAtStart = new Set([`${pageFolder}/page/start.ts`]);
+    for (const needed of neededAtStart) {
+      for (const next of modules.getModuleInfo(needed)?.importedIds ?? []) neededAtStart.add(next);
+    }
+  }
+  return neededAtStart.has(id) && !id.startsWith(`${pageFolder}/`) ? 'ground' : null;
+}
+
 /**
- * The window's first code comes in two files: what opens the storage, and the page itself. What an open room needs besides follows in
- * one more. Each question for a file costs more than what lies in it.
+ * The window's first code: what opens the storage, and the page itself, in two halves that the engine reads side by side. What an open
+ * room needs besides follows in one more file. Each question for a file costs more than what lies in it, up to half a megabyte.
  */
 const FIRST_FILES = [
-  { name: 'gate', test: /app[\\/]src[\\/]page[\\/]gate\.ts$/, priority: 2 },
+  { name: 'gate', test: /app[\\/]src[\\/]page[\\/]gate\.ts$/, priority: 3 },
+  { name: groundOf, debugName: 'ground', priority: 2 },
   { name: 'start', test: /app[\\/]src[\\/]page[\\/]start\.ts$/, priority: 1 },
   { name: 'room-parts', test: /app[\\/]src[\\/]page[\\/]room-parts\.ts$/, priority: 0 },
 ];

@@ -53,7 +53,10 @@ export const toBase64url = (bytes: Uint8Array): string =>
 /** Throws on padding, foreign characters and spare bits, so that every value has one text only. */
 export function fromBase64url(text: string): Uint8Array {
   const bytes = fromBinary(atob(text.replaceAll('-', '+').replaceAll('_', '/')));
-  if (toBase64url(bytes) !== text) throw new Error('This is not base64url text.');
+  // only the end can hide spare bits
+  const end = text.length - (text.length % 4);
+  const isOnly = /^[\w-]*$/.test(text) && toBase64url(bytes.subarray((end / 4) * 3)) === text.slice(end);
+  if (!isOnly) throw new Error('This is not base64url text.');
   return bytes;
 }
 
