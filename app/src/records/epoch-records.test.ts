@@ -90,7 +90,11 @@ test('access to a room that only its owner opens is kept for each person, and no
   keep({ epoch: 4, epochSecret: key(4), needsApproval: true });
   const kept = readRotatedRoomAccess(store, roomId, ann);
   expect(kept).toMatchObject({ epoch: 4, ownerSk: owner.inviterSk, needsApproval: true });
-  expect(kept && rotatedPastEpochs(kept, T + 10).map(({ epoch }) => epoch)).toEqual([2, 0]);
+  // also while the clock is a year ahead
+  for (const now of [T + 10, T + 365 * 86_400]) {
+    if (kept) keepRotatedRoomAccess(store, roomId, ann, kept, now);
+    expect(kept && rotatedPastEpochs(kept, now).map(({ epoch }) => epoch)).toEqual([2, 0]);
+  }
 
   const latest = 'does not match the latest room key';
   const damaged = 'could not verify its saved access';
