@@ -47,6 +47,8 @@ export type ServeNeeds = {
 export type ServedBoard = {
   /** Looks again, as when the network is back, or when the window has come into sight or gone. */
   wake(): void;
+  /** Sends what waits, without the pause for further edits. */
+  sendNow(): void;
   /** Whether the network is there, or a relay is being heard all the same. */
   isOnline(): boolean;
   /** Whether any relay of the board is being heard. */
@@ -184,6 +186,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
       signer.look();
       call('epoch', 'keeper', 'closing');
     },
+    sendNow: sender.wake,
     async findOnRelay(address) {
       const found = await findBoardOnRelay(
         { session, person, clock, fetch, signal: session.signal, openRelays: openAt },

@@ -1,9 +1,10 @@
 import { toHex } from '../crypto/bytes.ts';
 import { startSha256 } from '../crypto/sha256-stream.ts';
+import { answerInTurn } from './ask-in-turn.ts';
 
-/** What the thread is told, in this order: the file, its bytes piece by piece, the end. Each gets one answer. */
+/** What the thread is told, in this order: the file, its bytes piece by piece, the end. */
 export type SpoolOrder = { readonly file: FileSystemFileHandle } | { readonly bytes: Uint8Array } | 'close';
-export type SpoolAnswer = { readonly error: string } | { readonly sha256: string | null };
+export type SpoolAnswer = { readonly sha256: string | null };
 
 /** The part of the engine's `FileSystemSyncAccessHandle` that is used here. */
 type DiskFile = { write(bytes: Uint8Array): number; close(): void };
@@ -16,10 +17,10 @@ type DiskFileHandle = { createSyncAccessHandle(): Promise<DiskFile> };
 const hash = startSha256();
 let disk: DiskFile | null = null;
 
-async function follow(order: SpoolOrder): Promise<string | null> {
+answerInTurn(async (order: SpoolOrder): Promise<SpoolAnswer> => {
   if (order === 'close') {
     disk?.close();
-    return toHex(hash.digest());
+    return { sha256: toHex(hash.digest()) };
   }
   if ('file' in order) {
     disk = await (order.file as unknown as DiskFileHandle).createSyncAccessHandle();
@@ -27,12 +28,5 @@ async function follow(order: SpoolOrder): Promise<string | null> {
     if (disk?.write(order.bytes) !== order.bytes.length) throw new Error('The disk is full.');
     hash.update(order.bytes);
   }
-  return null;
-}
-
-addEventListener('message', ({ data }: MessageEvent<SpoolOrder>) => {
-  follow(data).then(
-    (sha256) => postMessage({ sha256 } satisfies SpoolAnswer),
-    (error: unknown) => postMessage({ error: String(error) } satisfies SpoolAnswer),
-  );
+  return { sha256: null };
 });

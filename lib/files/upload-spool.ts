@@ -1,5 +1,6 @@
 import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { startSha256 } from '../crypto/sha256-stream.ts';
+import { askInTurn } from './ask-in-turn.ts';
 import { ENVELOPE_MEDIA_TYPE } from './envelope-format.ts';
 import type { SpoolAnswer, SpoolOrder } from './spool-worker.ts';
 
@@ -52,8 +53,8 @@ export async function createUploadSpool({ openDirectory, openWorker }: SpoolNeed
   const dispose = () => directory.removeEntry(name).catch(() => {});
 
   const worker = openWorker();
-  const ask = askInTurn(worker);
-  let closing: Promise<string | null> | null = null;
+  const ask = askInTurn<SpoolOrder, SpoolAnswer>(worker);
+  let closing: Promise<SpoolAnswer> | null = null;
   const close = () => {
     closing ??= ask('close').finally(() => worker.terminate());
     return closing;
@@ -81,36 +82,10 @@ export async function createUploadSpool({ openDirectory, openWorker }: SpoolNeed
     },
     async finish() {
       await last;
-      const sha256 = (await close()) ?? '';
-      return { blob: await file.getFile(), sha256, dispose };
+      const { sha256 } = await close();
+      return { blob: await file.getFile(), sha256: sha256 ?? '', dispose };
     },
     discard,
-  };
-}
-
-/** Sends orders to a thread that answers each of them once, in their order. */
-function askInTurn(worker: Worker): (order: SpoolOrder, transfer?: Transferable[]) => Promise<string | null> {
-  const waiting: PromiseWithResolvers<string | null>[] = [];
-  const fail = () => new Error('The encrypted file could not be written on this device.');
-  let broken = false;
-  worker.onmessage = ({ data }: MessageEvent<SpoolAnswer>) => {
-    const asked = waiting.shift();
-    if ('error' in data) {
-      console.warn('Files: an encrypted file could not be written:', data.error);
-      asked?.reject(fail());
-    } else asked?.resolve(data.sha256);
-  };
-  // the script did not load
-  worker.onerror = () => {
-    broken = true;
-    for (const asked of waiting.splice(0)) asked.reject(fail());
-  };
-  return (order, transfer = []) => {
-    if (broken) return Promise.reject(fail());
-    const asked = Promise.withResolvers<string | null>();
-    waiting.push(asked);
-    worker.postMessage(order, transfer);
-    return asked.promise;
   };
 }
 

@@ -1,6 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { writeWaitingFile } from './entry.ts';
-import { createFilesDevice, type FilesDevice, photo } from './files-fixture.ts';
+import { createFilesDevice, type FilesDevice, film, photo } from './files-fixture.ts';
 import { sealAttachment } from './seal.ts';
 import { deleteWaitingFilesOf } from './waiting-rows.ts';
 
@@ -47,20 +47,23 @@ test('a file that came with an import is shared once', async () => {
   await expect(files.share(imported)).rejects.toThrow('it will not be recreated');
 });
 
-test('whenever the program ends, the file is on its card once afterwards, or was never there', async () => {
+test.each([
+  ['small', photo()],
+  ['large', film(10)],
+])('whenever the program ends, a %s file is on its card once afterwards, or was never there', async (_size, file) => {
   const ends = { isWhole: false, wasKept: false };
   for (let steps = 1; !ends.isWhole; steps++) {
     const ann = await createFilesDevice({}, {});
     const first = await ann.start(steps);
-    void first.files.attach(ann.cardId, [photo()]).catch(() => {});
+    void first.files.attach(ann.cardId, [file]).catch(() => {});
     await expect.poll(() => first.isKilled() || first.completions.includes('attached')).toBe(true);
     ends.isWhole = !first.isKilled();
     // the disk ends what it was at
-    ends.wasKept ||= (await ann.waiting()).length > 0;
+    ends.wasKept ||= (await ann.waiting()).some(({ file }) => file);
     const again = await ann.start();
     await untilNothingWaits(ann);
     const names = again.card().attachments.map(({ name }) => name);
-    expect(names, `after ${steps} steps`).toEqual(ends.wasKept ? ['tea.png'] : []);
+    expect(names, `after ${steps} steps`).toEqual(ends.wasKept ? [file.name] : []);
   }
   expect(ends.wasKept).toBe(true);
 });
@@ -84,6 +87,34 @@ test('the others see a file as soon as one server has it, and that one is sent i
   expect(again.card().attachments).toHaveLength(2);
 });
 
+/** Hears of each envelope, or piece of one, that is about to be stored. */
+function watchEnvelopes(hear: (count: number) => void): void {
+  const { put } = IDBObjectStore.prototype;
+  let count = 0;
+  const watch = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, row) {
+    if ((row as { envelope?: unknown }).envelope) hear(++count);
+    return put.call(this, row);
+  });
+  onTestFinished(watch.mockRestore);
+}
+
+test('whoever writes while a large file is stored waits for a piece of it at most', async () => {
+  const ann = await createFilesDevice({});
+  const { files, session, card } = await ann.start();
+  let [stored, storedBefore] = [0, 0];
+  watchEnvelopes((count) => {
+    stored = count;
+    if (count > 1) return;
+    void session.dispatch({ type: 'addColumn', name: 'Done' }).then(() => {
+      storedBefore = stored;
+    });
+  });
+  await files.attach(ann.cardId, [film(10)]);
+  expect(storedBefore).toBe(1);
+  expect(stored).toBeGreaterThan(1);
+  await expect.poll(() => card().attachments).toHaveLength(1);
+});
+
 test('a file is on its way while the disk still takes it, and comes to no card when the disk is full', async () => {
   const ann = await createFilesDevice(createSlowServer());
   const { files, session, card } = await ann.start();
@@ -104,6 +135,25 @@ test('a file is on its way while the disk still takes it, and comes to no card w
   expect([card().attachments, await ann.waiting()]).toEqual([[], []]);
 });
 
+test('nothing is left of a large file for which the disk has no room', async () => {
+  const ann = await createFilesDevice({});
+  const { files } = await ann.start();
+  watchEnvelopes((count) => {
+    if (count > 2) throw new DOMException('The disk is full.', 'QuotaExceededError');
+  });
+  vi.spyOn(console, 'warn').mockReturnValueOnce();
+  expect(await files.attach(ann.cardId, [film(10)])).toMatchObject([{ kind: 'no-room' }]);
+  expect(await ann.waiting()).toEqual([]);
+});
+
+test('small files that follow each other reach the others in one edit', async () => {
+  const ann = await createFilesDevice({});
+  const { files, card, sent } = await ann.start();
+  await files.attach(ann.cardId, [photo('1.png'), photo('2.png'), photo('3.png')]);
+  await expect.poll(() => card().attachments).toHaveLength(3);
+  await expect.poll(sent).toEqual([3]);
+});
+
 test('a file is written to the disk once, whatever becomes of it, and one from before goes on as well', async () => {
   const ann = await createFilesDevice({}, down);
   const [quick, away] = ann.servers;
@@ -114,7 +164,10 @@ test('a file is written to the disk once, whatever becomes of it, and one from b
   await session.turn(['device'], ({ rows }) =>
     rows.device.put({ ...earlier, saved: [quick?.url ?? ''], failures: [] }),
   );
-  const put = vi.spyOn(IDBObjectStore.prototype, 'put');
+  let written = 0;
+  watchEnvelopes((count) => {
+    written = count;
+  });
   await files.attach(ann.cardId, [photo()]);
   await expect
     .poll(() =>
@@ -133,8 +186,7 @@ test('a file is written to the disk once, whatever becomes of it, and one from b
       })
       .toBeGreaterThan(tries);
   }
-  const written = put.mock.calls.filter(([row]) => (row as { envelope?: unknown }).envelope);
-  expect(written).toHaveLength(1);
+  expect(written).toBe(1);
 });
 
 test('what one server refuses, the next one of the board gets by itself', async () => {

@@ -17,6 +17,8 @@ export type AttachmentControllerNeeds = Pick<
 > & {
   /** What the engine says. Only words depend on it. */
   readonly isOnline: () => boolean;
+  /** Sends what waits on the board, without the pause for further edits. */
+  sendNow(): void;
 };
 
 export type AttachmentController = {
@@ -63,7 +65,7 @@ const NOT_READ: AttachmentReadiness = {
 
 /** The files of an open board. Brings what waits to its servers, for as long as the board is open. */
 export function createAttachmentController(needs: AttachmentControllerNeeds): AttachmentController {
-  const { session, person, clock, fetch, isOnline } = needs;
+  const { session, person, clock, fetch, isOnline, sendNow } = needs;
   const changed = createListeners('files on cards');
   const completed = createListeners<[WaitingFile, Completion]>('files on cards');
   const journal = createUploadJournal(session, person);
@@ -78,7 +80,12 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
       changed.tell();
     },
     onSending: changed.tell,
-    onCompletion: completed.tell,
+    onCompletion(file, completion) {
+      completed.tell(file, completion);
+      // the others are to see it now, but small files that follow each other go out together
+      const isLast = journal.files.every(({ saved, failures }) => saved.length > 0 || failures.length > 0);
+      if (isLast && jobs.size === 0) sendNow();
+    },
   });
   journal.onChange(changed.tell);
 
@@ -127,15 +134,17 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
   }
 
   async function keep(place: Pick<WaitingFile, 'id' | 'cardId'>, source: File, signal: AbortSignal): Promise<void> {
-    const sealed = await sealAttachment(source, signal);
-    signal.throwIfAborted();
-    const file = { ...place, ...sealed, createdAt: clock.nowMs() };
-    await uploader.sendAhead({ ...file, saved: [], failures: [] });
     try {
-      signal.throwIfAborted();
-      await journal.retain(file);
+      await journal.retain(place.id, async (keepPiece) => {
+        const sealed = await sealAttachment(source, signal, keepPiece);
+        signal.throwIfAborted();
+        const file = { ...place, ...sealed, createdAt: clock.nowMs() };
+        await uploader.sendAhead({ ...file, saved: [], failures: [] });
+        signal.throwIfAborted();
+        return file;
+      });
     } catch (error) {
-      void uploader.cancel(file.id).catch(() => {});
+      void uploader.cancel(place.id).catch(() => {});
       throw error;
     }
   }
@@ -175,7 +184,7 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
         attachmentState({ records: doc.getMap('records') }, file.cardId, file.id),
       );
       if (standing === 'removed') throw new Error('The imported file upload was removed; it will not be recreated');
-      await journal.retain({ ...file, createdAt: clock.nowMs() });
+      await journal.retain(file.id, async () => ({ ...file, createdAt: clock.nowMs() }));
       uploader.begin();
     },
     async remove(card, id) {

@@ -38,16 +38,20 @@ export const writeWaitingFile = (
   { id, cardId, createdAt, file, envelope }: Omit<WaitingFile, keyof UploadProgress>,
 ): DeviceRow => ({ id: uploadsOf(owner) + id, attachmentId: id, cardId, createdAt, file, envelope });
 
-/** Null for a row that is damaged. Older rows hold the progress themselves. */
-export function readWaitingFile(row: DeviceRow, progress: DeviceRow = row): WaitingFile | null {
-  const { attachmentId: id, cardId, createdAt, file, envelope } = row;
+/** Null for a row that is damaged, or a mere piece. Older rows hold the progress themselves. */
+export function readWaitingFile(
+  row: DeviceRow,
+  pieces: readonly DeviceRow[],
+  progress: DeviceRow = row,
+): WaitingFile | null {
+  const { attachmentId: id, cardId, createdAt, file } = row;
   const { saved = [], failures = [], attachedAt } = progress;
   if (typeof id !== 'string' || typeof cardId !== 'string' || !isWholeNumber(createdAt)) return null;
   if (!isSealedFile(file) || !Array.isArray(saved) || !Array.isArray(failures)) return null;
-  const sealed = envelope as Blob | undefined;
-  if (sealed?.size !== file.encryptedSize) return null;
+  const envelope = new Blob([...pieces, row].flatMap((each) => (each.envelope as Blob | undefined) ?? []));
+  if (envelope.size !== file.encryptedSize) return null;
   const since = isWholeNumber(attachedAt) && { attachedAt };
-  return { id, cardId, createdAt, file, envelope: sealed, saved, failures, ...since };
+  return { id, cardId, createdAt, file, envelope, saved, failures, ...since };
 }
 
 /** As others see it on the card. */

@@ -58,6 +58,7 @@ export async function createFilesDevice(...options: readonly FilesOptions[]) {
     });
     const request = alive(fetch) as typeof fetch;
     const completions: string[] = [];
+    const sent: number[] = [];
     let isOnline = true;
     const files = createAttachmentController({
       session,
@@ -66,6 +67,7 @@ export async function createFilesDevice(...options: readonly FilesOptions[]) {
       fetch: request,
       fetchWithProgress: () => request,
       isOnline: () => isOnline,
+      sendNow: () => void sent.push(cardOf(session, cardId).attachments.length),
     });
     files.onCompletion((_file, completion) => completions.push(completion));
     return {
@@ -73,6 +75,8 @@ export async function createFilesDevice(...options: readonly FilesOptions[]) {
       person: member.person,
       files,
       completions,
+      /** How many files were on the card each time that it was sent at once. */
+      sent: () => sent,
       kill: () => {
         left = 0;
       },
@@ -113,5 +117,7 @@ function cardOf(session: BoardSession, cardId: string): CardSnapshot {
   if (!card) throw new Error('The card is gone.');
   return card;
 }
+
+export const film = (mebibytes: number) => new File([new Uint8Array(mebibytes * 1_048_576)], 'tea.webm');
 
 export const photo = (name = 'tea.png', content = name) => new File([content], name, { type: 'image/png' });

@@ -2,17 +2,25 @@ import { createListeners } from '../../flow/listeners.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import type { DeviceRows } from '../store/rows.ts';
 import { type FileOwner, type UploadProgress, uploadsOf, type WaitingFile, writeWaitingFile } from './entry.ts';
+import { deleteLoosePieces, storePieces } from './pieces.ts';
 import { makeRoom } from './quota.ts';
 import { deleteWaitingFile, findWaitingFile, noteProgress, readWaitingFiles } from './waiting-rows.ts';
+
+/** Before it has come anywhere. */
+type NewFile = Omit<WaitingFile, keyof UploadProgress>;
+
+/** Gives a file once it is sealed. The beginning of a large one can be handed over before: the disk takes as long as the sealing. */
+type Seal = (keepPiece: (piece: Blob) => void) => Promise<NewFile>;
 
 /** The files of one person on a board that servers are still to get. They outlast the program. */
 export type UploadJournal = {
   /** As they are stored, the oldest first. */
   readonly files: readonly WaitingFile[];
   onChange(listener: () => void): () => void;
+  /** Also removes what is left of files that were being stored when the program ended. */
   load(): Promise<void>;
   /** Throws when too much is waiting already. */
-  retain(file: Omit<WaitingFile, keyof UploadProgress>): Promise<void>;
+  retain(id: string, seal: Seal): Promise<void>;
   /** Does nothing when the file waits no more. */
   change(id: string, next: (file: WaitingFile) => UploadProgress): Promise<void>;
   /** The file is on its servers, or nobody wants it there. */
@@ -22,6 +30,7 @@ export type UploadJournal = {
 export function createUploadJournal(session: BoardSession, person: string): UploadJournal {
   const owner: FileOwner = { person, boardId: session.boardId };
   const listeners = createListeners('files on cards');
+  const storing = new Map<string, Promise<void>>();
   let files: readonly WaitingFile[] = [];
 
   async function run(step: (rows: DeviceRows) => Promise<void>, mayHaveEnded = true): Promise<void> {
@@ -33,24 +42,56 @@ export function createUploadJournal(session: BoardSession, person: string): Uplo
     listeners.tell();
   }
 
+  const load = () => run((rows) => deleteLoosePieces(rows, owner, (id) => storing.has(id)));
+
+  async function store(id: string, seal: Seal): Promise<void> {
+    const pieces = storePieces(session, owner, id);
+    try {
+      const file = await seal(pieces.add);
+      const end = await pieces.finish(file.envelope);
+      await run(async (rows) => {
+        await makeRoom(rows, file.envelope.size);
+        await rows.put(writeWaitingFile(owner, { ...file, envelope: end }));
+      }, false);
+    } finally {
+      await pieces.settled();
+      storing.delete(id);
+    }
+  }
+
+  /** A server may have a file before the disk does. */
+  const stored = (id: string) => storing.get(id)?.catch(() => {});
+
   return {
     get files() {
       return files;
     },
     onChange: listeners.add,
-    load: () => run(async () => {}),
-    retain: (file) =>
-      run(async (rows) => {
-        if (await rows.get(uploadsOf(owner) + file.id)) throw new Error('Attachment upload id already retained');
-        await makeRoom(rows, file.envelope.size);
-        await rows.put(writeWaitingFile(owner, file));
-      }, false),
-    change: (id, next) =>
-      run(async (rows) => {
+    load,
+    async retain(id, seal) {
+      const isKnown = storing.has(id) || files.some((file) => file.id === id);
+      if (isKnown) throw new Error('Attachment upload id already retained');
+      const storage = store(id, seal);
+      storing.set(id, storage);
+      try {
+        await storage;
+      } catch (error) {
+        // what cannot be removed now goes at the next start
+        await load().catch(() => {});
+        throw error;
+      }
+    },
+    async change(id, next) {
+      await stored(id);
+      await run(async (rows) => {
         const file = await findWaitingFile(rows, owner, id);
         if (file) await noteProgress(rows, owner, id, next(file));
-      }),
-    release: (id) => run((rows) => deleteWaitingFile(rows, uploadsOf(owner) + id)),
+      });
+    },
+    async release(id) {
+      await stored(id);
+      await run((rows) => deleteWaitingFile(rows, uploadsOf(owner) + id));
+    },
   };
 }
 

@@ -1,16 +1,26 @@
 import { openEnvelopeBlob, sealEnvelopeStream } from '../../files/envelope-blob.ts';
 import { describeEnvelope, ENVELOPE_HEADER_BYTES, sealedLength } from '../../files/envelope-format.ts';
+import { createPiecesSpool } from '../../files/pieces-spool.ts';
 import { createWholeSpool } from '../../files/upload-spool.ts';
 import { checkAttachmentReference, type SealedFile } from '../document/attachment-reference.ts';
+import { PIECE_BYTES } from './pieces.ts';
 
 /** A file as servers get it, and what a card has to say of it. */
 type SealedAttachment = { readonly file: SealedFile; readonly envelope: Blob };
 
 const FORMAT = 'TVRKENC2';
 
-export async function sealAttachment(source: File, signal?: AbortSignal): Promise<SealedAttachment> {
+/** `onPiece` gets the beginning of a large envelope while the rest is still being sealed. */
+export async function sealAttachment(
+  source: File,
+  signal?: AbortSignal,
+  onPiece: (piece: Blob) => void = () => {},
+): Promise<SealedAttachment> {
+  const length = sealedLength(source.size, source.name, source.type);
+  // a thread takes as long to begin as a small file takes
+  const inPieces = async () => (length > PIECE_BYTES ? createPiecesSpool(length, PIECE_BYTES, onPiece) : null);
   // the envelope goes into the database right away: a file of its own before that takes twice as long
-  const createSpool = async () => createWholeSpool(sealedLength(source.size, source.name, source.type));
+  const createSpool = async () => (await inPieces()) ?? createWholeSpool(length);
   const sealed = await sealEnvelopeStream(source, source, { createSpool, signal });
   const { envelope, sha256: hash, key, name, type, size } = sealed;
   return { file: { hash, key, name, type, size, encryptedSize: envelope.size }, envelope };

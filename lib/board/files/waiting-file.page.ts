@@ -3,22 +3,34 @@ import { randomBytes } from '../../crypto/bytes.ts';
 import { blobSha256Hex } from '../../files/envelope-blob.ts';
 import { fetchWithProgress } from '../../files/fetch-with-progress.ts';
 import { systemClock } from '../../flow/clock.ts';
+import { openWriter } from '../session/board-session.ts';
 import { openPlosketDatabase } from '../store/open-database.ts';
 import { BOARD, countingBytes, createMember } from '../wire/wire-fixture.ts';
-import { writeWaitingFile } from './entry.ts';
+import { createUploadJournal } from './journal.ts';
 import { openAttachment, sealAttachment } from './seal.ts';
 import { uploadToServer } from './upload.ts';
-import { findWaitingFile } from './waiting-rows.ts';
 
-test('a file that waits is kept whole, and reaches its server from there', async () => {
-  const source = new File([randomBytes(3_000_000) as BlobPart], 'tea.png');
-  const { file, envelope } = await sealAttachment(source);
-  const database = await openPlosketDatabase();
-  const owner = { person: 'a'.repeat(64), boardId: BOARD };
-  const waiting = { id: 'tea', cardId: 'card', createdAt: 1, file, envelope };
-  await database.write(['device'], ({ device }) => device.put(writeWaitingFile(owner, waiting)));
+test('a large file is stored while it is sealed, and reaches its server from there', async () => {
+  const session = await openWriter({
+    boardId: BOARD,
+    device: 'cd'.repeat(32),
+    database: await openPlosketDatabase(),
+    clock: systemClock,
+    locks: navigator.locks,
+  });
+  const journal = createUploadJournal(session, 'a'.repeat(64));
+  const source = new File([randomBytes(20_000_000) as BlobPart], 'tea.webm');
+  let pieces = 0;
+  await journal.retain('tea', async (keepPiece) => {
+    const sealed = await sealAttachment(source, undefined, (piece) => {
+      pieces += 1;
+      keepPiece(piece);
+    });
+    return { id: 'tea', cardId: 'card', createdAt: 1, ...sealed };
+  });
+  expect(pieces).toBeGreaterThan(1);
 
-  const kept = await database.read(['device'], ({ device }) => findWaitingFile(device, owner, 'tea'));
+  const [kept] = journal.files;
   if (!kept) throw new Error('The file was not kept.');
   const opened = await openAttachment(kept.envelope, kept.file);
   expect(await blobSha256Hex(opened)).toBe(await blobSha256Hex(source));

@@ -1,6 +1,7 @@
 import type { DeviceRow } from '../store/row-types.ts';
 import type { DeviceRows } from '../store/rows.ts';
 import { type FileOwner, readWaitingFile, type UploadProgress, uploadsOf, type WaitingFile } from './entry.ts';
+import { piecesOf } from './pieces.ts';
 
 /** How the rows of all people and boards begin. */
 const ALL_FILES = 'attachment:upload:';
@@ -15,19 +16,23 @@ export async function readWaitingFiles(
   beginning = ALL_FILES,
 ): Promise<ReadonlyMap<string, WaitingFile>> {
   const progress = new Map((await rows.startingWith(progressOf(beginning))).map((row) => [row.id, row]));
-  const found = (await rows.startingWith(beginning)).map((row) => readWith(row, progress.get(progressOf(row.id))));
+  const all = await rows.startingWith(beginning);
+  const found = all.map((row) => readWith(row, piecesOf(row, all), progress.get(progressOf(row.id))));
   return new Map(found.filter((each) => each !== null));
 }
 
-function readWith(row: DeviceRow, progress?: DeviceRow): readonly [key: string, file: WaitingFile] | null {
-  const file = readWaitingFile(row, progress);
+function readWith(
+  row: DeviceRow,
+  pieces: readonly DeviceRow[],
+  progress?: DeviceRow,
+): readonly [key: string, file: WaitingFile] | null {
+  const file = readWaitingFile(row, pieces, progress);
   return file && [row.id, file];
 }
 
 export async function findWaitingFile(rows: DeviceRows, owner: FileOwner, id: string): Promise<WaitingFile | null> {
   const key = uploadsOf(owner) + id;
-  const row = await rows.get(key);
-  return row ? readWaitingFile(row, await rows.get(progressOf(key))) : null;
+  return (await readWaitingFiles(rows, key)).get(key) ?? null;
 }
 
 export const noteProgress = (
@@ -38,7 +43,8 @@ export const noteProgress = (
 ): Promise<void> => rows.put({ id: progressOf(uploadsOf(owner) + id), saved, failures, attachedAt });
 
 export async function deleteWaitingFile(rows: DeviceRows, key: string): Promise<void> {
-  await rows.delete(key);
+  // with its pieces
+  await rows.deleteStartingWith(key);
   await rows.delete(progressOf(key));
 }
 

@@ -66,6 +66,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       fetch,
       fetchWithProgress,
       isOnline: () => boards.get(session.boardId)?.served?.isOnline() ?? navigator.onLine,
+      sendNow: () => boards.get(session.boardId)?.served?.sendNow(),
     });
     files.set(session, controller);
     session.onClose(() => void files.delete(session));
