@@ -44,7 +44,6 @@ const page = {
   ...withEngine,
   name: 'page',
   include: ['**/*.page.{ts,tsx}'],
-  setupFiles: ['testing/page.ts'],
   browser: {
     enabled: true,
     headless: true,

@@ -1,13 +1,12 @@
 import { expect, inject, onTestFinished, test } from 'vitest';
-import { startPerson } from '../testing/person.ts';
+import { startCaller } from '../testing/caller.ts';
 import { startStun } from '../testing/stun.ts';
 
 test('on a phone one press leads from the call to the chat and back, upright and on its side', async () => {
   const stun = await startStun();
   onTestFinished(stun.close);
-  const [ann, ben] = await Promise.all([1, 2].map(() => startPerson({ relay: inject('relay'), stun: stun.url })));
+  const [ann, ben] = await Promise.all([1, 2].map(() => startCaller({ relay: inject('relay'), stun: stun.url })));
   onTestFinished(async () => {
-    for (const each of [ann, ben]) await each?.clicks('Leave call');
     await Promise.all([ann?.close(), ben?.close()]);
   });
   if (!ann || !ben) throw new Error('Nobody came.');

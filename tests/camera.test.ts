@@ -1,42 +1,45 @@
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { filesIn, type ProgramFiles } from '../desktop/src/program-files.ts';
+import { type Caller, startCaller } from '../testing/caller.ts';
 import { DRAWN_PERSON } from '../testing/drawn-person.ts';
-import { type PersonOptions, startPerson } from '../testing/person.ts';
+import type { PersonOptions } from '../testing/person.ts';
 import { PROGRAM_FOLDER } from '../testing/program.ts';
 import { startStun } from '../testing/stun.ts';
 
-type Person = Awaited<ReturnType<typeof startPerson>>;
-
 /** The strongest step between two pixels side by side that was ever seen: in the room on the left, and in the person's face. */
-const WATCH = `(async () => {
+const WATCH = `(() => {
   globalThis.sharpest = { room: 0, face: 0, frames: 0 };
   const ctx = new OffscreenCanvas(320, 240).getContext('2d', { willReadFrequently: true });
   const contrast = (x, y, width) => {
     const { data } = ctx.getImageData(x, y, width, 1);
     return Math.max(...Array.from({ length: width - 1 }, (_, at) => Math.abs(data[at * 4] - data[at * 4 + 4])));
   };
-  let video = null;
-  while (!(video = document.querySelector('.media[data-own="false"] video'))) await new Promise(requestAnimationFrame);
-  video.requestVideoFrameCallback(function look() {
-    ctx.drawImage(video, 0, 0, 320, 240);
-    sharpest.room = Math.max(sharpest.room, contrast(0, 60, 60));
-    for (let y = 50; y < 140; y += 4) sharpest.face = Math.max(sharpest.face, contrast(130, y, 60));
-    sharpest.frames += 1;
-    video.requestVideoFrameCallback(look);
-  });
+  const watched = new WeakSet();
+  // another connection comes with a picture of its own
+  (function follow() {
+    for (const video of document.querySelectorAll('.media[data-own="false"] video')) {
+      if (watched.has(video)) continue;
+      watched.add(video);
+      video.requestVideoFrameCallback(function look() {
+        ctx.drawImage(video, 0, 0, 320, 240);
+        sharpest.room = Math.max(sharpest.room, contrast(0, 60, 60));
+        for (let y = 50; y < 140; y += 4) sharpest.face = Math.max(sharpest.face, contrast(130, y, 60));
+        sharpest.frames += 1;
+        video.requestVideoFrameCallback(look);
+      });
+    }
+    requestAnimationFrame(follow);
+  })();
 })()`;
 const SHARP = 50;
 
 /** Ann shows herself to Ben, before a chequerboard. */
 async function callWithCamera(ofAnn: Partial<PersonOptions>) {
   const stun = await startStun();
-  const start = (more = {}) => startPerson({ relay: inject('relay'), stun: stun.url, ...more });
+  const start = (more = {}) => startCaller({ relay: inject('relay'), stun: stun.url, ...more });
   const [ann, ben] = await Promise.all([start(ofAnn), start()]);
   onTestFinished(async () => {
-    for (const each of [ann, ben]) {
-      await each.clicks('Leave call');
-      await each.close();
-    }
+    for (const each of [ann, ben]) await each.close();
     await stun.close();
   });
   await ann.startsRoom('Ann', 'Choir');
@@ -46,11 +49,11 @@ async function callWithCamera(ofAnn: Partial<PersonOptions>) {
   await ann.clicks('Start call');
   await ben.clicks('Join call');
   await ben.sees('On the call with Ann.');
-  await ben.evaluate(`void ${WATCH}`);
+  await ben.evaluate(WATCH);
   return { ann, ben };
 }
 
-const sharpest = ({ evaluate }: Person) =>
+const sharpest = ({ evaluate }: Caller) =>
   evaluate<{ readonly room: number; readonly face: number; readonly frames: number }>('sharpest');
 
 test('others see a person and never their room, on a computer without a graphics card too', async () => {

@@ -59,8 +59,9 @@ async function roomBesideNode() {
     async move(): Promise<void> {
       await ann.clicks('Room info');
       await ann.clicks('Move to my Quendle node');
-      // who is there first does not say so for long
-      await Promise.all([ann, ben].map((each) => each.sees('This room now uses node.example for messages and calls.')));
+      // who is there first does not say so for long, but still once they are in
+      const told = /This room now uses node\.example for messages and calls\..*Invite/s;
+      await Promise.all([ann, ben].map(({ screen }) => expect.poll(screen).toMatch(told)));
     },
   };
 }
@@ -97,19 +98,24 @@ test('a room with 2,000 messages moves with every one of them', async () => {
     openTransport: connectHere,
     entersQuiet: false,
   });
+  /** Whoever writes is taken to the newest messages. Before that, the first unread one may be far above them. */
+  const talkAgain = async (question: string, answer: string) => {
+    await ben.write(question);
+    await ann.write(answer);
+    await ann.sees(question);
+    await ben.sees(answer);
+  };
   const { roomId, talk } = createLivedInRoom(relay.url, { secret: room.secret, members: 10 });
   const said = await talk(2000, 10 * MINUTE, 'See you on Saturday');
   // signing has kept the relay from answering
-  await ben.write('Who comes?');
-  await ann.sees('Who comes?');
+  await talkAgain('Who comes?', 'I do');
   for (const event of said) relay.publish(event as Event);
   for (const each of [ann, ben]) await each.sees('See you on Saturday');
 
   await move();
   const held = node.rooms.get(roomId)?.events;
   expect(said.filter(({ id }) => !held?.has(id)).length).toBe(0);
+  await talkAgain('All here?', 'So it seems');
   for (const each of [ann, ben]) await each.sees('See you on Saturday');
-  await ben.write('All here?');
-  await ann.sees('All here?');
   await Promise.all([ann.close(), ben.close()]);
 });

@@ -43,7 +43,7 @@ export function openOwnMedia(life: Life, { window, store, clock, volumeOf, onBlo
   const use = (device: LocalDevice | 'speaker') => (device === 'speaker' ? sound.adjust() : renew(device));
   const list = followDevices(life, { mediaDevices, store, use });
   const voice = createVoice({ store, clock, renew: () => renew('mic') });
-  const camera = createCameraEffects(life, { store, clock, document });
+  const camera = createCameraEffects(life, { store, document });
   return {
     list,
     voice,

@@ -135,9 +135,16 @@ export function furnish(
     authoritySk: () => keysToEndRoom(room)?.authoritySk ?? null,
     isOnCall: () => call.own !== null || call.isStarting,
     reopen(link, text) {
-      if (stage.shown === room) here.ways.open(link, room.title, true);
-      else stage.close(room);
-      page.showStatus({ kind: 'done', text });
+      const tell = () => page.showStatus({ kind: 'done', text });
+      if (stage.shown !== room) {
+        stage.close(room);
+        tell();
+        return;
+      }
+      here.ways.open(link, room.title, true);
+      const next = stage.shown;
+      // whatever is said before somebody is in, goes as they come in
+      next?.on('phase', () => next.phase.at === 'joined' && stage.shown === next && tell());
     },
   });
   showMovingLine(room, byId('roomMove'), move);

@@ -5,7 +5,7 @@ import type { Clock } from '../../flow/clock.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import type { CallContext, CallPeerNeeds } from './call-peer.ts';
 import { createEarlierPeer } from './earlier-peer-fixture.ts';
-import { bytesOf, createPair, type End, fastClock, latest, openMedia } from './peer-fixture.ts';
+import { bytesOf, createPair, fastClock, latest, openMedia } from './peer-fixture.ts';
 import { createSlotConnection } from './slot-connection.ts';
 
 const media = await openMedia();
@@ -119,12 +119,19 @@ test('when there is no direct way, relays are tried after ten seconds, and given
   for (const { peer } of [ann, ben]) peer.close();
 });
 
+type CreatePeer = typeof create;
+
+/** A device with the present version, and one with another. */
+const withEarlier =
+  (present: string, createEarlier: CreatePeer): CreatePeer =>
+  (context, needs) =>
+    context.device === present ? create(context, needs) : createEarlier(context, needs);
+
 /** Whoever has called in vain for a while says it so rarely that nobody would wait for that. */
 const RARELY_MS = 5000;
 
-/** A device with the present version, and one with another, which never comes to what it says rarely. */
-const withEarlier = (present: string) => (context: CallContext, needs: CallPeerNeeds) => {
-  if (context.device === present) return create(context, needs);
+/** Never comes to what it says rarely. */
+const createEarlierAtOnce: CreatePeer = (context, needs) => {
   const { clock } = context;
   const later: Clock['later'] = (run, milliseconds) =>
     milliseconds < RARELY_MS ? clock.later(run, milliseconds) : () => {};
@@ -136,7 +143,12 @@ test.each([
   ['ben', 'ann'],
 ] as const)('an earlier version hears %s at once, whatever it has tried before', async (present, other) => {
   const clock = fastClock(4);
-  const pair = createPair({ clock, random: () => 0.5, tracks: media, create: withEarlier(present) });
+  const pair = createPair({
+    clock,
+    random: () => 0.5,
+    tracks: media,
+    create: withEarlier(present, createEarlierAtOnce),
+  });
   const { [present]: own, [other]: far, line } = pair;
   const wait = (milliseconds: number) => new Promise<void>((resolve) => void clock.later(resolve, milliseconds));
   const expectTogether = () => expect.poll(() => areTogether(latest(own), latest(far)), { interval: 20 }).toBe(true);
@@ -158,6 +170,7 @@ test.each([
   for (const { peer } of [own, far]) peer.close();
 });
 
+const VERSIONS = [create, ...['ann', 'ben'].map((present) => withEarlier(present, createEarlierPeer))];
 const SEEDS = Number(import.meta.env.VITE_SEEDS ?? 8);
 const FIRST = Number(import.meta.env.VITE_FIRST ?? 1);
 
@@ -167,7 +180,7 @@ test.each(Array.from({ length: SEEDS }, (_, index) => FIRST + index))(
     const random = seededRandom(seed);
     const clock = fastClock(10);
     const wait = (milliseconds: number) => new Promise<void>((resolve) => void clock.later(resolve, milliseconds));
-    const version = [create, withEarlier('ann'), withEarlier('ben')][seed % 3] as typeof create;
+    const version = VERSIONS[seed % VERSIONS.length] as CreatePeer;
     const { ann, ben, line } = createPair({ clock, random, tracks: media, create: version });
     for (const end of [ann, ben]) {
       end.failed = () => void clock.later(() => end.beginAnew(end.peer.generation), 5000);
@@ -189,24 +202,7 @@ test.each(Array.from({ length: SEEDS }, (_, index) => FIRST + index))(
     }
     Object.assign(line, { loses: 0, doubles: 0, delays: 100 });
     for (const { peer } of [ann, ben]) peer.send(media);
-    try {
-      await expect.poll(() => areTogether(latest(ann), latest(ben))).toBe(true);
-    } catch (error) {
-      const show = (end: End) => ({
-        n: end.connections.length,
-        gen: end.peer.generation,
-        conns: end.connections
-          .slice(-3)
-          .map((c) => [c.connectionState, c.signalingState, ufragOf(c.localDescription), ufragOf(c.remoteDescription)]),
-        sent: end.sent
-          .slice(-25)
-          .map(({ sdp, slots, candidate, candidates, ...rest }) =>
-            JSON.stringify({ ...rest, s: !!slots, uf: sdp && /ice-ufrag:(\S+)/.exec(sdp)?.[1] }),
-          ),
-      });
-      console.log(JSON.stringify({ seed, ann: show(ann), ben: show(ben) }, null, 1));
-      throw error;
-    }
+    await expect.poll(() => areTogether(latest(ann), latest(ben))).toBe(true);
     const bytes = await bytesOf(latest(ben), 'video');
     await expect.poll(() => bytesOf(latest(ben), 'video')).toBeGreaterThan(bytes);
     for (const { peer } of [ann, ben]) peer.close();

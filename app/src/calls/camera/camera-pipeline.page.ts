@@ -1,6 +1,4 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { systemClock } from '../../../../lib/flow/clock.ts';
-import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import type { CameraChoices, CameraReport } from './camera-orders.ts';
 import { startCameraPipeline } from './camera-pipeline.ts';
 
@@ -35,7 +33,6 @@ function start(choices: CameraChoices, needs: Partial<Parameters<typeof startCam
   const use = { signal: end.signal, lost: vi.fn(), failed: vi.fn() };
   const reports: CameraReport[] = [];
   const pipeline = startCameraPipeline(camera, choices, use, {
-    clock: systemClock,
     document,
     openWorker,
     onReport: (report) => reports.push(report),
@@ -79,16 +76,11 @@ test('the room is never seen again once the person has chosen to hide it', async
 });
 
 test('a camera whose pictures cannot be worked on is off, and says so', async () => {
-  const clock = createFakeClock();
-  const silent = start(SEEN, { clock, openWorker: () => new Worker(URL.createObjectURL(new Blob(['']))) });
-  void clock.pass(4000);
-  await expect(silent.pipeline.started).rejects.toThrow('The camera cannot be used: it gave no picture');
-  expect(silent.use.failed).toHaveBeenCalledOnce();
-  end.abort();
-  expect([silent.camera.readyState, silent.pipeline.track.readyState]).toEqual(['ended', 'ended']);
-
-  const broken = start(SEEN, {
+  const { pipeline, use, camera } = start(SEEN, {
     openWorker: () => new Worker(URL.createObjectURL(new Blob(['throw new Error("No.")']))),
   });
-  await expect(broken.pipeline.started).rejects.toThrow('No.');
+  await expect(pipeline.started).rejects.toThrow(/^The camera cannot be used: .*No\./);
+  expect(use.failed).toHaveBeenCalledOnce();
+  end.abort();
+  expect([camera.readyState, pipeline.track.readyState]).toEqual(['ended', 'ended']);
 });

@@ -1,10 +1,8 @@
-import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { DeviceUse } from '../local-tracks.ts';
 import type { CameraChoices, CameraOrder, CameraReport } from './camera-orders.ts';
 import workerUrl from './worker/camera-worker.ts?worker&url';
 
 export type CameraPipelineNeeds = {
-  readonly clock: Clock;
   readonly document: Document;
   readonly openWorker?: () => Worker;
   onReport(report: CameraReport): void;
@@ -17,9 +15,6 @@ export type CameraPipeline = {
   readonly started: Promise<unknown>;
   choose(choices: CameraChoices): void;
 };
-
-/** How long the first picture may take. */
-const PATIENCE_MS = 4000;
 
 /** A frame that takes longer than the camera's next one costs none of them. */
 const MOST_WAITING = 3;
@@ -36,22 +31,18 @@ export function startCameraPipeline(
   camera: MediaStreamTrack,
   first: CameraChoices,
   { signal, lost, failed }: DeviceUse,
-  { clock, document, openWorker = () => new Worker(workerUrl), onReport }: CameraPipelineNeeds,
+  { document, openWorker = () => new Worker(workerUrl), onReport }: CameraPipelineNeeds,
 ): CameraPipeline {
   const { promise: started, resolve, reject } = Promise.withResolvers<void>();
   const track = new MediaStreamTrackGenerator({ kind: 'video' });
   const worker = openWorker();
   const order = (what: CameraOrder, handedOver: Transferable[] = []) => worker.postMessage(what, handedOver);
   const tellHidden = () => order({ do: 'hidden', hidden: document.hidden });
-  const stopWaiting = clock.later(() => fail('it gave no picture'), PATIENCE_MS);
   let choices = first;
   let number = 1;
 
   function hear(report: CameraReport): void {
-    if (report.number > 0) {
-      stopWaiting();
-      resolve();
-    }
+    if (report.number > 0) resolve();
     if (report.number === number) track.enabled = true;
     onReport(report);
   }
@@ -63,7 +54,6 @@ export function startCameraPipeline(
   }
 
   function end(): void {
-    stopWaiting();
     worker.terminate();
     track.stop();
     camera.stop();

@@ -12,7 +12,7 @@ afterEach(life.close);
 
 test('people choose how they are seen, also before the camera is on', async () => {
   const store = deviceInMemory();
-  const camera = createCameraEffects(life, { store, clock, document });
+  const camera = createCameraEffects(life, { store, document });
   const voice = createVoice({ store, clock, renew() {} });
   openEffects(document, life, { camera, voice, clock });
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();

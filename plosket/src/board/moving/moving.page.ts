@@ -1,6 +1,6 @@
 import 'axe-core';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { expect, test, vi } from 'vitest';
+import { type Locator, page, userEvent } from 'vitest/browser';
 import { engine } from '../../../../testing/engine.ts';
 import { showTestBoard } from '../board-fixture.ts';
 import { dragMouse, inWindow, middleOf, mouse, type Point, resize } from '../mouse-fixture.ts';
@@ -31,6 +31,12 @@ async function showBoard(...cards: readonly (readonly [title: string, status?: s
     column: (name: string) => middleOf(board.inside.getByRole('heading', { name }).element()),
     drags: dragMouse,
   };
+}
+
+/** The names of the lists, which then stand above them, move the cards down. */
+async function narrow({ inside }: { readonly inside: Locator }, width: number, height: number): Promise<void> {
+  await resize(width, height);
+  await expect.element(inside.getByRole('navigation', { name: 'Columns' })).toBeVisible();
 }
 
 const ghosts = () => document.querySelectorAll('.drag-ghost').length;
@@ -92,8 +98,6 @@ test('a press opens a card, unless the mouse has moved, a key is held, or the ca
 });
 
 test('a finger that rests lifts the card, and one that moves at once scrolls', async () => {
-  await engine.send('Emulation.setTouchEmulationEnabled', { enabled: true });
-  onTestFinished(() => engine.send('Emulation.setTouchEmulationEnabled', { enabled: false }));
   const { at, column, columns, ben, id } = await showBoard(['Tea'], ['Cake']);
   const tea = at('Tea');
   // one right after the other, also on a busy machine
@@ -116,8 +120,9 @@ test('a finger that rests lifts the card, and one that moves at once scrolls', a
 });
 
 test('a card that is held at the edge comes to lists that were out of sight', async () => {
-  const { at, drags, columns, root } = await showBoard(['Tea']);
-  await resize(640, 500);
+  const board = await showBoard(['Tea']);
+  const { at, drags, columns, root } = board;
+  await narrow(board, 640, 500);
   const area = root.querySelector('.board-columns') as HTMLElement;
   await drags(at('Tea'), { x: 630, y: 200 });
   await expect.poll(() => area.scrollLeft + area.clientWidth).toBe(area.scrollWidth);
@@ -128,8 +133,9 @@ test('a card that is held at the edge comes to lists that were out of sight', as
 });
 
 test('on a narrow screen, resting at the edge turns one page', async () => {
-  const { at, drags, root } = await showBoard(['Tea']);
-  await resize(400, 700);
+  const board = await showBoard(['Tea']);
+  const { at, drags, root } = board;
+  await narrow(board, 400, 700);
   const first = () => Math.round(root.querySelector('[data-column-id="doing"]')?.getBoundingClientRect().left ?? 0);
   const before = first();
   await drags(at('Tea'), { x: 390, y: 200 });

@@ -85,3 +85,15 @@ test('a window that nobody sees sends one drawn picture a second, and every plai
   await clock.pass(1000);
   await gives('hidden 64', 'sent', 'report 2 blur-all');
 });
+
+test('a camera that gives no picture for four seconds has failed', async () => {
+  const silent = start();
+  await silent.clock.pass(4000);
+  await silent.gives('Error: it gave no picture', 'plain 64', 'sent', 'report 1 passthrough');
+
+  const { clock, gives } = start();
+  await clock.pass(3999);
+  await gives('plain 64', 'sent', 'report 1 passthrough');
+  await clock.pass(4000);
+  await gives('plain 64', 'sent', 'report 1 passthrough');
+});

@@ -11,6 +11,9 @@ export type CameraFramesNeeds = Omit<FramePainterNeeds, 'onChange'> & {
 
 type Start = Extract<CameraOrder, { do: 'start' }>;
 
+/** How long a camera may take to give its first picture. The work on that may take longer: a busy computer is no fault. */
+const PATIENCE_MS = 4000;
+
 /** So often a page that nobody sees sends a picture, where it has to be drawn. */
 const HIDDEN_EVERY_MS = 1000;
 const REPORT_EVERY_MS = 1000;
@@ -60,8 +63,10 @@ export function followCamera(start: Start, needs: CameraFramesNeeds): (order: Ca
     if (isNews) tell();
   }
 
+  const stopWaiting = clock.later(() => onFailure(new Error('it gave no picture')), PATIENCE_MS);
   async function run(): Promise<void> {
     for (let next = await reader.read(); !next.done; next = await reader.read()) {
+      stopWaiting();
       await pass(next.value);
       next.value.close();
     }
