@@ -94,10 +94,17 @@ test('a card goes to an agent of a room that the person has chosen by its link',
   await page.getByRole('button', { name: 'Ask an agent' }).click();
   await page.getByLabel('Chosen room invitation').fill(link);
   await page.getByRole('button', { name: 'Connect to the chosen room' }).click();
+  // those who are there greet a newcomer one by one, each after a moment
+  await page.getByText(/^Keeper \(/).waitFor();
   await page.getByLabel('Agent installation').selectOption('Helper');
   await page.getByLabel('Acceptance criteria shared with the room').fill('Two rows');
   await page.getByRole('button', { name: 'Review disclosure' }).click();
   await page.getByText('"criteria": "Two rows"').waitFor();
+  // whoever comes now can read along as well
+  const other = await startAgent(link);
+  onTestFinished(other.close);
+  await page.getByText('The room audience changed.').waitFor();
+  await page.getByRole('button', { name: 'Review disclosure' }).click();
   await page.getByRole('button', { name: 'Send exactly this disclosure' }).click();
   await page.getByText('Question: How long may it be?').waitFor();
 

@@ -60,7 +60,9 @@ export function openAgentCardDialog({ board, session, cardId, agentRoom }: Agent
         sheet.onClose(() => session.current() && own.forgetAll());
         // whoever chose the room by its link has to see who is there
         if (!agentRoom) audience = room.people();
-        for (const source of [room, room.log]) sheet.onClose(source.onChange(sheet.redraw));
+        // they greet a newcomer one by one, each after a moment
+        sheet.onClose(room.onChange(agentRoom ? sheet.redraw : seeAgain));
+        sheet.onClose(room.log.onChange(sheet.redraw));
         room.signal.addEventListener('abort', () => say(ROOM_CLOSED), { signal: sheet.signal });
         sheet.onClose(every(clock, room.askAgainSeconds * 1000, ask));
         ask();
@@ -73,9 +75,12 @@ export function openAgentCardDialog({ board, session, cardId, agentRoom }: Agent
         audience = seen;
         sheet.redraw();
       }
+      function seeAgain(): void {
+        see(audience && (desk?.room.people() ?? null));
+      }
       function refresh(): void {
         ask();
-        see(audience && (desk?.room.people() ?? null));
+        seeAgain();
       }
       async function readAgain(): Promise<void> {
         if (desk) kept = await readKeptWork(database, desk);

@@ -10,6 +10,7 @@ import {
   prepareOffer,
   type ReviewedOffer,
   sendOffer,
+  whyNotToSend,
   wordsFor,
 } from './offer.ts';
 import type { AgentSheetProps, Words } from './sheet-parts.ts';
@@ -77,6 +78,8 @@ export function OfferForm({ desk, isHosted, kept, audience, see, isBusy, words, 
   };
   /** Agents answer within seconds what they do. */
   const hasOffer = agents.length > 0 && !(isHosted && agent && actions.length === 0);
+  /** Something has changed since the review, such as who is there. */
+  const outdated = reviewed && whyNotToSend(desk, reviewed);
   const isForWords = actions.length > 1 || inputs.some(({ input }) => input.required);
 
   return (
@@ -127,12 +130,16 @@ export function OfferForm({ desk, isHosted, kept, audience, see, isBusy, words, 
       {reviewed && (
         <>
           <ExactRecord label="Exact disclosure preview" record={reviewed.offer.operation} />
-          <button class="primary" type="button" disabled={isBusy} onClick={() => void send(() => reviewed)}>
-            Send exactly this disclosure
-          </button>
+          {outdated ? (
+            <p class="hint">{outdated}</p>
+          ) : (
+            <button class="primary" type="button" disabled={isBusy} onClick={() => void send(() => reviewed)}>
+              Send exactly this disclosure
+            </button>
+          )}
         </>
       )}
-      {!reviewed && (
+      {(!reviewed || outdated) && (
         <button class="primary" type="submit" disabled={isBusy || !hasOffer}>
           {isHosted ? 'Assign to agent' : 'Review disclosure'}
         </button>

@@ -105,7 +105,7 @@ export function prepareOffer(
 }
 
 /** Why the room must not see it, or null: the card, the agent or the people there are no longer what the person has seen. */
-function whyNotToSend(desk: AgentDesk, { offer, action, audience }: ReviewedOffer): string | null {
+export function whyNotToSend(desk: AgentDesk, { offer, action, audience }: ReviewedOffer): string | null {
   const { room } = desk;
   const { operation, cardHash, roomDevice } = offer;
   if (!isOpen(desk) || room.roomId !== offer.room || room.device !== roomDevice) return NOT_READY;
