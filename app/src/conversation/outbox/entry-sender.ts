@@ -24,7 +24,7 @@ export type EntrySender = {
   failed(entry: Entry, error: unknown): void;
   /** Another window has begun to send it. */
   leaveToOther(entry: Entry): void;
-  /** What can still be undone goes now. Resolves when it has left this device. */
+  /** What can still be undone goes now. Resolves when that has left this device, and whatever was about to leave it. */
   releaseHeld(): Promise<unknown>;
   /** Nothing more begins. */
   close(): void;
@@ -57,6 +57,8 @@ const SENDABLE: readonly PendingState[] = ['waiting', 'refused', 'unknown'];
 export function createEntrySender(entries: EntryList, { clock, ...needs }: SenderNeeds): EntrySender {
   const { holds, changes } = entries;
   const currentRoute = () => needs.route?.() ?? null;
+  /** Messages that are being saved as on their way, and go right after that. */
+  const leaving = new Set<Promise<void>>();
   let isClosed = false;
 
   function runAfter(entry: Entry, milliseconds: number, run: () => void): void {
@@ -77,7 +79,17 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
 
   async function send(entry: Entry): Promise<void> {
     if (entry.held) await bringFiles(entry, entry.held);
-    if (await begin(entry)) await deliver(entry);
+    await dispatch(entry);
+  }
+
+  async function dispatch(entry: Entry): Promise<void> {
+    let delivery: Promise<void> | undefined;
+    const left = begin(entry).then((mayLeave) => {
+      if (mayLeave) delivery = deliver(entry);
+    });
+    leaving.add(left);
+    await left.finally(() => leaving.delete(left));
+    await delivery;
   }
 
   const isPast = (entry: Entry) => entry.isOver || isTooOld(entry, nowSeconds(clock));
@@ -240,12 +252,11 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
     leaveToOther,
     releaseHeld() {
       const held = [...entries.byId.values()].filter((entry) => entry.state === 'holding' && holds(entry));
-      return Promise.all(
-        held.map(async (entry) => {
-          entry.state = 'waiting';
-          if (await begin(entry)) void deliver(entry);
-        }),
-      );
+      for (const entry of held) {
+        entry.state = 'waiting';
+        void dispatch(entry);
+      }
+      return Promise.all(leaving);
     },
     close() {
       isClosed = true;

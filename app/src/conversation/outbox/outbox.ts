@@ -46,7 +46,10 @@ export interface Outbox {
   wake(): void;
   /** The room's storage may take files now. */
   wakeStorage(): void;
-  /** The room is being left: what can still be undone goes out, and the outbox closes. Resolves when it has gone. */
+  /**
+   * The room is being left: what can still be undone goes out, and the outbox closes. Resolves when that has gone, and what was sent
+   * just before.
+   */
   leave(): Promise<void>;
   /** Nothing more is sent. What still runs finds itself overtaken; an answer that comes late is only saved. */
   close(): void;

@@ -41,6 +41,17 @@ test('what can still be undone goes out when its room is left, before the goodby
   expect(reads()).toEqual(['I am late']);
 });
 
+test.each([0, 1, 2])('what was sent %i ms before its room is left goes out as well', async (milliseconds) => {
+  const { clock, device, during, reads } = await meet();
+  const window = await device.openWindow();
+  await clock.pass(1_000);
+  const written = window.write('On my way');
+  await clock.pass(milliseconds);
+  await during(window.leave());
+  await written;
+  expect(reads()).toEqual(['On my way']);
+});
+
 test('a message that this device cannot put into its archive stays in the outbox', async () => {
   const { clock, device, during } = await meet();
   const window = await device.openWindow();
