@@ -49,6 +49,9 @@ const port: LayerPort = {
   platform,
 };
 
+// the engine takes as long to open the page's databases as to fetch its scripts. Whoever reads them hears of a failure
+if (port.main && location.protocol === 'https:') indexedDB.databases().catch(() => {});
+
 globalThis.quendleReceive = (text) => {
   const message = json.read(text) as ToLayer;
   for (const listener of listeners.get(message.is) ?? []) listener(message as never);
