@@ -36,8 +36,9 @@ export class Connection {
     this.browser = this.session(undefined);
     this.closed = new Promise((resolve) => {
       const end = () => {
-        this.#end();
+        // first, so that whoever waits for an answer finds out why none comes
         resolve();
+        this.#end();
       };
       fromEngine.once('close', end).once('end', end).once('error', end);
       toEngine.once('error', end);
