@@ -22,6 +22,8 @@ export type EntrySender = {
   acknowledge(entry: Entry): void;
   /** None has, for now or for good. */
   failed(entry: Entry, error: unknown): void;
+  /** For what may be out, and cannot be sent again as it is. Gives null when nobody can say. */
+  settleIfKept(entry: Entry): Promise<boolean | null>;
   /** Another window has begun to send it. */
   leaveToOther(entry: Entry): void;
   /** What can still be undone goes now. Resolves when that has left this device, and whatever was about to leave it. */
@@ -194,7 +196,6 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
     if (entry.durable) void entries.saveIfPossible();
   }
 
-  /** For what may be out, and cannot be sent again as it is. Gives null when nobody can say. */
   async function settleIfKept(entry: Entry): Promise<boolean | null> {
     const isKept = entry.isKept ? await entry.isKept(entry.event) : false;
     if (!holds(entry) || isClosed) return isKept;
@@ -249,6 +250,7 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
     },
     acknowledge,
     failed,
+    settleIfKept,
     leaveToOther,
     releaseHeld() {
       const held = [...entries.byId.values()].filter((entry) => entry.state === 'holding' && holds(entry));

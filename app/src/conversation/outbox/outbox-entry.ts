@@ -74,9 +74,8 @@ export const isTaken = ({ acknowledged, isShown }: Entry): boolean => acknowledg
 /** A relay keeps it. */
 export const isSettled = ({ savedAs, acknowledged }: Entry): boolean => savedAs === null && acknowledged;
 
-/** Where the conversation shows it, this device may have kept it. What was stranded can only have come anew. */
-export const mayBeOwnCopy = ({ acknowledged, isRestored, isOver, publish }: Entry): boolean =>
-  acknowledged || (isRestored && !(isOver && !publish));
+/** Where the conversation shows it, this device may have kept it. */
+export const mayBeOwnCopy = ({ acknowledged, isRestored }: Entry): boolean => acknowledged || isRestored;
 
 /** It stands among the unsent ones: not while it is being taken back, nor where the conversation tells the same. */
 export const isListed = ({ savedAs, acknowledged, isShown, hasGivenUp }: Entry): boolean =>

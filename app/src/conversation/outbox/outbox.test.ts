@@ -166,7 +166,10 @@ test('A message that the conversation shows is out, whatever becomes of its publ
   expect(kept.size).toBe(0);
 });
 
-test('What its conversation takes no more, and shows all the same, stands there once', async () => {
+test.each([
+  { isKept: true, left: [] },
+  { isKept: false, left: ['one unknown'] },
+])('What its conversation takes no more, and shows all the same, stays until relays keep it: $isKept', async (then) => {
   const device = createDevice();
   const before = openWindow(device);
   await before.outbox.add(compose(device.clock, 'one', () => new Promise(() => {})));
@@ -175,11 +178,13 @@ test('What its conversation takes no more, and shows all the same, stands there 
 
   const { outbox, states } = openWindow(device, new Promise(() => {}));
   await outbox.restore();
-  outbox.strand('one', { renew: async () => undefined });
+  const isKept = vi.fn(async () => then.isKept).mockResolvedValueOnce(false); // nobody can read it yet
+  outbox.strand('one', { isKept, renew: async () => undefined });
   await device.clock.pass(0);
   expect(states()).toEqual(['one unknown']);
   await outbox.arrived(['one']);
-  expect(states()).toEqual([]);
+  await device.clock.pass(MINUTE);
+  expect(states()).toEqual(then.left);
 });
 
 test('A room holds at most fifty unsent messages, and each once', async () => {

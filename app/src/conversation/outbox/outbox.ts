@@ -40,7 +40,7 @@ export interface Outbox {
   restore(): Promise<readonly PendingRecord[]>;
   resume(id: string, way: Pick<PendingMessage, 'publish' | 'isKept' | 'renew' | 'held'>): void;
   /** A restored message that its conversation does not take any more. */
-  strand(id: string, way: Pick<PendingMessage, 'renew'>): void;
+  strand(id: string, way: Pick<PendingMessage, 'isKept' | 'renew'>): void;
 
   /** There may be a connection again. */
   wake(): void;
@@ -105,6 +105,8 @@ export function createOutbox({ saved, ...needs }: OutboxNeeds): Outbox {
     for (const entry of here) {
       entry.isShown = true;
       if (isSettled(entry)) drop(entry);
+      // the conversation can read it after all, and this device may have kept it: only relays know whether it is out
+      else if (entry.isOver && entry.isRestored) void sender.settleIfKept(entry);
     }
     if (here.length > 0) changes.tell();
   }

@@ -25,7 +25,7 @@ export async function restoreOutbox({ outbox, say, ...needs }: RestoreNeeds): Pr
       const message = readOwnMessage(conversation, record);
       const held = record.storage && message ? heldFilesOf(message, needs.waiting) : undefined;
       if (message) outbox.resume(record.id, { publish, isKept, renew, held });
-      else outbox.strand(record.id, { renew });
+      else outbox.strand(record.id, { isKept, renew });
     }
   } catch (error) {
     console.warn('Unsent messages could not be restored:', error);

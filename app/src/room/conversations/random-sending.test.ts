@@ -73,7 +73,7 @@ function createAnn() {
       const { draft, outbox, editPending } = window.room;
       const row = pick(window.rows());
       const action = row && pick(row.actions);
-      if (!action) return;
+      if (!action || action === 'diagnose') return;
       const words = wordsOf(row.text);
       const mayBeOut = !row.actions.some((each) => each === 'edit' || each === 'undo');
       if (action === 'retry') {
@@ -84,9 +84,10 @@ function createAnn() {
         if (!mayBeOut) for (const word of words) undone.add(word);
       } else {
         const replaced = draft.subject ? [] : wordsOf(draft.text);
+        const heard = window.said.length;
         await editPending(row.id);
-        // a correction shows the words as well
-        if (draft.subject || !words.every((word) => wordsOf(draft.text).includes(word))) return;
+        // the words may stand in the box already: two windows show the same draft
+        if (window.said.slice(heard).some(({ text }) => text.includes('can no longer be edited'))) return;
         for (const word of replaced) givenUp.add(word);
         for (const word of words) {
           for (const known of [sent, givenUp]) known.delete(word);

@@ -121,6 +121,7 @@ export function createAnnsDevice(world: World) {
           },
           on: {
             epoch(kept) {
+              // the slower window comes last: the next one may lack the newest key, as where that could not be saved
               if (isAlive) epoch = kept;
             },
           },
