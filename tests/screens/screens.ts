@@ -585,6 +585,9 @@ export async function walkScreens(visit: (name: string, ada: Ada) => Promise<voi
     startRoomKeeper(relay.url),
   ]);
   try {
+    // on a busy machine colours would still be changing while a screen is judged
+    const features = [{ name: 'prefers-reduced-motion', value: 'reduce' }];
+    await ada.shell.page().send('Emulation.setEmulatedMedia', { features });
     for (const [name, steps] of SCREENS) {
       await steps({ ada, jonas, keeper, relay: relay.url });
       await standsStill(ada);
