@@ -61,3 +61,20 @@ export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll)
   };
   return clock;
 }
+
+/**
+ * Parts of the program are loaded meanwhile, keys worked out and databases written, which no clock of a test knows of: it goes only a
+ * little faster than they do.
+ */
+export async function passWhile(clock: FakeClock, work: Promise<unknown>): Promise<void> {
+  let isDone = false;
+  const done = work.finally(() => {
+    isDone = true;
+  });
+  done.catch(() => {}); // it is told at the end
+  while (!isDone) {
+    await clock.pass(20);
+    await new Promise((resolve) => setTimeout(resolve, 1));
+  }
+  await done;
+}

@@ -1,9 +1,9 @@
-import { setTimeout } from 'node:timers/promises';
 import { expect, vi } from 'vitest';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { nodeWithRoom } from '../../../lib/home-node/home-node-fixture.ts';
 import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
+import { passWhile } from '../../../testing/fake-clock.ts';
 import { createRelayOnClock } from '../../../testing/relay-on-clock.ts';
 import type { Account } from '../account/account-context.ts';
 import { answerAtNode } from '../joining/letting-in/answer-at-node.ts';
@@ -35,22 +35,7 @@ export async function worldWithNode() {
     },
   };
 
-  /**
-   * Parts of the program are loaded meanwhile, and databases written, which no clock of a test knows of: it goes only a little faster
-   * than they do.
-   */
-  async function passUntil(work: Promise<unknown>): Promise<void> {
-    let isDone = false;
-    const done = work.finally(() => {
-      isDone = true;
-    });
-    done.catch(() => {}); // it is told at the end
-    while (!isDone) {
-      await clock.pass(20);
-      await setTimeout(1);
-    }
-    await done;
-  }
+  const passUntil = (work: Promise<unknown>) => passWhile(clock, work);
 
   /** A computer on which somebody has signed in. */
   async function computer(byte: number) {

@@ -3,7 +3,7 @@ import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { invitationOf } from '../../../lib/home-node/any-link.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
-import { dateOfLastChange, type PastEpoch, recentPastEpochs } from '../../../lib/room/epochs/past-epochs.ts';
+import { keptPastEpochs, type PastEpoch } from '../../../lib/room/epochs/past-epochs.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
 import type { NamedPerson } from '../../../lib/session/people-view.ts';
@@ -111,8 +111,10 @@ export function keepRotatedRoomAccess(
   if (isOlder) throw new Error(OTHER_KEY);
 
   const ownerSk = access.ownerSk ?? own?.ownerSk;
-  const changed = access.past.filter(({ epoch }) => epoch > 0);
-  const past = recentPastEpochs(changed, dateOfLastChange(changed, now));
+  const past = keptPastEpochs(
+    access.past.filter(({ epoch }) => epoch > 0),
+    now,
+  );
   write(store, roomId, participant, { ...access, ownerSk, past });
 }
 
@@ -168,14 +170,17 @@ export function retireRotatedRoom(store: PersonStore, roomId: string): void {
 }
 
 /** With the room's first key, for the messages from before the change. None was left later than now. */
-export function rotatedPastEpochs(
+export const rotatedPastEpochs = (
   { past, roomSecret, rotatedAt }: RotatedRoomAccess,
   now: number,
-): readonly PastEpoch[] {
-  const all = [...past, { epoch: 0, secret: roomSecret, leftAt: rotatedAt }];
-  const left = all.map((each) => ({ ...each, leftAt: Math.min(each.leftAt, now) }));
-  return recentPastEpochs(left, dateOfLastChange(left, now));
-}
+): readonly PastEpoch[] =>
+  keptPastEpochs(
+    [...past, { epoch: 0, secret: roomSecret, leftAt: rotatedAt }].map((each) => ({
+      ...each,
+      leftAt: Math.min(each.leftAt, now),
+    })),
+    now,
+  );
 
 const keyOf = (roomId: string, participant: string) => `${ROTATED}${roomId}.${participant}`;
 

@@ -1,9 +1,8 @@
-import { setTimeout } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
-import { createFakeClock, type FakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
+import { createFakeClock, type FakeClock, passWhile, settleQuickly } from '../../../testing/fake-clock.ts';
 import { createMemoryArchive } from '../../../testing/memory-archive.ts';
 import { PUBLIC_RELAY } from '../../../testing/relay-limits.ts';
 import { createRelayOnClock } from '../../../testing/relay-on-clock.ts';
@@ -40,19 +39,7 @@ function createComputer({ clock, relay }: World, byte: number) {
     return Object.assign(pool, { close: pool.close.bind(pool) });
   }
 
-  /** Keys are worked out meanwhile, which no clock of a test knows of. */
-  async function passUntil(work: Promise<unknown>): Promise<void> {
-    let isDone = false;
-    const done = work.finally(() => {
-      isDone = true;
-    });
-    done.catch(() => {}); // it is told at the end
-    while (!isDone) {
-      await clock.pass(20);
-      await setTimeout(1);
-    }
-    await done;
-  }
+  const passUntil = (work: Promise<unknown>) => passWhile(clock, work);
 
   const here = () => {
     if (!program) throw new Error('The program does not run.');

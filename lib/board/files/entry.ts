@@ -38,7 +38,7 @@ export const writeWaitingFile = (
   { id, cardId, createdAt, file, envelope }: Omit<WaitingFile, keyof UploadProgress>,
 ): DeviceRow => ({ id: uploadsOf(owner) + id, attachmentId: id, cardId, createdAt, file, envelope });
 
-/** Null for a row that is damaged, or a mere piece. Older rows hold the progress themselves. */
+/** Null for a row that is damaged. Older rows hold the progress themselves. */
 export function readWaitingFile(
   row: DeviceRow,
   pieces: readonly DeviceRow[],

@@ -17,7 +17,9 @@ export async function readWaitingFiles(
 ): Promise<ReadonlyMap<string, WaitingFile>> {
   const progress = new Map((await rows.startingWith(progressOf(beginning))).map((row) => [row.id, row]));
   const all = await rows.startingWith(beginning);
-  const found = all.map((row) => readWith(row, piecesOf(row, all), progress.get(progressOf(row.id))));
+  // mere pieces have none
+  const files = all.filter(({ attachmentId }) => attachmentId !== undefined);
+  const found = files.map((row) => readWith(row, piecesOf(row, all), progress.get(progressOf(row.id))));
   return new Map(found.filter((each) => each !== null));
 }
 

@@ -155,10 +155,10 @@ export function createBoxRequests(needs: BoxRequestNeeds) {
    * knows only its own: another window, or the program before it was started again, may have had that one. Every request may come
    * twice.
    */
-  async function exchangeAnew<T>(...[call, askPerson, isLive, note]: Parameters<typeof exchange<T>>) {
-    let result = await exchange(call, askPerson, isLive, note);
+  async function exchangeAnew<T>(...request: Parameters<typeof exchange<T>>) {
+    let result = await exchange(...request);
     for (let signatures = 1; signatures < MOST_SIGNATURES && isReplay(result); signatures++) {
-      result = await exchange(call, askPerson, isLive, note);
+      result = await exchange(...request);
     }
     return result;
   }

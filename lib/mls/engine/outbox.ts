@@ -8,8 +8,8 @@ import type { Destination, OutboxRecord } from './types.ts';
 import { numberBytes } from './witness-messages.ts';
 
 /**
- * What waits to be sent: the own commit first, until its slot is decided, then Welcomes, then for each member their oldest text, for each their second one, and
- * so on. A round takes the first 64, and those for one full mailbox would stop all others for good.
+ * What waits to be sent: the own commit first, until its slot is decided, then Welcomes, then for each member their oldest text, for
+ * each their second one, and so on. A round takes the first 64, and those for one full mailbox would stop all others for good.
  *
  * A text written while an own commit waits stays a text until that is decided: whoever the commit removes could read it. One that
  * still waits when its epoch ends is encrypted again in the next, for those who lack it and are still in.

@@ -37,6 +37,10 @@ export function recentPastEpochs(entries: readonly PastEpoch[], now: number): Pa
   return [...byEpoch.values()].sort((a, b) => b.epoch - a.epoch).slice(0, MOST_PAST_EPOCHS);
 }
 
+/** Those that a device keeps for itself. */
+export const keptPastEpochs = (entries: readonly PastEpoch[], now: number): PastEpoch[] =>
+  recentPastEpochs(entries, dateOfLastChange(entries, now));
+
 /**
  * The date by which the keys grow old that a device keeps for itself. Its clock may be months ahead for a while, and what was said
  * under a key that it has thrown away nobody reads again. So their time goes on only when the room changes its key.
