@@ -11,3 +11,14 @@ test('what is being said to a page whose engine dies comes to nothing, and that 
   await closed;
   await close();
 });
+
+test('what is being said to a page that loads anew comes to nothing, and the window closes meanwhile', async () => {
+  const again = 'setTimeout(() => { location.reload(); for (const at = Date.now(); Date.now() < at + 15; ); })';
+  const { main, close } = await startTestShell({ pages: { '/j/': `<title>Test</title><script>${again}</script>` } });
+  main.load(`${TEST_ORIGIN}/j/`).catch(() => {}); // it never stands
+  for (let time = 0; time < 500; time++) {
+    main.send('desktop:open-room', 'ab');
+    await new Promise((resolve) => setTimeout(resolve, 1));
+  }
+  await close();
+});

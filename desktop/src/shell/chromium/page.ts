@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { logFailure } from '../../log-failure.ts';
 import type { Off } from '../shell.ts';
-import type { Connection, Session } from './connection.ts';
+import { type Connection, EngineError, type Session } from './connection.ts';
 import { createEvents } from './events.ts';
 import { createJson } from './json-with-bytes.ts';
 import type { FromLayer, ToLayer } from './layer-messages.ts';
@@ -149,7 +149,9 @@ export class Page {
     try {
       await asked;
     } catch (error) {
-      if (this.#layers.get(layer.context) === layer) throw error;
+      // the engine fails what was asked first, and tells only then that the document has gone
+      const isLeft = error instanceof EngineError && error.message === 'Inspected target navigated or closed';
+      if (!isLeft && this.#layers.get(layer.context) === layer) throw error;
     }
   }
 
