@@ -15,7 +15,12 @@ const busy = new Set<ReadableStreamBYOBReader>();
 
 /** Reads a file from front to back into memory that is used again and again: new memory costs more than the reading. */
 export function readInOrder(file: Blob): OrderedReader {
-  const reader = file.stream().getReader({ mode: 'byob' });
+  let reader: ReadableStreamBYOBReader;
+  try {
+    reader = file.stream().getReader({ mode: 'byob' });
+  } catch {
+    return readInSlices(file);
+  }
   return {
     async fill(memory, start, end) {
       let filled = memory;
@@ -33,5 +38,20 @@ export function readInOrder(file: Blob): OrderedReader {
       return filled;
     },
     close: () => void reader.cancel().catch(() => {}),
+  };
+}
+
+/** For engines that cannot read a file into given memory. */
+function readInSlices(file: Blob): OrderedReader {
+  let next = 0;
+  return {
+    async fill(memory, start, end) {
+      const piece = new Uint8Array(await file.slice(next, next + end - start).arrayBuffer());
+      if (piece.length < end - start) throw new Error('The file ended before it was read whole.');
+      memory.set(piece, start);
+      next += piece.length;
+      return memory;
+    },
+    close() {},
   };
 }

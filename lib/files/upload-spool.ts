@@ -39,7 +39,7 @@ const LONGEST_WAIT_MS = 7 * 24 * 60 * 60 * 1000;
 /** For a page: a file of its own on disk. */
 export const spoolOnDisk = (): Promise<UploadSpool | null> =>
   createUploadSpool({
-    openDirectory: () => navigator.storage.getDirectory(),
+    openDirectory: async () => navigator.storage.getDirectory(),
     openWorker: () => new Worker(new URL('./spool-worker.ts', import.meta.url), { type: 'module' }),
   });
 

@@ -39,6 +39,8 @@ export type OnLine = (url: string, isOpen: boolean) => void;
 
 /** Nobody waits longer than this for the slowest relay. */
 const LONGEST_WAIT_MS = 8_000;
+/** A relay to which no connection stands by then. */
+const UNREACHED_MS = 2_000;
 const MOST_SEEN = 8_192;
 
 /** One question to several relays. Their answers become one stream: verified, and each event once. */
@@ -82,10 +84,24 @@ export class PoolSubscription {
       if (!this.#requests.has(url)) this.#requests.set(url, this.#requestFor(url));
     }
     if (this.#isTold) return;
-    this.#stopDeadline = clock.later(() => {
+    const stopLast = clock.later(() => {
       this.#owing.clear();
       this.#tellStoredEnd();
     }, this.#endsAt - clock.steadyMs());
+    const stopFirst = clock.later(() => this.#giveUpUnreached(), UNREACHED_MS);
+    this.#stopDeadline = () => {
+      stopLast();
+      stopFirst();
+    };
+  }
+
+  /** Somebody else was reached, so it is not this device that is cut off. */
+  #giveUpUnreached(): void {
+    if (this.#ended || this.#isTold || this.#answers.size === 0) return;
+    for (const url of this.#owing) if (!this.#answers.has(url)) this.#owing.delete(url);
+    if (this.#owing.size > 0) return;
+    this.#stopDeadline();
+    this.#tellStoredEnd();
   }
 
   ask(link: RelayLink): void {

@@ -276,6 +276,6 @@ export function createChatPage(needs: ChatPageNeeds) {
   // rooms do not wait for the signer
   address.openFirst();
   // once the list is drawn, so that the first press waits for nothing; whoever goes in hears what fails
-  window.requestIdleCallback(() => void loadRoomParts().catch(() => {}));
+  setTimeout(() => void loadRoomParts().catch(() => {}), 50);
   return { newRoom, openLink, joinCode, showDestination, find, diagnose: parts.diagnose };
 }
