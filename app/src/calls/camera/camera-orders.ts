@@ -1,5 +1,7 @@
 import type { BlurPath } from './blur-path.ts';
 
+import type { CameraEnds } from './camera-ends.ts';
+
 /** What page and camera worker say to each other. */
 
 export const EFFECT_MODES = ['blur', 'off', 'replace'] as const;
@@ -24,12 +26,7 @@ export type CameraChoices = {
 
 /** Each choice has a number, which the report repeats once it holds. */
 export type CameraOrder =
-  | (NumberedChoices & {
-      readonly do: 'start';
-      /** Both are handed over. */
-      readonly frames: ReadableStream<VideoFrame>;
-      readonly out: WritableStream<VideoFrame>;
-    })
+  | (NumberedChoices & { readonly do: 'start' } & CameraEnds['way'])
   | (NumberedChoices & { readonly do: 'choose' })
   | { readonly do: 'hidden'; readonly hidden: boolean };
 

@@ -1,4 +1,5 @@
 import type { DeviceUse } from '../local-tracks.ts';
+import { openCameraEnds } from './camera-ends.ts';
 import type { CameraChoices, CameraOrder, CameraReport } from './camera-orders.ts';
 import workerUrl from './worker/camera-worker.ts?worker&url';
 
@@ -16,9 +17,6 @@ export type CameraPipeline = {
   choose(choices: CameraChoices): void;
 };
 
-/** A frame that takes longer than the camera's next one costs none of them. */
-const MOST_WAITING = 3;
-
 /** How much is seen of the person and their room. */
 const exposure = ({ mode, facePrivacy }: CameraChoices): number =>
   facePrivacy === 'off' ? ['replace', 'blur', 'off'].indexOf(mode) + 1 : 0;
@@ -34,7 +32,7 @@ export function startCameraPipeline(
   { document, openWorker = () => new Worker(workerUrl), onReport }: CameraPipelineNeeds,
 ): CameraPipeline {
   const { promise: started, resolve, reject } = Promise.withResolvers<void>();
-  const track = new MediaStreamTrackGenerator({ kind: 'video' });
+  const { track, way } = openCameraEnds(camera, document, { signal });
   const worker = openWorker();
   const order = (what: CameraOrder, handedOver: Transferable[] = []) => worker.postMessage(what, handedOver);
   const tellHidden = () => order({ do: 'hidden', hidden: document.hidden });
@@ -64,8 +62,7 @@ export function startCameraPipeline(
   worker.addEventListener('message', ({ data }: MessageEvent<CameraReport>) => hear(data), { signal });
   worker.addEventListener('error', ({ message }) => fail(message), { signal });
   document.addEventListener('visibilitychange', tellHidden, { signal });
-  const { readable: frames } = new MediaStreamTrackProcessor({ track: camera, maxBufferSize: MOST_WAITING });
-  order({ do: 'start', number, choices, frames, out: track.writable }, [frames, track.writable]);
+  order({ do: 'start', number, choices, ...way }, Object.values(way));
   tellHidden();
   if (signal.aborted) end();
   else signal.addEventListener('abort', end);

@@ -16,6 +16,8 @@ export const localDevices = ({ mediaDevices, store, voice, camera }: LocalDevice
   async open(device, use) {
     const track = await openChosen(mediaDevices, store, device);
     if (use.signal.aborted) return track;
+    // also when what follows fails
+    use.signal.addEventListener('abort', () => track.stop());
     return device === 'mic' ? voice.mask(track, use) : camera.apply(track, use);
   },
 });

@@ -9,7 +9,7 @@ export type CameraFramesNeeds = Omit<FramePainterNeeds, 'onChange'> & {
   onFailure(error: unknown): void;
 };
 
-type Start = Extract<CameraOrder, { do: 'start' }>;
+type Start = Extract<CameraOrder, { do: 'start'; frames: unknown }>;
 
 /** How long a camera may take to give its first picture. The work on that may take longer: a busy computer is no fault. */
 const PATIENCE_MS = 4000;
