@@ -46,7 +46,8 @@ export function createCallSound({ document, gain, volumeOf, speaker, onBlock }: 
     for (const [track, { element, participant }] of playing) {
       gain.apply(element, track, volumeOf(participant));
       // where it is away, the one before goes on
-      if (element.sinkId !== id) element.setSinkId(id).catch((error) => console.warn('The speaker is away:', error));
+      if (element.setSinkId && element.sinkId !== id)
+        element.setSinkId(id).catch((error) => console.warn('The speaker is away:', error));
     }
   }
 

@@ -56,10 +56,21 @@ export function bindSlots(connection: RTCPeerConnection, map: SlotMap, prepare?:
   return offered.length === TRACK_ROLES.length ? createSlots(new Map(offered)) : null;
 }
 
+/** Firefox goes on sending the last picture of a track that was taken out, once a second. */
+async function rest(sender: RTCRtpSender): Promise<void> {
+  const parameters = sender.getParameters();
+  const [encoding] = parameters.encodings;
+  const active = sender.track !== null;
+  if (!encoding || encoding.active === active) return;
+  encoding.active = active;
+  await sender.setParameters(parameters);
+}
+
 function createSlots(transceivers: Transceivers): MediaSlots {
   async function put(sender: RTCRtpSender, track: MediaStreamTrack | null): Promise<boolean> {
     try {
       if (sender.track !== track) await sender.replaceTrack(track);
+      await rest(sender).catch(() => {});
       return true;
     } catch {
       return false;

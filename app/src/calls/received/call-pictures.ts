@@ -120,7 +120,8 @@ export function createCallPictures({ document, clock, onChange }: CallPicturesNe
     }
     const { action, state } = nextVideoAction(each.state, {
       arriving,
-      moving: hasFrame(video) && now.frames > seen.frames,
+      // Firefox counts no frames of a live picture
+      moving: hasFrame(video) && (totalVideoFrames > 0 ? now.frames > seen.frames : arriving),
       advertised: sent.isAdvertised,
       visible: document.visibilityState === 'visible',
       at: clock.steadyMs(),
