@@ -171,7 +171,7 @@ function allRelays({ relays }: Page, { directory, isPublicRelay, openPool }: Pag
   return {
     isPublicRelay: () => true,
     openPool: (url) =>
-      own.includes(url)
+      own.includes(url) || isPublicRelay(url)
         ? openPool(url)
         : Object.assign(relays.pool('project-inbox', [{ url, read: true, write: false }]), { identify() {} }),
     directory: {

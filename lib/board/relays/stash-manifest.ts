@@ -94,6 +94,10 @@ export async function readNewestStashManifest(read: ManifestRead): Promise<Newes
     // relays clean up: only one that has the latest again, and still gives another, hides something
     await publish(previous, signal);
     found = await ask(read);
+    if (isOutdated(found)) {
+      await new Promise((resolve) => setTimeout(resolve, 1_100));
+      found = await ask(read);
+    }
   }
   if (isOutdated(found)) throw new Error('Stash manifest rollback or withholding detected');
   const { event, sources } = found;

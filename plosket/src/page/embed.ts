@@ -15,6 +15,7 @@ const SETTLES_WITHIN_MS = 2_000;
 
 export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoards): BoardsFrame {
   let hasStarted = false;
+  let first: Promise<unknown> = Promise.resolve();
   let running: RunningBoards = { holds: () => ({}), settled: async () => {}, openInvitation() {} };
   const hasPendingEdits = () => isHeld(running.holds());
 
@@ -32,6 +33,7 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
     hasPendingEdits,
     prepareMove,
     async openInvitation(link) {
+      await first;
       await prepareMove();
       running.openInvitation(link);
     },
@@ -41,7 +43,9 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
       if (hasStarted) throw new Error(STARTED);
       hasStarted = true;
       try {
-        running = await run(options);
+        const starting = run(options);
+        first = starting;
+        running = await starting;
       } catch (error) {
         const problem = root.ownerDocument.createElement('p');
         problem.role = 'alert';
