@@ -46,6 +46,8 @@ export class InvitationDeclinedError extends Error {
 const DEFAULT_WAIT_MS = 60_000;
 const LONGEST_WAIT_MS = 90_000;
 const ASK_AGAIN_MS = 2000;
+/** Relays pass on nothing of this kind that is older than a minute. Dated ahead, a request reaches whoever comes in until its end. */
+const AHEAD_SECONDS = 30;
 
 /** Asks to be let in, and gives the room with the right to let others in. */
 export async function requestDelegatedAdmission(options: AdmissionOptions): Promise<DelegatedAdmission> {
@@ -75,7 +77,7 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
   let isDeclined = false;
 
   async function prepare(wait: Wait<Grant>, requesterSk: Uint8Array): Promise<void> {
-    const now = nowSeconds(clock);
+    const now = nowSeconds(clock) + AHEAD_SECONDS;
     const proved = { invitation, device: publicKeyOf(requesterSk), now, signal: wait.signal };
     const proof = identity && (await createInvitationAccountProof({ ...proved, identity }));
     if (wait.signal.aborted) return;
