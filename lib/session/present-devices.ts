@@ -22,6 +22,7 @@ export type PresentDevices = {
   take(entry: RosterEntry, now: number): 'newcomer' | 'known' | 'farewell' | null;
   /** In the order in which they came, without those of blocked people. */
   present(): readonly RosterEntry[];
+  everybody(): readonly RosterEntry[];
   /**
    * Drops those who went without a word, and all that `mayStay` refuses. Gives whether anybody went. Whoever is in touch by
    * another way is here, also while no relay brings a word of them.
@@ -65,6 +66,7 @@ export function createPresentDevices(isBlocked: (participant: string) => boolean
       clients.set(key, { entry: withNewestName(entry, held), at: now });
       return held ? 'known' : 'newcomer';
     },
+    everybody: () => Array.from(clients.values(), ({ entry }) => entry),
     present: () =>
       Array.from(clients.values(), ({ entry }) => entry).filter(({ participant }) => !isBlocked(participant)),
     sweep(now, mayStay, isInTouch = () => false) {

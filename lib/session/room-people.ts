@@ -29,6 +29,7 @@ export type RoomPeople = Pick<PresencePublisher, 'update' | 'announce' | 'greet'
   own(): OwnEntry;
   /** What the other devices say, and the other windows of this one. */
   others(): readonly RosterEntry[];
+  everybody(): readonly RosterEntry[];
   /** Gives the room a profile that the person signed. Throws the sentence to show when it is not theirs, or an older one. */
   shareProfile(profile: unknown): void;
   profileOf(participant: string): RosterProfile | null;
@@ -90,6 +91,7 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
     onChange: listeners.add,
     own: publisher.entry,
     others: devices.present,
+    everybody: devices.everybody,
     shareProfile(value) {
       const profile = parseRosterProfile(value, participant, nowSeconds(clock), readImage);
       const held = publisher.profile();

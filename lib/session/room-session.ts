@@ -388,7 +388,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
         ?.open()
         .messages()
         .some((said) => said.device === device && said.participant === participant) === true,
-    relayDevices: () => [people.own(), ...people.others()],
+    relayDevices: () => [people.own(), ...people.everybody()],
     leave,
   };
 }

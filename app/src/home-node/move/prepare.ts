@@ -120,12 +120,10 @@ async function letOthersIn(
       throw error;
     });
   };
-  const devices = session.participants().flatMap((person) => {
-    const others = person.devices.filter(
-      (device) => device !== session.device && !session.isRemoved(person.participant),
-    );
-    return others.map((device) => leave(person.participant, device));
-  });
+  const others = new Map(session.relayDevices().map(({ device, participant }) => [device, participant]));
+  const devices = [...others]
+    .filter(([device, participant]) => device !== session.device && !session.isRemoved(participant))
+    .map(([device, participant]) => leave(participant, device));
   const failed = (await Promise.allSettled(devices)).filter(({ status }) => status === 'rejected');
   if (failed.length > 0) console.warn('Some devices have to ask before they can follow a room to its node:', failed);
   await page.nodes.ledgersOf(participant).write(new Map([[node.room, JSON.stringify(ledger.snapshot(now))]]));
