@@ -1,13 +1,13 @@
 import * as Y from 'yjs';
 import { createTestBoard } from '../lib/board/document/board-fixture.ts';
+import { deriveClientId } from '../lib/board/encoding/client-ids.ts';
+import { BOARD_RECORD_KIND, BOARD_UPDATE_KIND } from '../lib/board/encoding/kinds.ts';
+import { installBoard } from '../lib/board/join/install-board.ts';
 import { receiveUpdateEvent } from '../lib/board/receive/receive.ts';
 import { AUTHORITY, recordBody, signRecord } from '../lib/board/record/record-fixture.ts';
 import { openWriter } from '../lib/board/session/board-session.ts';
-import { installBoard } from '../lib/board/session/install-board.ts';
 import { openPlosketDatabase } from '../lib/board/store/open-database.ts';
 import { updatePayload } from '../lib/board/wire/build-payloads.ts';
-import { deriveClientId } from '../lib/board/wire/client-ids.ts';
-import { BOARD_RECORD_KIND, BOARD_UPDATE_KIND } from '../lib/board/wire/kinds.ts';
 import { splitIntoParts, type WrittenPart } from '../lib/board/wire/parts.ts';
 import { BOARD, countingBytes, createMember, NOW } from '../lib/board/wire/wire-fixture.ts';
 import { toHex } from '../lib/crypto/bytes.ts';

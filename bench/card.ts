@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws';
-import { BOARD_UPDATE_KIND } from '../lib/board/wire/kinds.ts';
+import { BOARD_UPDATE_KIND } from '../lib/board/encoding/kinds.ts';
 import type { NostrEvent } from '../lib/nostr/event.ts';
 import { atBoards, joinsBoard } from '../testing/boards-frame.ts';
 import { startFiles } from '../testing/files.ts';

@@ -1,8 +1,8 @@
-import { BOARDS_DATABASE } from '../lib/board/frame.ts';
 import { joinBoard } from '../lib/board/join/join-board.ts';
 import { retainBoardInvitation } from '../lib/board/link/pending.ts';
 import { readSnapshotOffThread } from '../lib/board/snapshot/read-off-thread.ts';
 import { openPlosketDatabase } from '../lib/board/store/open-database.ts';
+import { BOARDS_DATABASE } from '../lib/board/store/schema.ts';
 import { runAttempt } from '../lib/flow/attempt.ts';
 import { mountBoardPage } from '../plosket/src/board/board-page.tsx';
 import { createDrafts } from '../plosket/src/board/drafts.ts';

@@ -1,10 +1,10 @@
 import * as Y from 'yjs';
+import { installBoard } from '../lib/board/join/install-board.ts';
 import type { BoardSession } from '../lib/board/ports.ts';
 import { AUTHORITY, AUTHORITY_KEY } from '../lib/board/record/record-fixture.ts';
 import type { ServedBoard } from '../lib/board/serve-board.ts';
 import { serveBoard } from '../lib/board/serve-board.ts';
 import { openWriter } from '../lib/board/session/board-session.ts';
-import { installBoard } from '../lib/board/session/install-board.ts';
 import { openPlosketDatabase } from '../lib/board/store/open-database.ts';
 import { BOARD, countingBytes, createMember, NOW } from '../lib/board/wire/wire-fixture.ts';
 import { fromBase64url } from '../lib/crypto/bytes.ts';

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
-import { BOARD_UPDATE_KIND } from '../lib/board/wire/kinds.ts';
+import { BOARD_UPDATE_KIND } from '../lib/board/encoding/kinds.ts';
 import { publicKeyOf } from '../lib/crypto/nostr-keys.ts';
 import type { NostrEvent } from '../lib/nostr/event.ts';
 import { BARE_STREAM, likeIt, type MessageTime, passOn } from './message.ts';

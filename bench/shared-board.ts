@@ -1,12 +1,12 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { BOARD_RECORD_KIND } from '../lib/board/encoding/kinds.ts';
 import { prepareBoardInvitation } from '../lib/board/keeper/invitation.ts';
 import { canonicalEndpoint } from '../lib/board/record/endpoints.ts';
 import { AUTHORITY_KEY, recordBody, signRecord } from '../lib/board/record/record-fixture.ts';
 import { prepareSnapshotEnvelope } from '../lib/board/snapshot/blob.ts';
 import { createAuthor, stateOf } from '../lib/board/snapshot/snapshot-fixture.ts';
-import { BOARD_RECORD_KIND } from '../lib/board/wire/kinds.ts';
 import { BOARD, countingBytes, createMember, NOW } from '../lib/board/wire/wire-fixture.ts';
 import { toBase64url } from '../lib/crypto/bytes.ts';
 import type { NostrEvent } from '../lib/nostr/event.ts';

@@ -30,7 +30,10 @@ const IMPORT = /(?:\bfrom|\bimport)\s*\(?\s*['"]([^'"]+)['"]/g;
 const isTest = (file) => /(\.(test|page)|-fixture)\.tsx?$/.test(file);
 
 /** Folders whose own folders are subjects. Two subjects never import each other, in however many steps. */
-const WITH_SUBJECTS = /^((?:app\/src|lib)\/[^/]+)/;
+const WITH_SUBJECTS = /^((?:app\/src|lib|plosket\/src)\/[^/]+)/;
+
+/** Subjects so large that the same holds for what lies in them. */
+const LARGE_SUBJECTS = /^(lib\/board\/[^/]+)/;
 
 function problem({ file, specifier, target }) {
   if (target === null) {
@@ -71,6 +74,7 @@ function importsOf(file) {
 }
 
 const subjectOf = (file) => WITH_SUBJECTS.exec(file ?? '')?.[1];
+const partOf = (file) => LARGE_SUBJECTS.exec(file ?? '')?.[1];
 const fileOf = (file) => file;
 
 /** Of the ways between subjects, or files, that lead back to where they begin, gives the imports easiest to undo. */
@@ -109,6 +113,7 @@ const imports = Object.keys(MAY_IMPORT).flatMap(filesOf).flatMap(importsOf);
 const problems = [
   ...imports.map((each) => ({ ...each, wrong: problem(each) })).filter(({ wrong }) => wrong),
   ...circle(imports, subjectOf),
+  ...circle(imports, partOf),
   ...circle(imports, fileOf),
 ];
 

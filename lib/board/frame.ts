@@ -9,9 +9,6 @@ declare global {
   }
 }
 
-/** In which a device keeps its boards. There is none before the first one. */
-export const BOARDS_DATABASE = 'plosket';
-
 /** The program's menu takes these keys before they reach the page in the frame. */
 export type MenuKeys = {
   /** Opens the search of the board on screen. False when there is none. */

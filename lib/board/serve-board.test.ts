@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { signEvent } from '../nostr/event.ts';
+import { BOARD_RECORD_KIND, BOARD_UPDATE_KIND } from './encoding/kinds.ts';
 import { recordBody, signRecord } from './record/record-fixture.ts';
 import { createWorld, type Device } from './serve-board-fixture.ts';
-import { BOARD_RECORD_KIND, BOARD_UPDATE_KIND } from './wire/kinds.ts';
 import { createMember } from './wire/wire-fixture.ts';
 
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));

@@ -4,6 +4,7 @@ import { createEpochDuty } from './epochs/duty.ts';
 import { createEpochWatch } from './epochs/epoch-watch.ts';
 import { createGiveBackDuty } from './epochs/give-back.ts';
 import { type KeptBoard, keepBoard } from './keep-board.ts';
+import { giveUpBeatenChange } from './keeper/give-up-beaten.ts';
 import { createMemberNoteStep } from './notes/own-note.ts';
 import { receiveMemberNote } from './notes/receive-note.ts';
 import { receiveRevocation } from './people/receive-revocation.ts';
@@ -15,10 +16,10 @@ import { createMovingRelays } from './places/moving-relays.ts';
 import type { BoardPerson, BoardRelays, BoardSession } from './ports.ts';
 import { startBoardFeed } from './receive/board-feed.ts';
 import type { KnownBoard } from './relays/board-relays.ts';
+import { createRelayPace } from './relays/budget.ts';
 import { createKnownKeys } from './relays/known-board.ts';
 import type { ReconcileResult } from './repair/reconcile.ts';
 import { createRecovery, type RecoveryNeeds } from './repair/recover.ts';
-import { createRelayPace } from './send/budget.ts';
 import { startBoardEditSender } from './send/edit-sender.ts';
 import { keepSnapshotFresh } from './snapshot/keep-fresh.ts';
 import { readSnapshotOffThread } from './snapshot/read-off-thread.ts';
@@ -144,6 +145,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
   const signer = createSignerAsks(person, isVisible, () => call('epoch', 'approval'));
   const epochDuty = createEpochDuty({
     ...serving,
+    giveUpBeaten: giveUpBeatenChange,
     keys,
     readSnapshot,
     entered,

@@ -1,7 +1,7 @@
 import { createListeners } from '../flow/listeners.ts';
 import type { BoardSession } from './ports.ts';
+import { countUnsentChanges } from './sign-out/remove-board.ts';
 import type { PlosketDatabase } from './store/open-database.ts';
-import { countUnsentChanges } from './store/remove-board.ts';
 import type { EpochLabel } from './upkeep/duties.ts';
 
 /** What is on its way between this device and the others. */

@@ -1,5 +1,5 @@
 import { hasExactly, isHexKey, isPositiveInteger, isRecord, isWholeNumber } from '../../check.ts';
-import { isBoardId as isUuid } from '../keys/scope.ts';
+import { isBoardId as isUuid } from '../encoding/scope.ts';
 import type { CardSnapshot } from '../view.ts';
 import { demand, isIdentifier, isText } from './checks.ts';
 import type { CardDisclosure } from './disclosure.ts';

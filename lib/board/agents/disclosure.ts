@@ -1,7 +1,7 @@
 import { assignmentId } from '../../assignments/assignment-event.ts';
 import { isAssignmentOperation, type OperationOf } from '../../assignments/step.ts';
 import { hasExactly, isHexKey, isRecord } from '../../check.ts';
-import { isBoardId as isUuid } from '../keys/scope.ts';
+import { isBoardId as isUuid } from '../encoding/scope.ts';
 import type { CardSnapshot } from '../view.ts';
 import { demand, isIdentifier, recordHash } from './checks.ts';
 

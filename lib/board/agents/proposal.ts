@@ -1,6 +1,6 @@
 import { hasExactly, hasOnly, isRecord } from '../../check.ts';
 import { parseJson } from '../../parse-json.ts';
-import { isCalendarDate } from '../portable/format.ts';
+import { isCalendarDate } from '../document/calendar-date.ts';
 import type { CardSnapshot } from '../view.ts';
 import { demand, isText, isWords } from './checks.ts';
 

@@ -1,6 +1,6 @@
 import type { OperationOf } from '../../assignments/step.ts';
 import { hasExactly, isHexKey, isRecord } from '../../check.ts';
-import { isBoardId as isUuid } from '../keys/scope.ts';
+import { isBoardId as isUuid } from '../encoding/scope.ts';
 import { demand, isIdentifier, isWords } from './checks.ts';
 import { associationKey, type CardDisclosure } from './disclosure.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { createBoardsAtSignOut } from '../store/boards-at-sign-out.ts';
+import { createBoardsAtSignOut } from '../sign-out/boards-at-sign-out.ts';
 import { taskRecords } from './task-records.ts';
 
 test('whoever removes their boards leaves nothing of what they handed to agents', async () => {

@@ -18,8 +18,8 @@ import { type JoinRefusalReason, joinRefusalReason } from '../link/refusal.ts';
 import type { BoardPerson } from '../ports.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { DeviceRows } from '../store/rows.ts';
+import { type ApprovalDescriptor, decodeApprovalReply } from '../wire/codec.ts';
 import { openChannel } from './channel.ts';
-import { type ApprovalDescriptor, decodeApprovalReply } from './codec.ts';
 import {
   approvalKey,
   listPendingApprovals,

@@ -4,24 +4,29 @@ import { nowSeconds } from '../../flow/clock.ts';
 import { createListeners } from '../../flow/listeners.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { deriveInvitationId, type EpochInvitation, KINDS } from '../../session/kit.ts';
+import { currentInviteLink } from '../keeper/invite-link.ts';
 import { createKeeperTurns, type KeeperTurn, type KeeperTurnNeeds } from '../keeper/keeper-turn.ts';
 import { checkpointOf, signWelcome } from '../keeper/link-event.ts';
-import { currentInviteLink } from '../people/invite-link.ts';
-import type { BoardRelays } from '../ports.ts';
-import type { BoardFeed } from '../receive/feed-types.ts';
-import type { RelayPace } from '../send/budget.ts';
-import { relaysOf } from '../send/relay-health.ts';
-import { ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
-import type { Duty } from '../upkeep/duties.ts';
-import { type Channel, openChannel } from './channel.ts';
-import { type ApprovalAnswer, type ApprovalRequest, decodeApprovalRequest, encodeApprovalReply } from './codec.ts';
 import {
   carryOutMembershipChange,
   type MembershipWish,
   placesOfAskers,
   readMembershipChange,
   stageMembershipChange,
-} from './membership-change.ts';
+} from '../keeper/membership-change.ts';
+import type { BoardRelays } from '../ports.ts';
+import type { BoardFeed } from '../receive/feed-types.ts';
+import type { RelayPace } from '../relays/budget.ts';
+import { relaysOf } from '../send/relay-health.ts';
+import { ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
+import type { Duty } from '../upkeep/duties.ts';
+import {
+  type ApprovalAnswer,
+  type ApprovalRequest,
+  decodeApprovalRequest,
+  encodeApprovalReply,
+} from '../wire/codec.ts';
+import { type Channel, openChannel } from './channel.ts';
 import {
   type Asker,
   approveRequest,

@@ -3,7 +3,7 @@ import { deriveInvitationId, parseEpochInvitationLink } from '../../session/kit.
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import type { DeviceRows } from '../store/rows.ts';
-import type { ApprovalDescriptor } from './codec.ts';
+import type { ApprovalDescriptor } from '../wire/codec.ts';
 
 /** A board onto which this person has asked to come from this device. Dates are whole seconds. */
 export type PendingApproval = {

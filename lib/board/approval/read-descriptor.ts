@@ -9,7 +9,7 @@ import {
 } from '../../session/kit.ts';
 import { checkRelaySizes, type LinkNeeds, parseBoardLink } from '../link/read-invitation.ts';
 import { JoinRefusal } from '../link/refusal.ts';
-import { type ApprovalDescriptor, decodeApprovalDescriptor } from './codec.ts';
+import { type ApprovalDescriptor, decodeApprovalDescriptor } from '../wire/codec.ts';
 
 const MOST_EVENTS = 256;
 

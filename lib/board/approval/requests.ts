@@ -1,12 +1,12 @@
 import type { NostrEvent } from '../../nostr/event.ts';
 import { deriveInvitationId, type EpochInvitation, parseEpochInvitationLink } from '../../session/kit.ts';
 import type { KeeperTurn } from '../keeper/keeper-turn.ts';
+import { withdrawAdmission } from '../keeper/membership-change.ts';
+import { readRevokedDevices, withRevoked } from '../keeper/revoked-devices.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 import { readJustRemoved } from '../people/just-removed.ts';
-import { readRevokedDevices, withRevoked } from '../people/revoked-devices.ts';
 import type { DeviceRow } from '../store/row-types.ts';
-import { type ApprovalRequest, decodeApprovalRequest } from './codec.ts';
-import { withdrawAdmission } from './membership-change.ts';
+import { type ApprovalRequest, decodeApprovalRequest } from '../wire/codec.ts';
 
 /** Somebody who asks to come onto the board, with one of their devices. Dates are whole seconds. */
 export type JoinRequest = Asker & {

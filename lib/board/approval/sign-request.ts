@@ -3,7 +3,7 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import { parseEpochInvitationLink } from '../../session/kit.ts';
 import { readPersonCredential } from '../keys/authorise-device.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
-import { encodeApprovalRequest } from './codec.ts';
+import { encodeApprovalRequest } from '../wire/codec.ts';
 import { type PendingApproval, readPendingApproval, writePendingApproval } from './pending.ts';
 
 type SignNeeds = {

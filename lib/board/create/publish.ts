@@ -1,12 +1,12 @@
 import type { Attempt } from '../../flow/attempt.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import { deriveEpoch } from '../../session/kit.ts';
-import { checkRelayAdmission, RelaySizeAdmissionError } from '../places/admission.ts';
+import { judgeRecords } from '../join/install-board.ts';
+import { checkRelayAdmission, RelaySizeAdmissionError } from '../link/admission.ts';
 import type { BoardTurn } from '../ports.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
 import { readStashJournal } from '../saved-list/journal.ts';
-import { judgeRecords } from '../session/install-board.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
 import {
   type Creation,
   goOn,

@@ -4,11 +4,11 @@ import { checklistAdd } from '../document/card-details.ts';
 import { createRecord, updateRecordFields } from '../document/cards.ts';
 import { addColumn } from '../document/columns.ts';
 import { addBoardView, initMeta } from '../document/meta.ts';
+import { deriveClientId } from '../encoding/client-ids.ts';
+import { MAX_UPDATE_BYTES } from '../encoding/kinds.ts';
 import type { BoardSession } from '../ports.ts';
 import { type OpenWriter, openWriter } from '../session/board-session.ts';
 import { type OwnEdit, readOwnEdit } from '../session/commit.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
-import { MAX_UPDATE_BYTES } from '../wire/kinds.ts';
 import { boardTemplate } from './templates.ts';
 
 export type SeedParts = {

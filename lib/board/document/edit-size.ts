@@ -1,4 +1,4 @@
-import { MAX_UPDATE_BYTES } from '../wire/kinds.ts';
+import { MAX_UPDATE_BYTES } from '../encoding/kinds.ts';
 
 const TOO_LARGE =
   'This change is too big to share. One change can be about 1.4 MB at most. Shorten it, or make it in smaller steps.';

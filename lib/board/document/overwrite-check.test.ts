@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import * as Y from 'yjs';
-import { MAX_UPDATE_BYTES } from '../wire/kinds.ts';
+import { MAX_UPDATE_BYTES } from '../encoding/kinds.ts';
 import { assertShareableEdit, editFailureText } from './edit-size.ts';
 import { checkLocalOverwrite } from './overwrite-check.ts';
 

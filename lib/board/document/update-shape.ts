@@ -3,7 +3,7 @@ import { createEncoder, toUint8Array, writeVarUint } from 'lib0/encoding';
 import * as Y from 'yjs';
 import { isFiniteNumber, isRecord } from '../../check.ts';
 import { messageOf } from '../../message-of.ts';
-import { MAX_CLOCK } from '../wire/kinds.ts';
+import { MAX_CLOCK } from '../encoding/kinds.ts';
 
 /** Which clocks of each client id an update writes. `end` is the first that it leaves free. */
 export type ClockRanges = ReadonlyMap<number, { readonly start: number; readonly end: number }>;

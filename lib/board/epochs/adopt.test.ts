@@ -2,19 +2,19 @@ import { expect, test, vi } from 'vitest';
 import { runAttempt } from '../../flow/attempt.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
-import { uploadsOf } from '../files/entry.ts';
 import type { KeeperChange } from '../keeper/change.ts';
+import { giveUpBeatenChange } from '../keeper/give-up-beaten.ts';
 import { buildKeeperRekey, cancelKeeperRekey, type KeeperIntent } from '../keeper/intent.ts';
 import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { publishKeeperRekey } from '../keeper/publish.ts';
 import type { BoardTurn } from '../ports.ts';
-import { repairBoardEpoch } from '../repair/repair.ts';
-import { createRelayPace } from '../send/budget.ts';
+import { createRelayPace } from '../relays/budget.ts';
 import { ACTIVITY_STORES, inspectBoardActivity } from '../session/activity.ts';
 import { deviceKey, ensureCurrentCertificate } from '../session/installation.ts';
 import type { ReadSnapshot } from '../snapshot/read-snapshot.ts';
 import { signState } from '../snapshot/sign-state.ts';
 import { stateOf } from '../snapshot/snapshot-fixture.ts';
+import { uploadsOf } from '../waiting-files/entry.ts';
 import { BOARD, NOW } from '../wire/wire-fixture.ts';
 import { adoptBoardEpoch } from './adopt.ts';
 import { endBoardMembership } from './ending.ts';
@@ -22,6 +22,7 @@ import { enterBoardAcrossGap } from './gap.ts';
 import { giveBackHistory } from './give-back.ts';
 import { JOURNAL_STORES, noteObservations } from './journal.ts';
 import { joinBoard } from './member-fixture.ts';
+import { repairBoardEpoch } from './repair.ts';
 import { switchToWinningRekey } from './switch.ts';
 
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
@@ -238,7 +239,10 @@ test('what another computer of the keeper has beaten is done after that', async 
   );
 
   expect(await switchToWinningRekey(ann.needs)).toMatchObject({ status: 'followed', epoch: 1 });
-  expect(await adoptBoardEpoch(ann.needs)).toMatchObject({ status: 'entered', epoch: 1 });
+  expect(await adoptBoardEpoch({ ...ann.needs, giveUpBeaten: giveUpBeatenChange })).toMatchObject({
+    status: 'entered',
+    epoch: 1,
+  });
   const change = { kind: 'remove', people: [dora.member.person] };
   expect(await device.rows((rows) => rows.get('counters'))).toMatchObject({
     keeperRekeyHold: { epoch: 2, intentId: null, change, redo: true },

@@ -1,18 +1,26 @@
 import { wipe } from '../../crypto/bytes.ts';
 import { type Attempt, runAttempt } from '../../flow/attempt.ts';
 import { deriveEpoch, type EpochKey } from '../../session/kit.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import type { BoardRelays, BoardTurn } from '../ports.ts';
 import type { KnownKeys } from '../relays/known-board.ts';
-import { type EntryNeeds, type EntryResult, finishEntry } from '../repair/finish-entry.ts';
 import type { EpochTransitionRow, HeldRecord } from '../store/epoch-rows.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
-import { FREEZE_STORES, type FreezeResult, freezeBoardEpoch, isOpened, type OpenedTransition } from './freeze.ts';
+import { type EntryNeeds, type EntryResult, finishEntry } from './finish-entry.ts';
+import {
+  FREEZE_STORES,
+  type FreezeResult,
+  freezeBoardEpoch,
+  type GiveUpBeaten,
+  isOpened,
+  type OpenedTransition,
+} from './freeze.ts';
 import { type HeldBoard, readHeldBoard } from './held-board.ts';
 
 export type AdoptNeeds = EntryNeeds & {
   readonly relays: Pick<BoardRelays, 'stored'>;
   readonly keys: Pick<KnownKeys, 'learn'>;
+  readonly giveUpBeaten: GiveUpBeaten;
 };
 
 export type AdoptResult =
@@ -34,7 +42,7 @@ export const adoptBoardEpoch = async (needs: AdoptNeeds): Promise<AdoptResult> =
   (await runAttempt(needs.person, (attempt) => adopt(attempt, needs))) ?? { status: 'none' };
 
 async function adopt(attempt: Attempt, needs: AdoptNeeds): Promise<AdoptResult> {
-  const { session, person, clock, relays, keys, epochs, feed } = needs;
+  const { session, person, clock, relays, keys, epochs, feed, giveUpBeaten } = needs;
   const next = await attempt.step(() =>
     session.turn(FREEZE_STORES, async (turn) => {
       const held = await readHeldBoard(turn, session, person.pubkey);
@@ -53,7 +61,7 @@ async function adopt(attempt: Attempt, needs: AdoptNeeds): Promise<AdoptResult> 
       const held = await readHeldBoard(turn, session, person.pubkey);
       const row = held && (await findTransition(turn, held));
       if (!held || !isOpened(row ?? undefined) || row?.winner.id !== next.winner.id) return null;
-      return freezeBoardEpoch(turn, held, row as OpenedTransition, records, clock.nowMs());
+      return freezeBoardEpoch(turn, held, row as OpenedTransition, records, { nowMs: clock.nowMs(), giveUpBeaten });
     }),
   );
   if (!frozen) return { status: 'none' };

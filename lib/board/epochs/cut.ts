@@ -1,5 +1,4 @@
 import * as Y from 'yjs';
-import { checkDurableCut } from '../keeper/durable-cut.ts';
 import type { BoardTurn } from '../ports.ts';
 import { voidedClocks } from '../receive/policy.ts';
 import type { VoidedClocks } from '../receive/struct-graph.ts';
@@ -7,6 +6,7 @@ import { mergeHeldClosings } from '../repair/snapshot-policy.ts';
 import type { SeenRow } from '../store/document-rows.ts';
 import type { ClosingCut } from '../store/epoch-rows.ts';
 import type { StoreName } from '../store/schema.ts';
+import { checkDurableCut } from './durable-cut.ts';
 import { ENTRY_STORES, enterCleanly, lastEntry } from './enter-cleanly.ts';
 
 /** What the document is, beside what the present epoch begins with. */

@@ -1,10 +1,10 @@
-import type { ReloadNeeds } from '../repair/reload.ts';
-import { type RepairResult, repairBoardEpoch } from '../repair/repair.ts';
 import type { Duty, DutyResult, EpochLabel } from '../upkeep/duties.ts';
 import { type AdoptNeeds, type AdoptResult, adoptBoardEpoch } from './adopt.ts';
 import { endBoardMembership } from './ending.ts';
 import { type FollowNeeds, type FollowResult, followBoardEpoch } from './follow.ts';
 import { enterBoardAcrossGap, type GapResult } from './gap.ts';
+import type { ReloadNeeds } from './reload.ts';
+import { type RepairResult, repairBoardEpoch } from './repair.ts';
 import { switchToWinningRekey } from './switch.ts';
 
 export type EpochDutyNeeds = AdoptNeeds &

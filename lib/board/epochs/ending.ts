@@ -1,14 +1,14 @@
 import { nowSeconds } from '../../flow/clock.ts';
-import { deleteWaitingFilesOf } from '../files/waiting-rows.ts';
 import { markInvitationJoined } from '../link/joined.ts';
 import type { BoardTurn } from '../ports.ts';
 import { WriterFenceError } from '../session/errors.ts';
 import { isPersonsBoard } from '../session/installation.ts';
+import { countUnsentChanges } from '../sign-out/remove-board.ts';
 import type { BoardRow } from '../store/board-rows.ts';
 import type { EpochTransitionRow } from '../store/epoch-rows.ts';
-import { countUnsentChanges } from '../store/remove-board.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { EndedBoard } from '../view.ts';
+import { deleteWaitingFilesOf } from '../waiting-files/waiting-rows.ts';
 import type { FollowNeeds } from './follow.ts';
 import { isOpened } from './freeze.ts';
 import { HELD_STORES, readHeldBoard } from './held-board.ts';

@@ -1,11 +1,11 @@
 import * as Y from 'yjs';
+import { deriveClientId, isCounter } from '../encoding/client-ids.ts';
 import { canonicalStateVector, decodeCanonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import type { BoardTurn } from '../ports.ts';
+import { isRetired } from '../receive/identities.ts';
 import { nextCounter } from '../repair/own-runs.ts';
 import { isOwnEdit } from '../send/batches.ts';
-import { isRetired } from '../session/identities.ts';
 import type { StoreName } from '../store/schema.ts';
-import { deriveClientId, isCounter } from '../wire/client-ids.ts';
 import { planOwnResendCut } from './resend.ts';
 
 export const ENTRY_STORES = [

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
 import type { BoardRelays, BoardTurn } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { recordBody, signRecord } from '../record/record-fixture.ts';
@@ -9,7 +10,6 @@ import type { BoardRow } from '../store/board-rows.ts';
 import type { RecordsRow } from '../store/epoch-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import { STORE_NAMES } from '../store/schema.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { BOARD, createMember } from '../wire/wire-fixture.ts';
 import { createEpochWatch } from './epoch-watch.ts';
 import { epochKeys, rekeyAfter } from './rekey-fixture.ts';

@@ -1,8 +1,8 @@
 import { type Clock, every } from '../../flow/clock.ts';
 import { untilAborted } from '../../flow/until-aborted.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
 import type { BoardHold, BoardRelays, BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { JOURNAL_STORES, type Journal, noteObservations, readJournal } from './journal.ts';
 import { isNewsOfKeeper, type KeeperStream, readKeeperStream } from './keeper-stream.ts';
 import { judgeRecordNews } from './record-news.ts';

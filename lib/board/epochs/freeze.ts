@@ -1,20 +1,19 @@
 import { deriveEpoch } from '../../session/kit.ts';
-import { attributeCarriedOwners } from '../keeper/registry.ts';
+import { devicePrefix } from '../encoding/client-ids.ts';
 import { markInvitationJoined } from '../link/joined.ts';
 import type { BoardTurn } from '../ports.ts';
 import { resetReceiverJudgements } from '../receive/judged.ts';
-import { devicePrefix } from '../receive/policy.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { type CarriedOwners, readCarriedOwners } from '../record/carried.ts';
 import { resolveRecords, type VerifiedRecord, type VerifiedRecords, verifyRecord } from '../record/evidence.ts';
-import { readHeldRecords } from '../record/held-records.ts';
+import { attributeCarriedOwners } from '../record/registry.ts';
 import type { EpochTransitionRow, HeldRecord } from '../store/epoch-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { HELD_STORES, type HeldBoard } from './held-board.ts';
+import { readHeldRecords } from './held-records.ts';
 import { EPOCH_STORES, installEpoch } from './install-epoch.ts';
 import { readJournal } from './journal.ts';
-import { giveUpBeatenChange, SWITCH_STORES } from './switch.ts';
 import { rekeyEpoch } from './winner.ts';
 
 export type FreezeResult =
@@ -27,8 +26,21 @@ export type FreezeResult =
 export type OpenedTransition = EpochTransitionRow & { readonly secret: Uint8Array };
 
 export const FREEZE_STORES = [
-  ...new Set<StoreName>([...HELD_STORES, ...EPOCH_STORES, ...SWITCH_STORES, 'judged', 'registry', 'voided']),
+  ...new Set<StoreName>([...HELD_STORES, ...EPOCH_STORES, 'judged', 'keeperRekeys', 'registry', 'voided']),
 ] as const satisfies readonly StoreName[];
+
+/** A key that has won over another one that this device had, or wanted. */
+export type Beaten = {
+  readonly held: HeldBoard;
+  /** Of the rekey that won. */
+  readonly records: VerifiedRecords;
+  readonly epoch: number;
+  readonly winnerId: string;
+  readonly nowSeconds: number;
+};
+
+/** On devices of the keeper, the change that has lost is made after the one that won. It belongs into the same turn. */
+export type GiveUpBeaten = (turn: BoardTurn, beaten: Beaten) => Promise<void>;
 
 const MOST_RECORDS = 50;
 const SKEW_SECONDS = 300;
@@ -45,7 +57,7 @@ export async function freezeBoardEpoch(
   held: HeldBoard,
   row: OpenedTransition,
   found: readonly HeldRecord[],
-  nowMs: number,
+  { nowMs, giveUpBeaten }: { readonly nowMs: number; readonly giveUpBeaten: GiveUpBeaten },
 ): Promise<FreezeResult> {
   const { rows } = turn;
   const { anchor, epochs, owner } = held;
@@ -70,7 +82,7 @@ export async function freezeBoardEpoch(
   if (problem) return { status: 'refused', reason: problem };
 
   if (replaced) await resetReceiverJudgements(turn, epoch);
-  await giveUpBeatenChange(turn, { held, records: judged, epoch, winnerId: winner.id, nowSeconds: now });
+  await giveUpBeaten(turn, { held, records: judged, epoch, winnerId: winner.id, nowSeconds: now });
   const installed = judged.epochs.find((each) => each.epoch === epoch);
   await installEpoch(turn, {
     epoch,

@@ -1,16 +1,16 @@
 import type { EpochKey } from '../../session/kit.ts';
+import { deriveClientId, isCounter } from '../encoding/client-ids.ts';
 import { pruneBelowEpoch } from '../notes/note-pairs.ts';
 import type { BoardTurn } from '../ports.ts';
 import { type CarriedOwners, writeCarriedOwners } from '../record/carried.ts';
 import type { VerifiedRecords } from '../record/evidence.ts';
-import { writeRecords } from '../record/install-change.ts';
-import { endpointsAt } from '../session/installed-record.ts';
+import { endpointsAt } from '../record/installed-record.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { ClosingCut } from '../store/epoch-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
-import { deriveClientId, isCounter } from '../wire/client-ids.ts';
 import { ENTRY_STORES, enterCleanly } from './enter-cleanly.ts';
+import { writeRecords } from './install-change.ts';
 
 /** The next epoch of a board, as whoever calls has checked it. */
 export type EpochInstallation = {

@@ -1,7 +1,8 @@
 import type { Filter, NostrEvent } from '../../nostr/event.ts';
 import type { RekeySource } from '../../room/epochs/rekey-reader.ts';
 import { isRekeyCandidate, KINDS } from '../../session/kit.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import type { BoardTurn } from '../ports.ts';
 import { checkBoardRecord } from '../record/check-record.ts';
 import { isFromNewerVersion } from '../record/read-records.ts';
@@ -9,7 +10,6 @@ import { rekeySince } from '../session/activity.ts';
 import type { EpochRow } from '../store/epoch-rows.ts';
 import { boardRoomId, installedEpochs } from '../store/installed-epochs.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { isRekeyWithin } from './open-rekey.ts';
 
 /** What a board's keeper writes for everybody, and how it is told from what others send under the same tags. */

@@ -1,14 +1,15 @@
 import { onTestFinished } from 'vitest';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { giveUpBeatenChange } from '../keeper/give-up-beaten.ts';
 import type { createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { A, B } from '../keeper/keeper-fixture.ts';
 import type { BoardRelays } from '../ports.ts';
 import { receiveUpdateEvent } from '../receive/receive.ts';
 import { createOther } from '../receive/receive-fixture.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import { createKnownKeys } from '../relays/known-board.ts';
 import { isOwnEdit } from '../send/batches.ts';
 import { ensureSenderInstallation } from '../session/installation.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
 import type { EpochRow, RecordsRow } from '../store/epoch-rows.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
@@ -49,6 +50,7 @@ export async function joinBoard({ rows, clock, ports }: Keeper, personByte: numb
     epochs,
     relays: ports,
     keys: createKnownKeys(BOARD),
+    giveUpBeaten: giveUpBeatenChange,
     feed: {
       catchUp: async ({ full = false } = {}) => {
         if (full) fullReads += 1;

@@ -2,9 +2,9 @@ import type { BoardHold, BoardTurn } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { readCarriedOwners } from '../record/carried.ts';
 import { resolveRecords, type VerifiedRecord, verifyRecord } from '../record/evidence.ts';
-import { readHeldRecords } from '../record/held-records.ts';
 import { classifyRecordChange } from '../record/history.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
+import { readHeldRecords } from './held-records.ts';
 
 /** What records of the present epoch that came since mean for whoever wants to send. Needs `JOURNAL_STORES`. */
 export async function judgeRecordNews({ rows }: BoardTurn, news: readonly HeldRecord[]): Promise<BoardHold | null> {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import * as Y from 'yjs';
+import { deriveClientId } from '../encoding/client-ids.ts';
+import { MAX_PART_BYTES } from '../encoding/kinds.ts';
 import type { OwnEditRow } from '../send/batches.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
-import { MAX_PART_BYTES } from '../wire/kinds.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
 import { planOwnResendCut } from './resend.ts';
 

@@ -1,7 +1,7 @@
+import { MAX_PART_BYTES } from '../encoding/kinds.ts';
 import type { StateVector } from '../encoding/state-vector.ts';
 import { mergeEdits, type OwnEditRow } from '../send/batches.ts';
 import type { OutboxEntry } from '../store/sent-rows.ts';
-import { MAX_PART_BYTES } from '../wire/kinds.ts';
 
 export type ResendPlan = {
   /** All of this device, in the order in which they were made. */

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { writeWaitingFile } from './entry.ts';
+import { writeWaitingFile } from '../waiting-files/entry.ts';
+import { deleteWaitingFilesOf } from '../waiting-files/waiting-rows.ts';
 import { createFilesDevice, type FilesDevice, film, photo } from './files-fixture.ts';
 import { sealAttachment } from './seal.ts';
-import { deleteWaitingFilesOf } from './waiting-rows.ts';
 
 type Program = Awaited<ReturnType<FilesDevice['start']>>;
 

@@ -1,10 +1,10 @@
 import { createListeners } from '../../flow/listeners.ts';
 import { attachmentState } from '../document/card-details.ts';
 import { LONGEST_ACTIVITY_TEXT } from '../document/read-card.ts';
+import { type AttachmentReadiness, inspectAttachmentReadiness } from '../places/board-servers.ts';
 import type { CardSnapshot } from '../view.ts';
-import { type AttachmentReadiness, inspectAttachmentReadiness } from './board-servers.ts';
+import type { WaitingFile } from '../waiting-files/entry.ts';
 import type { Completion } from './complete.ts';
-import type { WaitingFile } from './entry.ts';
 import { type AttachmentRow, fileRows, type SealingFile } from './file-row.ts';
 import { createUploadJournal } from './journal.ts';
 import { createAttachmentReader } from './reader.ts';

@@ -1,7 +1,7 @@
 import { sanitiseFileName } from '../../files/file-names.ts';
 import type { CardSnapshot } from '../view.ts';
-import { lastWordOf, type WaitingFile } from './entry.ts';
-import type { UploadFailure } from './reasons.ts';
+import { lastWordOf, type WaitingFile } from '../waiting-files/entry.ts';
+import type { UploadFailure } from '../waiting-files/reasons.ts';
 import type { Sending } from './uploader.ts';
 
 type FileHead = Pick<CardSnapshot['attachments'][number], 'id' | 'name' | 'type' | 'size'>;

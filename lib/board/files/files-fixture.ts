@@ -1,12 +1,12 @@
 import { onTestFinished } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { type FilesOptions, startFiles } from '../../../testing/files.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
 import type { BoardSession } from '../ports.ts';
 import { recordBody, signRecord } from '../record/record-fixture.ts';
 import { openWriter } from '../session/board-session.ts';
 import { createLocks, createMemberDevice } from '../session/session-fixture.ts';
 import type { CardSnapshot } from '../view.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { BOARD, createMember } from '../wire/wire-fixture.ts';
 import { createAttachmentController } from './controller.ts';
 

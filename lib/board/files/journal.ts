@@ -1,10 +1,16 @@
 import { createListeners } from '../../flow/listeners.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import type { DeviceRows } from '../store/rows.ts';
-import { type FileOwner, type UploadProgress, uploadsOf, type WaitingFile, writeWaitingFile } from './entry.ts';
-import { deleteLoosePieces, storePieces } from './pieces.ts';
+import {
+  type FileOwner,
+  type UploadProgress,
+  uploadsOf,
+  type WaitingFile,
+  writeWaitingFile,
+} from '../waiting-files/entry.ts';
+import { deleteLoosePieces, storePieces } from '../waiting-files/pieces.ts';
+import { deleteWaitingFile, findWaitingFile, noteProgress, readWaitingFiles } from '../waiting-files/waiting-rows.ts';
 import { makeRoom } from './quota.ts';
-import { deleteWaitingFile, findWaitingFile, noteProgress, readWaitingFiles } from './waiting-rows.ts';
 
 /** Before it has come anywhere. */
 type NewFile = Omit<WaitingFile, keyof UploadProgress>;

@@ -1,4 +1,4 @@
-import { lastWordOf, openServers, type WaitingFile } from './entry.ts';
+import { lastWordOf, openServers, type WaitingFile } from '../waiting-files/entry.ts';
 
 export type NextUpload = { readonly file: WaitingFile; readonly server: string };
 

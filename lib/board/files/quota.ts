@@ -1,5 +1,5 @@
 import type { DeviceRows } from '../store/rows.ts';
-import { deleteWaitingFile, readWaitingFiles } from './waiting-rows.ts';
+import { deleteWaitingFile, readWaitingFiles } from '../waiting-files/waiting-rows.ts';
 
 /** What may wait on this device for file servers, of all boards together. */
 const MOST_FILES = 16;

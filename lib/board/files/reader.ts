@@ -1,5 +1,5 @@
+import { downloadServers, type FileServers } from '../places/board-servers.ts';
 import type { AttachmentReference } from '../view.ts';
-import { downloadServers, type FileServers } from './board-servers.ts';
 import { type DownloadNeeds, downloadEnvelope, NoValidAttachmentError } from './download.ts';
 import type { FileState } from './file-row.ts';
 import { openAttachment } from './seal.ts';

@@ -3,7 +3,7 @@ import { describeEnvelope, ENVELOPE_HEADER_BYTES, sealedLength } from '../../fil
 import { createPiecesSpool } from '../../files/pieces-spool.ts';
 import { createWholeSpool } from '../../files/upload-spool.ts';
 import { checkAttachmentReference, type SealedFile } from '../document/attachment-reference.ts';
-import { PIECE_BYTES } from './pieces.ts';
+import { PIECE_BYTES } from '../waiting-files/pieces.ts';
 
 /** A file as servers get it, and what a card has to say of it. */
 type SealedAttachment = { readonly file: SealedFile; readonly envelope: Blob };

@@ -2,12 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
+import { downloadServers } from '../places/board-servers.ts';
+import type { WaitingFile } from '../waiting-files/entry.ts';
+import type { UploadFailure } from '../waiting-files/reasons.ts';
 import { BOARD, countingBytes, createMember } from '../wire/wire-fixture.ts';
-import { downloadServers } from './board-servers.ts';
 import { downloadEnvelope } from './download.ts';
-import type { WaitingFile } from './entry.ts';
 import { nextUpload } from './next-upload.ts';
-import type { UploadFailure } from './reasons.ts';
 import { uploadAuthorisationLifetime, uploadToServer } from './upload.ts';
 
 const SERVER = 'https://a.example/';

@@ -11,8 +11,8 @@ import { inTime } from '../../flow/until-aborted.ts';
 import { signEvent } from '../../nostr/event.ts';
 import { parseJson } from '../../parse-json.ts';
 import { boardUploaderKey, type DeviceOnBoard } from '../keys/signing-keys.ts';
-import type { WaitingFile } from './entry.ts';
-import { reasonAfter, reasonBefore, type UploadReason } from './reasons.ts';
+import type { WaitingFile } from '../waiting-files/entry.ts';
+import { reasonAfter, reasonBefore, type UploadReason } from '../waiting-files/reasons.ts';
 import { whileItMoves } from './while-it-moves.ts';
 
 export type UploadNeeds = {

@@ -3,15 +3,15 @@ import type { Clock } from '../../flow/clock.ts';
 import { messageOf } from '../../message-of.ts';
 import { entriesOf } from '../document/shared-map.ts';
 import type { DeviceOnBoard } from '../keys/signing-keys.ts';
+import { type AttachmentReadiness, inspectAttachmentReadiness } from '../places/board-servers.ts';
 import type { BoardSession } from '../ports.ts';
 import { deviceKey } from '../session/installation.ts';
 import type { WriterHold } from '../view.ts';
-import { type AttachmentReadiness, inspectAttachmentReadiness } from './board-servers.ts';
+import { isDone, isGivenUp, type WaitingFile, withCopy, withFailure } from '../waiting-files/entry.ts';
+import { mayPass } from '../waiting-files/reasons.ts';
 import { type Completion, completeAttachmentUpload } from './complete.ts';
-import { isDone, isGivenUp, type WaitingFile, withCopy, withFailure } from './entry.ts';
 import type { UploadJournal } from './journal.ts';
 import { type NextUpload, nextUpload } from './next-upload.ts';
-import { mayPass } from './reasons.ts';
 import { type UploadNeeds, uploadToServer } from './upload.ts';
 
 export type UploaderNeeds = Pick<UploadNeeds, 'clock' | 'fetch' | 'fetchWithProgress'> & {

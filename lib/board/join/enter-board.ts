@@ -6,15 +6,15 @@ import { authoriseDevice } from '../keys/authorise-device.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import { issueSubKeyCertificate } from '../keys/signing-keys.ts';
 import type { AlsoWritten, BoardPerson } from '../ports.ts';
+import { readSnapshotOffThread } from '../snapshot/read-off-thread.ts';
+import type { PlosketDatabase } from '../store/open-database.ts';
 import {
   anchorOf,
   type EnteredBoard,
   type EnteredSnapshot,
   installBoard,
   type JudgedRecords,
-} from '../session/install-board.ts';
-import { readSnapshotOffThread } from '../snapshot/read-off-thread.ts';
-import type { PlosketDatabase } from '../store/open-database.ts';
+} from './install-board.ts';
 import type { BoardNow, KnownEpoch, LookNeeds } from './read-board-now.ts';
 
 export type EnterNeeds = LookNeeds & {

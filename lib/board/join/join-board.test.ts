@@ -3,13 +3,13 @@ import { eventId, type NostrEvent } from '../../nostr/event.ts';
 import { deriveEpoch, encodeRekeyEvent, generateDeviceKeys, generateEpochSecret } from '../../session/kit.ts';
 import { requestKeeperChange } from '../keeper/intent.ts';
 import { prepareBoardInvitation } from '../keeper/invitation.ts';
-import { currentInviteLink } from '../people/invite-link.ts';
+import { currentInviteLink } from '../keeper/invite-link.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
+import { removeBoardFromDevice } from '../sign-out/remove-board.ts';
 import { readSnapshot } from '../snapshot/read-snapshot.ts';
 import { readSnapshotCheck } from '../snapshot/staleness.ts';
 import type { KeeperRow } from '../store/keeper-rows.ts';
-import { removeBoardFromDevice } from '../store/remove-board.ts';
 import { A, B, C, createPeople, LINK_BASE } from './people-fixture.ts';
 import { restoreBoard } from './restore-board.ts';
 

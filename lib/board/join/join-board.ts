@@ -1,8 +1,8 @@
 import type { Attempt } from '../../flow/attempt.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import { deriveEpoch } from '../../session/kit.ts';
+import { isSameInvitation } from '../keeper/current-link.ts';
 import { authoriseDevice, readPersonCredential } from '../keys/authorise-device.ts';
-import { isSameInvitation } from '../link/current-link.ts';
 import { markInvitationJoined } from '../link/joined.ts';
 import { forgetInvitation, readPendingInvitation } from '../link/pending.ts';
 import type { OpenedInvitation } from '../link/read-invitation.ts';

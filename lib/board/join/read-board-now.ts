@@ -3,16 +3,16 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { messageOf } from '../../message-of.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { assertCompleteStoredQuery, isRekeyCandidate, KINDS } from '../../session/kit.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { JoinRefusal } from '../link/refusal.ts';
 import type { BoardRelays } from '../ports.ts';
+import { endpointsAt } from '../record/installed-record.ts';
 import { readBoardRecords } from '../record/read-records.ts';
 import type { KnownBoard } from '../relays/board-relays.ts';
 import { createKnownKeys } from '../relays/known-board.ts';
-import { anchorOf, type BoardRecords, type JudgedRecords, judgeRecords } from '../session/install-board.ts';
-import { endpointsAt } from '../session/installed-record.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
-import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../wire/kinds.ts';
+import { anchorOf, type BoardRecords, type JudgedRecords, judgeRecords } from './install-board.ts';
 
 /** What this device knows of a board that it does not have yet: the key of one epoch. */
 export type KnownEpoch = Omit<BoardRecords, 'records'>;

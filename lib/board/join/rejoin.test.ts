@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { inspectInviteLink } from '../keeper/current-link.ts';
 import { requestKeeperChange } from '../keeper/intent.ts';
-import { inspectInviteLink } from '../link/current-link.ts';
 import { retainBoardInvitation } from '../link/pending.ts';
 import { createPeople } from './people-fixture.ts';
 import { rejoinEndedBoard } from './rejoin.ts';

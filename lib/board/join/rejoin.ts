@@ -7,8 +7,8 @@ import { loadLocalIdentity } from '../keys/local-identity.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import { UNKNOWN_OWNERS } from '../record/carried.ts';
 import { type OpenWriter, openWriter } from '../session/board-session.ts';
-import { anchorOf } from '../session/install-board.ts';
 import type { EnterNeeds } from './enter-board.ts';
+import { anchorOf } from './install-board.ts';
 import { type AdmittedBoard, type JoinNeeds, type JoinOutcome, joinBoard } from './join-board.ts';
 
 /**

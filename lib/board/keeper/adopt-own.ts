@@ -1,12 +1,12 @@
 import * as Y from 'yjs';
 import { deriveEpoch } from '../../session/kit.ts';
+import { checkDurableCut } from '../epochs/durable-cut.ts';
+import { readHeldRecords } from '../epochs/held-records.ts';
 import { installEpoch } from '../epochs/install-epoch.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { type CarriedOwners, readCarriedOwners } from '../record/carried.ts';
 import { resolveRecords, verifyRecord } from '../record/evidence.ts';
-import { readHeldRecords } from '../record/held-records.ts';
 import type { ClosingCut } from '../store/epoch-rows.ts';
-import { checkDurableCut } from './durable-cut.ts';
 import { type KeeperIntent, readHeldIntent } from './intent.ts';
 import type { KeeperTurn } from './keeper-turn.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';

@@ -5,7 +5,7 @@ import { followBoardEpoch } from '../epochs/follow.ts';
 import { epochKeys, rekeyAfter } from '../epochs/rekey-fixture.ts';
 import { createOther } from '../receive/receive-fixture.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
-import { removeBoardFromDevice } from '../store/remove-board.ts';
+import { removeBoardFromDevice } from '../sign-out/remove-board.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
 import { type CloseNeeds, closeBoard, resumeCloseBoard } from './close.ts';
 import { A, B, createKeeperDevice } from './keeper-fixture.ts';

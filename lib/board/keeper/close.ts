@@ -10,9 +10,9 @@ import { JOURNAL_STORES, noteObservations } from '../epochs/journal.ts';
 import { isRekeyWithin } from '../epochs/open-rekey.ts';
 import type { BoardRelays } from '../ports.ts';
 import type { BoardFeed } from '../receive/feed-types.ts';
+import type { RelayPace } from '../relays/budget.ts';
 import { deliver, type ParcelOwner } from '../relays/deliver.ts';
 import { type Deliveries, deliveryOf, NOTHING_SENT, noteAnswer, noteSending, waitFor } from '../relays/delivery.ts';
-import type { RelayPace } from '../send/budget.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import { WriterFenceError } from '../session/errors.ts';
 import {

@@ -11,19 +11,19 @@ import {
   localIdentity,
   parseEpochInvitationLink,
 } from '../../session/kit.ts';
-import { decodeApprovalDescriptor } from '../approval/codec.ts';
 import { encodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import { isRekeyWithin, openBoardRekey } from '../epochs/open-rekey.ts';
 import { openRekeyEnvelope } from '../epochs/winner.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { verifyReceiverRecordEvidence } from '../record/evidence.ts';
 import { recordBody } from '../record/record-fixture.ts';
+import { hearOfDevice } from '../record/registry.ts';
+import { decodeApprovalDescriptor } from '../wire/codec.ts';
 import { BOARD, countingBytes, createMember, NOW } from '../wire/wire-fixture.ts';
 import { type ComposedRekey, composeKeeperRekey } from './compose.ts';
 import { prepareBoardInvitation } from './invitation.ts';
 import { openKeeperRekeySecret } from './open-secret.ts';
 import { planKeeperRekey } from './plan.ts';
-import { hearOfDevice } from './registry.ts';
 import { sealBoardRekey } from './seal-rekey.ts';
 import { signBoardRecord } from './sign-record.ts';
 

@@ -1,18 +1,18 @@
 import * as Y from 'yjs';
 import { tagValue } from '../../nostr/event.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { readJournal } from '../epochs/journal.ts';
 import { chooseRekeyWinner } from '../epochs/winner.ts';
-import { boardScope } from '../keys/scope.ts';
-import { readRevokedDevices, withRevoked } from '../people/revoked-devices.ts';
 import type { ClockSample } from '../receive/feed-types.ts';
-import { isRetired } from '../session/identities.ts';
+import { isRetired } from '../receive/identities.ts';
+import { buildDeviceRegistry, hearOfDevice } from '../record/registry.ts';
 import type { InboxRow } from '../store/received-rows.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { checkKeeperClock } from './clock.ts';
 import type { KeeperTurn } from './keeper-turn.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';
-import { buildDeviceRegistry, hearOfDevice } from './registry.ts';
+import { readRevokedDevices, withRevoked } from './revoked-devices.ts';
 import type { KeeperEvidence } from './selection.ts';
 
 export type GatheredEvidence = KeeperEvidence & {

@@ -5,10 +5,10 @@ import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { createSlices } from '../../nostr/slices.ts';
 import { parseJson } from '../../parse-json.ts';
-import { readRevokedDevices, withRevoked } from '../people/revoked-devices.ts';
 import type { BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
 import type { BoardFeed } from '../receive/feed-types.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
+import { attributeCarriedOwners } from '../record/registry.ts';
 import { type Deliveries, NOTHING_SENT } from '../relays/delivery.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import { WriterFenceError } from '../session/errors.ts';
@@ -23,8 +23,8 @@ import { checkKeeperRekeyHold, isUnsentKeeperRekeyIntent } from './hold.ts';
 import { createKeeperTurns, type KeeperTurn, type KeeperTurnNeeds } from './keeper-turn.ts';
 import { leftOutBy, planKeeperRekey, type RekeyPlan, whyPlanIsStale } from './plan.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';
-import { attributeCarriedOwners } from './registry.ts';
 import { peopleWithPendingWork, type ReviewedPlan, reviewPlan } from './review.ts';
+import { readRevokedDevices, withRevoked } from './revoked-devices.ts';
 
 /** A change of key that this device has prepared, and how far it has come. Dates are whole seconds. */
 export type KeeperIntent = KeeperRekeyRow & {

@@ -1,9 +1,9 @@
 import type { NostrEvent } from '../../nostr/event.ts';
 import { encodeEpochInvitation, parseEpochInvitationLink } from '../../session/kit.ts';
-import { encodeApprovalDescriptor } from '../approval/codec.ts';
 import { buildInvitationMetadata, type EpochCheckpoint } from '../link/metadata.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import type { EpochRow } from '../store/epoch-rows.ts';
+import { encodeApprovalDescriptor } from '../wire/codec.ts';
 
 export type LinkEventParts = {
   readonly body: Pick<BoardRecordBody, 'b' | 'created' | 'mode' | 'invite'>;

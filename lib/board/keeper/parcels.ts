@@ -1,7 +1,7 @@
 import type { NostrEvent } from '../../nostr/event.ts';
+import { endpointsAt } from '../record/installed-record.ts';
 import type { Parcel, ParcelOwner } from '../relays/deliver.ts';
 import { deliveryOf, noteAnswer, noteSending, refusesForGood, waitFor } from '../relays/delivery.ts';
-import { endpointsAt } from '../session/installed-record.ts';
 import { type KeeperIntent, readIntent, recordOf } from './intent.ts';
 import type { KeeperTurn, RunKeeperTurn } from './keeper-turn.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import type { RegistryEntry } from '../record/registry.ts';
 import type { KeeperChange } from './change.ts';
 import { planKeeperRekey, whyPlanIsStale } from './plan.ts';
-import type { KeeperEvidence, RegistryEntry } from './selection.ts';
+import type { KeeperEvidence } from './selection.ts';
 
 /** A key that begins so. */
 const key = (text: string) => text.padEnd(64, text);

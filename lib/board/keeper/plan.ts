@@ -1,4 +1,5 @@
 import type { BoardMember } from '../record/check-record.ts';
+import type { RegistryEntry } from '../record/registry.ts';
 import type { Clocks } from '../store/plain.ts';
 import { checked } from '../wire/checked.ts';
 import { type KeeperChange, type PlannedChange, planOfKeeperChange } from './change.ts';
@@ -8,7 +9,6 @@ import {
   type DroppedDevice,
   insist,
   type KeeperEvidence,
-  type RegistryEntry,
   type Selection,
   selectForNextEpoch,
 } from './selection.ts';

@@ -1,11 +1,11 @@
 import { nowSeconds } from '../../flow/clock.ts';
 import { JOURNAL_STORES } from '../epochs/journal.ts';
-import { isOnItsWay, readMove } from '../places/move-journal.ts';
 import type { BoardTurn } from '../ports.ts';
+import { endpointsAt, readCurrentRecord } from '../record/installed-record.ts';
 import { deliveryOf } from '../relays/delivery.ts';
-import { endpointsAt, readCurrentRecord } from '../session/installed-record.ts';
 import { type KeeperChange, keeperChangeOfPlan } from './change.ts';
 import { type BuildNeeds, isUnsent, type KeeperIntent, readIntent, recordOf, waitingChange } from './intent.ts';
+import { isOnItsWay, readMove } from './move-journal.ts';
 import { refusingRelays } from './parcels.ts';
 
 /** How far a change of the board's key has come, on the device that makes it. */

@@ -1,7 +1,7 @@
-import { devicePrefix } from '../receive/policy.ts';
+import { devicePrefix } from '../encoding/client-ids.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
+import type { RegistryEntry } from '../record/registry.ts';
 import { type KeeperChange, keeperChangeOfPlan, type PlannedChange } from './change.ts';
-import type { RegistryEntry } from './selection.ts';
 
 /** A change of key that this device had made or wanted, and whose place another one by the keeper has taken. */
 export type BeatenChange = {

@@ -1,13 +1,10 @@
 import type { StateVector } from '../encoding/state-vector.ts';
 import type { BoardMember, BoardRecordBody } from '../record/check-record.ts';
+import type { RegistryEntry } from '../record/registry.ts';
 import type { ClosingCut } from '../store/epoch-rows.ts';
-import type { RegistryRow } from '../store/keeper-rows.ts';
 import type { Clocks } from '../store/plain.ts';
 import { must } from '../wire/checked.ts';
 import type { PlanRefusal } from './refusal.ts';
-
-/** One device of one person, as the keeper's device has seen it. Times are seconds. */
-export type RegistryEntry = Omit<RegistryRow, 'boardId' | 'recordedEpoch' | 'intentId'>;
 
 /** What the keeper's device knows of the epoch that ends. */
 export type KeeperEvidence = {

@@ -3,11 +3,11 @@ import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import type { EpochKey } from '../../session/kit.ts';
 import { canonicalJson } from '../encoding/canonical-json.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { boardSignerKey, verifyBoardSender } from '../keys/signing-keys.ts';
 import { type BoardRecord, type BoardRecordBody, checkBoardRecord } from '../record/check-record.ts';
 import { recordPayload } from '../wire/build-payloads.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { boardEventTemplate, sealBoardEnvelope } from '../wire/seal.ts';
 
 export type RecordParts = {

@@ -3,8 +3,8 @@ import { toHex } from '../../crypto/bytes.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { deriveEpoch, issuePersonCredential, localIdentity } from '../../session/kit.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { verifyPersonCredential } from './person-credential.ts';
-import { boardScope } from './scope.ts';
 import { boardSignerKey, boardUploaderKey, issueSubKeyCertificate, verifyBoardSender } from './signing-keys.ts';
 
 const now = 1_767_225_600;

@@ -3,8 +3,8 @@ import { hkdfSha256 } from '../../crypto/hash.ts';
 import { isSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { createSubKeyCertificate, hexEquals, localIdentity, verifySubKeyCertificate } from '../../session/kit.ts';
+import { type BoardEpoch, boardScope } from '../encoding/scope.ts';
 import { verifyPersonCredential } from './person-credential.ts';
-import { type BoardEpoch, boardScope } from './scope.ts';
 
 /** A device signs on each board, and in each of its epochs, with another key. So nobody outside can tell that it is the same one. */
 export type DeviceOnBoard = BoardEpoch & { readonly deviceSecretKey: Uint8Array };

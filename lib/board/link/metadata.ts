@@ -1,6 +1,6 @@
 import { hasExactly, isHexKey, isRecord, isWholeNumber } from '../../check.ts';
 import type { AppObject } from '../../session/kit.ts';
-import { isBoardId } from '../keys/scope.ts';
+import { isBoardId } from '../encoding/scope.ts';
 
 /** What an invitation to a board says beside the key that it gives. Dates are whole seconds. */
 export type InvitationMetadata = {

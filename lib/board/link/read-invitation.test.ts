@@ -9,8 +9,8 @@ import {
   epochInvitation,
   parseEpochInvitationLink,
 } from '../../session/kit.ts';
-import { encodeApprovalDescriptor } from '../approval/codec.ts';
 import { createPeople } from '../join/people-fixture.ts';
+import { encodeApprovalDescriptor } from '../wire/codec.ts';
 import { BOARD, countingBytes, NOW } from '../wire/wire-fixture.ts';
 import { joinedLinkKey } from './joined.ts';
 import { openInvitation } from './read-invitation.ts';

@@ -11,11 +11,11 @@ import {
   type StoredQuery,
   type StoredQueryOutcome,
 } from '../../session/kit.ts';
-import { decodeApprovalDescriptor } from '../approval/codec.ts';
-import { checkRelayAdmission, RelaySizeAdmissionError } from '../places/admission.ts';
 import type { BoardRelays } from '../ports.ts';
 import { MAX_INVITE_BYTES } from '../record/check-record.ts';
 import { canonicalEndpoint } from '../record/endpoints.ts';
+import { decodeApprovalDescriptor } from '../wire/codec.ts';
+import { checkRelayAdmission, RelaySizeAdmissionError } from './admission.ts';
 import { type InvitationMetadata, parseInvitationMetadata } from './metadata.ts';
 import { JoinRefusal } from './refusal.ts';
 

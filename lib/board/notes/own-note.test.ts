@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { createRelayPace } from '../send/budget.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
+import { createRelayPace } from '../relays/budget.ts';
 import { A, addColumn, B, createSending } from '../send/send-fixture.ts';
 import { NO_OTHER_EPOCHS } from '../session/session-fixture.ts';
 import { signState } from '../snapshot/sign-state.ts';
 import { type CheckedBoardEvent, checkBoardEvent } from '../wire/check-event.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
 import { createMemberNoteStep } from './own-note.ts';
 

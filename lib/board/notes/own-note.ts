@@ -2,18 +2,12 @@ import * as Y from 'yjs';
 import { toHex, wipe } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { nowSeconds } from '../../flow/clock.ts';
+import { MAX_PART_BYTES, MAX_PARTS } from '../encoding/kinds.ts';
 import { canonicalStateVector } from '../encoding/state-vector.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
+import { reserveSendBudget } from '../relays/budget.ts';
 import type { Published } from '../relays/publish.ts';
 import { pauseLeft } from '../relays/relay-pause.ts';
-import { reserveSendBudget } from '../send/budget.ts';
-import { relaysOf } from '../send/relay-health.ts';
-import type { PassStep, SendPassNeeds } from '../send/send-pass.ts';
-import { createSenderTurns, type SenderTurn } from '../send/sender-turn.ts';
-import { nextSigningDate } from '../send/variants.ts';
-import { type SignState, signStateOffThread } from '../snapshot/sign-off-thread.ts';
-import type { OwnNote } from '../store/sent-rows.ts';
-import { MAX_PART_BYTES, MAX_PARTS } from '../wire/kinds.ts';
 import {
   afterSending,
   createDelivery,
@@ -22,7 +16,13 @@ import {
   NOT_SENT,
   offerPart,
   type PartOffer,
-} from './delivery.ts';
+} from '../send/delivery.ts';
+import { relaysOf } from '../send/relay-health.ts';
+import type { PassStep, SendPassNeeds } from '../send/send-pass.ts';
+import { createSenderTurns, type SenderTurn } from '../send/sender-turn.ts';
+import { nextSigningDate } from '../send/variants.ts';
+import { type SignState, signStateOffThread } from '../snapshot/sign-off-thread.ts';
+import type { OwnNote } from '../store/sent-rows.ts';
 import { memberNoteDue } from './note-due.ts';
 
 export type MemberNoteNeeds = Pick<

@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
+import { BOARD_UPDATE_KIND, MAX_PARTS } from '../encoding/kinds.ts';
 import { encodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
 import { memberNotePayload } from '../wire/build-payloads.ts';
-import { BOARD_UPDATE_KIND, MAX_PARTS } from '../wire/kinds.ts';
 import { splitIntoParts } from '../wire/parts.ts';
 import { BOARD, createMember, NOW } from '../wire/wire-fixture.ts';
 import { pruneBelowEpoch, readNotePairs } from './note-pairs.ts';

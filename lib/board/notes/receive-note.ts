@@ -1,4 +1,5 @@
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
+import { devicePrefix } from '../encoding/client-ids.ts';
 import {
   openContext,
   RECEIVE_STORES,
@@ -6,11 +7,10 @@ import {
   type ReceiveNeeds,
   type ReceiveSource,
 } from '../receive/context.ts';
-import { devicePrefix } from '../receive/policy.ts';
 import { chargeRate } from '../receive/rates.ts';
-import { reassembleMemberNoteParts } from '../snapshot/parts.ts';
 import type { SignedRow } from '../store/sent-rows.ts';
 import type { MemberNotePart } from '../wire/payloads.ts';
+import { reassembleMemberNoteParts } from '../wire/whole-parts.ts';
 import { type NotePair, type NotePart, readNotePairs, selectNotePair, writeNotePairs } from './note-pairs.ts';
 
 export type NoteResult = {

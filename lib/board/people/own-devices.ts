@@ -1,6 +1,6 @@
 import { wipe } from '../../crypto/bytes.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
-import { boardScope } from '../keys/scope.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { readNotePairs } from '../notes/note-pairs.ts';
 import type { BoardList } from '../saved-list/board-list.ts';
 import { listDeviceBoards } from '../store/boards-here.ts';

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { parseEpochInvitationLink } from '../../session/kit.ts';
+import { currentInviteLink } from '../keeper/invite-link.ts';
 import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { createOther } from '../receive/receive-fixture.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import { recordBody } from '../record/record-fixture.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
 import { NOW } from '../wire/wire-fixture.ts';
-import { currentInviteLink } from './invite-link.ts';
 import { buildBoardPeople, countRefusedChanges, inspectBoardPeople } from './people.ts';
 
 const person = (letter: string) => letter.repeat(64);

@@ -1,8 +1,8 @@
+import { devicePrefix } from '../encoding/client-ids.ts';
 import type { BoardSession } from '../ports.ts';
-import { devicePrefix } from '../receive/policy.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import { isPersonsBoard, isShared } from '../session/installation.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
 import type { RegistryRow } from '../store/keeper-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';

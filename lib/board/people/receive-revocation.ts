@@ -1,7 +1,7 @@
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
+import { noteRevokedDevice } from '../keeper/revoked-devices.ts';
 import { openContext, RECEIVE_STORES, type ReceiveNeeds, type ReceiveSource } from '../receive/context.ts';
 import { chargeRate } from '../receive/rates.ts';
-import { noteRevokedDevice } from './revoked-devices.ts';
 
 export type RevocationResult = {
   readonly status: 'stored' | 'duplicate' | 'refused' | 'rate-dropped' | 'deferred';

@@ -3,7 +3,7 @@ import { runAttempt } from '../../flow/attempt.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { createKeeperTurns } from '../keeper/keeper-turn.ts';
-import { createRelayPace } from '../send/budget.ts';
+import { createRelayPace } from '../relays/budget.ts';
 import { A, B, createSending } from '../send/send-fixture.ts';
 import { ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
 import { NO_OTHER_EPOCHS } from '../session/session-fixture.ts';

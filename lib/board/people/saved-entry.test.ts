@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import { CHANGE_STORES, installRecordChange } from '../epochs/install-change.ts';
 import { noteObservations } from '../epochs/journal.ts';
 import { createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
-import { CHANGE_STORES, installRecordChange } from '../record/install-change.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import { signRecord } from '../record/record-fixture.ts';
 import { addDevice, createWorld } from '../saved-list/recovery-fixture.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { BOARD, createMember, NOW } from '../wire/wire-fixture.ts';
 import { saveBoardEntry } from './saved-entry.ts';
 

@@ -1,7 +1,7 @@
 import type { KeeperChange } from '../keeper/change.ts';
 import type { KeeperIntent } from '../keeper/intent.ts';
 import type { KeeperTurn } from '../keeper/keeper-turn.ts';
-import { readRevokedDevices } from './revoked-devices.ts';
+import { readRevokedDevices } from '../keeper/revoked-devices.ts';
 
 const DAY_SECONDS = 24 * 60 * 60;
 /** Devices that nobody has approved for a while are left behind only now and then. */

@@ -1,6 +1,8 @@
 import { wipe } from '../../crypto/bytes.ts';
 import { type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
+import { noteRevokedDevice } from '../keeper/revoked-devices.ts';
 import { boardSignerKey } from '../keys/signing-keys.ts';
 import { deliver, type ParcelOwner } from '../relays/deliver.ts';
 import { type Deliveries, deliveryOf, NOTHING_SENT, noteAnswer, noteSending, waitFor } from '../relays/delivery.ts';
@@ -11,10 +13,8 @@ import { listDeviceBoards } from '../store/boards-here.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
 import { retractionPayload } from '../wire/build-payloads.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { boardEventTemplate, sealBoardEnvelope } from '../wire/seal.ts';
 import { type DeviceRevocation, readRevocations } from './revocations.ts';
-import { noteRevokedDevice } from './revoked-devices.ts';
 
 type RevocationNeeds = Pick<SendPassNeeds, 'session' | 'person' | 'relays' | 'epochs' | 'clock' | 'pace'>;
 

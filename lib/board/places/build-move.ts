@@ -2,21 +2,21 @@ import { wipe } from '../../crypto/bytes.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { parseJson } from '../../parse-json.ts';
 import { deriveEpoch } from '../../session/kit.ts';
-import { readMembershipChange } from '../approval/membership-change.ts';
+import { judgeRecordChange } from '../epochs/install-change.ts';
 import { type KeeperIntent, readHeldIntent } from '../keeper/intent.ts';
 import type { KeeperTurn } from '../keeper/keeper-turn.ts';
 import { checkpointOf, signLinkEvent } from '../keeper/link-event.ts';
+import { readMembershipChange } from '../keeper/membership-change.ts';
+import { type BoardMove, isOnItsWay, type LeftRelay, readMove, writeMove } from '../keeper/move-journal.ts';
 import { type RecordParts, type SignedRecord, signBoardRecord } from '../keeper/sign-record.ts';
 import type { EpochWatch } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
-import { judgeRecordChange } from '../record/install-change.ts';
+import { endpointsAt, openHeldRecords } from '../record/installed-record.ts';
 import { resolveRecordChain } from '../record/record-chain.ts';
 import { NOTHING_SENT } from '../relays/delivery.ts';
 import { deviceKey, signedAt } from '../session/installation.ts';
-import { endpointsAt, openHeldRecords } from '../session/installed-record.ts';
 import { bridgeRecordBody } from './bridge.ts';
 import { type RelayChange, type RelayChangePlan, type RelayChangeRefusal, validateRelayChange } from './change.ts';
-import { type BoardMove, isOnItsWay, type LeftRelay, readMove, writeMove } from './move-journal.ts';
 
 export type MoveRefusal = {
   readonly reason:

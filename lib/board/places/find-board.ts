@@ -1,15 +1,15 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import { CHANGE_STORES, type InstalledChange, installRecordChange } from '../epochs/install-change.ts';
 import { JOURNAL_STORES, noteObservations } from '../epochs/journal.ts';
 import { isNewsOfKeeper, type KeeperStream, readKeeperStream } from '../epochs/keeper-stream.ts';
+import { checkRelayAdmission, RelaySizeAdmissionError } from '../link/admission.ts';
 import type { BoardPerson, BoardRelays, BoardSession } from '../ports.ts';
 import { catchUpUpdates, readStreams } from '../receive/catch-up.ts';
 import { drainReceiverInbox } from '../receive/drain.ts';
 import { receiveUpdateEvent } from '../receive/receive.ts';
 import { canonicalEndpoint } from '../record/endpoints.ts';
-import { CHANGE_STORES, type InstalledChange, installRecordChange } from '../record/install-change.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
-import { checkRelayAdmission, RelaySizeAdmissionError } from './admission.ts';
 
 export type FollowNeeds = {
   readonly session: BoardSession;

@@ -1,9 +1,9 @@
 import { nowSeconds } from '../../flow/clock.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
 import { HELD_STORES, readHeldBoard } from '../epochs/held-board.ts';
 import { type KeeperStream, readKeeperStream } from '../epochs/keeper-stream.ts';
-import { endpointsAt, readCurrentRecord } from '../session/installed-record.ts';
+import { endpointsAt, readCurrentRecord } from '../record/installed-record.ts';
 import type { Duty } from '../upkeep/duties.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { type FollowNeeds, searchRelays } from './find-board.ts';
 
 /** Where somebody may have left word of a move that this device has not heard of. */

@@ -1,20 +1,9 @@
 import { type Attempt, runAttempt } from '../../flow/attempt.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { CHANGE_STORES, installRecordChange } from '../epochs/install-change.ts';
 import { noteObservations } from '../epochs/journal.ts';
 import { createKeeperTurns, type KeeperTurnNeeds } from '../keeper/keeper-turn.ts';
-import type { BoardRelays } from '../ports.ts';
-import { CHANGE_STORES, installRecordChange } from '../record/install-change.ts';
-import { deliver } from '../relays/deliver.ts';
-import { deliveryOf } from '../relays/delivery.ts';
-import { createSenderTurns } from '../send/sender-turn.ts';
-import { BoardHeldError, WriterHoldError } from '../session/errors.ts';
-import { ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
-import { GATE_STORES } from '../snapshot/gate.ts';
-import { createSnapshotWriter, type SnapshotWriterNeeds } from '../snapshot/write-snapshot.ts';
-import { checkRelayAdmission, RelaySizeAdmissionError } from './admission.ts';
-import { buildMove, type MoveRefusal, planMove } from './build-move.ts';
-import type { RelayChange } from './change.ts';
 import {
   type BoardMove,
   heldKey,
@@ -27,7 +16,18 @@ import {
   relaysLeft,
   seedKey,
   writeMove,
-} from './move-journal.ts';
+} from '../keeper/move-journal.ts';
+import { checkRelayAdmission, RelaySizeAdmissionError } from '../link/admission.ts';
+import type { BoardRelays } from '../ports.ts';
+import { deliver } from '../relays/deliver.ts';
+import { deliveryOf } from '../relays/delivery.ts';
+import { createSenderTurns } from '../send/sender-turn.ts';
+import { BoardHeldError, WriterHoldError } from '../session/errors.ts';
+import { ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
+import { GATE_STORES } from '../snapshot/gate.ts';
+import { createSnapshotWriter, type SnapshotWriterNeeds } from '../snapshot/write-snapshot.ts';
+import { buildMove, type MoveRefusal, planMove } from './build-move.ts';
+import type { RelayChange } from './change.ts';
 
 export type MoveNeeds = KeeperTurnNeeds &
   Omit<SnapshotWriterNeeds, 'relays'> & {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
 import { createMember } from '../wire/wire-fixture.ts';
 import { createMovingRelays } from './moving-relays.ts';
 import { createNetwork } from './network-fixture.ts';

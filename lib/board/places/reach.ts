@@ -1,16 +1,16 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import { readHeldRecords } from '../epochs/held-records.ts';
 import type { KeeperIntent } from '../keeper/intent.ts';
+import { type BoardMove, isOnItsWay, type MoveStatus, moveStatus, readMove } from '../keeper/move-journal.ts';
 import { refusingRelays } from '../keeper/parcels.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
-import { readHeldRecords } from '../record/held-records.ts';
 import { type EndpointChange, endpointChangeHistory } from '../record/history.ts';
+import { endpointsAt, readCurrentRecord } from '../record/installed-record.ts';
 import { isRefusing } from '../send/relay-health.ts';
 import { isPersonsBoard, isShared } from '../session/installation.ts';
-import { endpointsAt, readCurrentRecord } from '../session/installed-record.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { RelayRow } from '../store/sent-rows.ts';
-import { type BoardMove, isOnItsWay, type MoveStatus, moveStatus, readMove } from './move-journal.ts';
 
 /** Where a board lies, as the people on it see it. Dates are whole seconds. */
 export type BoardEndpoints = {

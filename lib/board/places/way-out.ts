@@ -1,10 +1,10 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { type KeeperIntent, readIntent, recordOf } from '../keeper/intent.ts';
+import { isOnItsWay, moveStatus, readMove } from '../keeper/move-journal.ts';
 import { refusingRelays } from '../keeper/parcels.ts';
 import type { BoardSession } from '../ports.ts';
-import { endpointsAt } from '../session/installed-record.ts';
+import { endpointsAt } from '../record/installed-record.ts';
 import { MOST_BRIDGES } from './build-move.ts';
-import { isOnItsWay, moveStatus, readMove } from './move-journal.ts';
 
 /** Whether the board should go to other relays, because those that it has don't take its new key. */
 export type RelayWayOut = {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isCalendarDate, parsePortableBoardExport } from './format.ts';
+import { isCalendarDate } from '../document/calendar-date.ts';
+import { parsePortableBoardExport } from './format.ts';
 import { cardWith, exportWith } from './portable-fixture.ts';
 
 const parse = (value: unknown) => parsePortableBoardExport(JSON.stringify(value));

@@ -1,5 +1,6 @@
 import { hasExactly, isRecord, isWholeNumber } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
+import { isCalendarDate } from '../document/calendar-date.ts';
 import { isPaper } from '../document/papers.ts';
 import type { Paper } from '../view.ts';
 
@@ -106,9 +107,6 @@ const MOST_FILES = 100;
 const LAST_DATE_MS = 8.64e15;
 const IDENTIFIER = /^[\w-]{1,80}$/;
 const LONGEST_IDENTIFIER = 80;
-const DATE = /^\d{4}-\d\d-\d\d$/;
-/** Engines take years before this one for some of our time. */
-const FIRST_YEAR = '0100';
 
 /** Throws the reason at the first thing that is not as it must be. */
 export function parsePortableBoardExport(text: string): PortableBoardExport {
@@ -148,14 +146,6 @@ export const fitsExport = (text: string): boolean =>
 
 /** What stands in `order` where a list is numbered. The first place is 1. */
 export const orderAt = (place: number): string => String(place).padStart(ORDER_DIGITS, '0');
-
-/** Whether there is such a day. */
-export function isCalendarDate(text: string): boolean {
-  if (!DATE.test(text) || text.slice(0, 4) < FIRST_YEAR) return false;
-  const noon = new Date(`${text}T12:00:00Z`);
-  // some days that are none are read as the next month's
-  return !Number.isNaN(noon.getTime()) && noon.toISOString().slice(0, text.length) === text;
-}
 
 function readColumn(value: unknown): PortableColumn {
   const { id, name, order, isDone, archived } = fieldsOf(value, ['id', 'name', 'order', 'isDone', 'archived']);

@@ -3,7 +3,7 @@ import { toHex, utf8 } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { Attempt } from '../../flow/attempt.ts';
 import type { Lock } from '../../flow/lock.ts';
-import { isBoardId } from '../keys/scope.ts';
+import { isBoardId } from '../encoding/scope.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { DeviceRows } from '../store/rows.ts';
 import type { BundledFile } from './bundle.ts';

@@ -1,9 +1,9 @@
 import { isFiniteNumber, isRecord, isWholeNumber } from '../../check.ts';
 import { parseJson } from '../../parse-json.ts';
+import { isCalendarDate } from '../document/calendar-date.ts';
 import {
   FORMAT,
   fitsExport,
-  isCalendarDate,
   orderAt,
   type PortableBoardExport,
   type PortableCard,

@@ -1,12 +1,12 @@
 import * as Y from 'yjs';
-import { createOwnClients } from '../session/identities.ts';
+import { deriveClientId, devicePrefix, ID_BUDGET } from '../encoding/client-ids.ts';
 import type { ClientRow } from '../store/document-rows.ts';
 import type { ClockId } from '../store/received-rows.ts';
-import { deriveClientId, ID_BUDGET } from '../wire/client-ids.ts';
 import { analyseRemoteUpdate, type UpdateAnalysis } from './analyse.ts';
 import type { ArrivedEdit, ArrivedPart, ReceiveContext, ReceiveResult } from './context.ts';
+import { createOwnClients } from './identities.ts';
 import { trimJudgedUpdates } from './judged.ts';
-import { devicePrefix, voidedClocks } from './policy.ts';
+import { voidedClocks } from './policy.ts';
 import { chargeRate } from './rates.ts';
 import { findFieldConflicts } from './replaced.ts';
 import { type Outcome, refuseEdit, settleEdit, settlePart } from './settle.ts';

@@ -1,9 +1,9 @@
 import { every } from '../../flow/clock.ts';
 import { untilAborted } from '../../flow/until-aborted.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import type { BoardRelays } from '../ports.ts';
 import { claimedSender } from '../wire/check-event.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { catchUpUpdates, noteRead, readStreams, type UpdateStream } from './catch-up.ts';
 import { createClockSamples } from './clock-samples.ts';
 import { checkpoint } from './compact.ts';

@@ -1,9 +1,9 @@
 import { nowSeconds } from '../../flow/clock.ts';
 import { type Filter, type NostrEvent, tagValue } from '../../nostr/event.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import type { BoardRelays, BoardSession } from '../ports.ts';
 import type { CursorRow } from '../store/received-rows.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import type { ReceiveNeeds, ReceiveResult } from './context.ts';
 import { advanceReceiverCursor, openCursor, querySince } from './cursors.ts';
 import { isOwed } from './receive.ts';

@@ -1,13 +1,13 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import type { VoidedRow } from '../store/document-rows.ts';
 import type { RecordsView } from '../store/epoch-rows.ts';
 import type { BlockedRow, InboxRow, WholeRow } from '../store/received-rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { type CheckedBoardEvent, checkBoardEvent, type ExpectedBoardEvent } from '../wire/check-event.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import type { UpdatePart } from '../wire/payloads.ts';
 
 export type ReceiveNeeds = { readonly session: BoardSession; readonly clock: Clock };

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { devicePrefix } from '../encoding/client-ids.ts';
 import { drainReceiverInbox } from './drain.ts';
 import { giveUpFrozenWaits } from './frozen-waits.ts';
 import { JUDGED_STORES, resetReceiverJudgements, trimJudgedUpdates } from './judged.ts';
-import { devicePrefix } from './policy.ts';
 import { createOther, createReceiving } from './receive-fixture.ts';
 
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));

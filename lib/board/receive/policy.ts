@@ -1,5 +1,6 @@
 import { isWholeNumber } from '../../check.ts';
 import type { ClockRanges } from '../document/update-shape.ts';
+import { devicePrefix } from '../encoding/client-ids.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { RecordsView } from '../store/epoch-rows.ts';
 import type { Clocks } from '../store/plain.ts';
@@ -13,9 +14,6 @@ type PolicyVerdict =
     }
   /** It came after its epoch had been closed. */
   | { readonly kind: 'judge'; readonly reason: 'frozen-cut' | 'later-cut' };
-
-/** Records name devices by the beginnings of their keys. */
-export const devicePrefix = (device: string): string => device.slice(0, 16);
 
 /**
  * The keeper has planned how far the edits of those count who do not go on, and others compare their boards with that: so here, nothing more of

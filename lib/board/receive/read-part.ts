@@ -1,7 +1,7 @@
 import type { NostrEvent } from '../../nostr/event.ts';
-import { isRetired } from '../session/identities.ts';
 import type { InboxRow } from '../store/received-rows.ts';
 import type { ArrivedPart, ReceiveContext } from './context.ts';
+import { isRetired } from './identities.ts';
 
 type Known = {
   readonly row?: InboxRow | undefined;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import * as Y from 'yjs';
 import type { NostrEvent } from '../../nostr/event.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
+import { deriveClientId } from '../encoding/client-ids.ts';
 import { BOARD, NOW } from '../wire/wire-fixture.ts';
 import { drainReceiverInbox } from './drain.ts';
 import { createOther, createReceiving } from './receive-fixture.ts';

@@ -1,6 +1,6 @@
 import { isWholeNumber } from '../../check.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
-import { hearOfDevice } from '../keeper/registry.ts';
+import { hearOfDevice } from '../record/registry.ts';
 import type { InboxRow } from '../store/received-rows.ts';
 import type { SignedRow } from '../store/sent-rows.ts';
 import { applyEdit } from './apply.ts';

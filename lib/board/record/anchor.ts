@@ -1,7 +1,7 @@
 import { isHexKey, isWholeNumber } from '../../check.ts';
 import { isEpoch } from '../../room/room-keys.ts';
 import type { EpochKey } from '../../session/kit.ts';
-import { isBoardId } from '../keys/scope.ts';
+import { isBoardId } from '../encoding/scope.ts';
 import type { ReceiverAnchor } from '../store/board-rows.ts';
 import { type Checked, checked, must } from '../wire/checked.ts';
 

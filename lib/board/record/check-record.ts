@@ -3,9 +3,9 @@ import { fromBase64url, utf8 } from '../../crypto/bytes.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../session/kit.ts';
 import { canonicalJson } from '../encoding/canonical-json.ts';
+import { BOARD_RECORD_KIND, MAX_CLOCK } from '../encoding/kinds.ts';
 import { decodeCanonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import { type Checked, checked, must } from '../wire/checked.ts';
-import { BOARD_RECORD_KIND, MAX_CLOCK } from '../wire/kinds.ts';
 import { isEndpointList } from './endpoints.ts';
 
 /** Who is on a board and where it lies, as its authority has signed it. */

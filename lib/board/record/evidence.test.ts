@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { toBase64url } from '../../crypto/bytes.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
 import { encodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { BOARD, createMember, NOW } from '../wire/wire-fixture.ts';
 import type { BoardAnchor } from './anchor.ts';
 import type { BoardRecordBody } from './check-record.ts';

@@ -1,10 +1,10 @@
 import { wipe } from '../../crypto/bytes.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import type { ClosingCut, HeldRecord, RecordsRow, RecordsView } from '../store/epoch-rows.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
 import { type Checked, checked, must, mustPass, refuse } from '../wire/checked.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { type BoardAnchor, checkBoardAnchor } from './anchor.ts';
 import { type CarriedOwners, checkCarriedDevices } from './carried.ts';
 import { type BoardRecord, checkBoardRecord } from './check-record.ts';

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { StoredQuery } from '../../session/kit.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
 import { A, B, relayOnClock } from '../relays/relays-fixture.ts';
 import { isSealedByMember } from '../wire/check-event.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { BOARD, createMember, NOW } from '../wire/wire-fixture.ts';
 import type { BoardAnchor } from './anchor.ts';
 import { readBoardRecords } from './read-records.ts';

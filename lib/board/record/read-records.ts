@@ -8,10 +8,10 @@ import {
   type StoredQueryOutcome,
   verifyEventUncached,
 } from '../../session/kit.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { type BoardAnchor, checkBoardAnchor, type HeldEpoch } from './anchor.ts';
 import { checkBoardRecord, type ExpectedRecord } from './check-record.ts';
 

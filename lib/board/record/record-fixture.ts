@@ -1,7 +1,7 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { canonicalJson } from '../encoding/canonical-json.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
 import { BOARD, NOW, signAlike } from '../wire/wire-fixture.ts';
 import type { BoardRecordBody } from './check-record.ts';
 

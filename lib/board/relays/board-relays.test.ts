@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import { A, B, relayOnClock, scriptedRelays } from './relays-fixture.ts';
 
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));

@@ -3,8 +3,8 @@ import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier
 import type { RelayBackoff } from '../../nostr/relay-backoff.ts';
 import type { RelayNeeds, SharedSockets } from '../../nostr/relay-link.ts';
 import { RelayPool } from '../../nostr/relay-pool.ts';
+import { BOARD_RECORD_KIND, BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import type { BoardRelays } from '../ports.ts';
-import { BOARD_RECORD_KIND, BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { type BoardRelay, checkRelayAddresses } from './relay-list.ts';
 import { sendEvent } from './send-event.ts';
 import { createStoredQuery } from './stored-query.ts';

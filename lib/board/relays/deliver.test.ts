@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Publication } from '../ports.ts';
-import { createRelayPace } from '../send/budget.ts';
+import { createRelayPace } from './budget.ts';
 import { deliver, type Parcel } from './deliver.ts';
 import {
   type Deliveries,

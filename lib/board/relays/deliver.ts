@@ -1,7 +1,7 @@
 import { type Clock, pause } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { BoardRelays, Publication } from '../ports.ts';
-import type { RelayPace } from '../send/budget.ts';
+import type { RelayPace } from './budget.ts';
 
 /** One event that some relays are to have. */
 export type Parcel = {

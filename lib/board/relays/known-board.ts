@@ -1,6 +1,6 @@
 import { tagValue } from '../../nostr/event.ts';
 import type { EpochKey } from '../../session/kit.ts';
-import { boardScope } from '../keys/scope.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { isSealedByMember } from '../wire/check-event.ts';
 import type { KnownBoard } from './board-relays.ts';
 

@@ -3,8 +3,8 @@ import { utf8 } from '../../crypto/bytes.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { createRoomInvitation, encodeInvitationRetirement, KINDS } from '../../session/kit.ts';
+import { BOARD_PRESENCE_KIND, BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import type { BoardRelays } from '../ports.ts';
-import { BOARD_PRESENCE_KIND, BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import {
   type Destination,
   publishBoardEvent,

@@ -4,8 +4,8 @@ import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { parseJson } from '../../parse-json.ts';
 import type { RoomInvitation } from '../../room/invitations/invitation.ts';
 import { decodeInvitationRetirementNotice, isRekeyCandidate, KINDS, peekRekeyEvent } from '../../session/kit.ts';
+import { BOARD_RECORD_KIND, BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import type { BoardRelays, Publication } from '../ports.ts';
-import { BOARD_RECORD_KIND, BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { checkRetainedStashManifest } from './stash-manifest.ts';
 
 /** What became of one event at one relay. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { signEvent } from '../../nostr/event.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import { A, scriptedRelays } from './relays-fixture.ts';
 
 const ann = new Uint8Array(32).fill(1);

@@ -1,5 +1,6 @@
 import * as Y from 'yjs';
 import { nowSeconds } from '../../flow/clock.ts';
+import { deriveClientId, ID_BUDGET } from '../encoding/client-ids.ts';
 import { encodeLiveStructs } from '../receive/analyse.ts';
 import type { ReceiveNeeds } from '../receive/context.ts';
 import { isOwnEdit } from '../send/batches.ts';
@@ -10,7 +11,6 @@ import type { BoardCounters, BoardRow } from '../store/board-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { OutboxEntry } from '../store/sent-rows.ts';
-import { deriveClientId, ID_BUDGET } from '../wire/client-ids.ts';
 import { judgeIntentReplay } from './judge-intent.ts';
 import { collectReplayIntents } from './own-intents.ts';
 import { nextCounter, RUN_STORES, storeRuns } from './own-runs.ts';

@@ -1,11 +1,11 @@
 import { isWholeNumber } from '../../check.ts';
 import type { BoardSession } from '../ports.ts';
+import { isRetired } from '../receive/identities.ts';
+import { endpointsAt, readCurrentRecord } from '../record/installed-record.ts';
 import { countIds, mergeEdits } from '../send/batches.ts';
 import { hasAll } from '../send/variants.ts';
 import { BoardHeldError } from '../session/errors.ts';
 import { assertCanWrite } from '../session/fence.ts';
-import { isRetired } from '../session/identities.ts';
-import { endpointsAt, readCurrentRecord } from '../session/installed-record.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { BatchRow, OutboxEntry, SignedPart } from '../store/sent-rows.ts';
 

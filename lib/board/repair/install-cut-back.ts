@@ -1,4 +1,5 @@
 import * as Y from 'yjs';
+import { deriveClientId } from '../encoding/client-ids.ts';
 import type { BoardTurn } from '../ports.ts';
 import type { ReceiveNeeds } from '../receive/context.ts';
 import { drainReceiverInbox } from '../receive/drain.ts';
@@ -7,7 +8,6 @@ import { isOwnEdit, type OwnEditRow } from '../send/batches.ts';
 import type { DocStateRow, DocUpdateRow } from '../store/document-rows.ts';
 import type { ClockId } from '../store/received-rows.ts';
 import type { StoreName } from '../store/schema.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
 import { type CutBack, cutBack, whatCounts } from './cut-back.ts';
 import { makeEditsAgain } from './make-again.ts';
 import { nextCounter, RUN_STORES, storeRuns } from './own-runs.ts';

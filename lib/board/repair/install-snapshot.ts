@@ -1,9 +1,9 @@
 import * as Y from 'yjs';
 import type { ReceiveNeeds } from '../receive/context.ts';
 import { drainReceiverInbox } from '../receive/drain.ts';
+import { nextWriterIdentity } from '../receive/identities.ts';
 import { isOwnEdit } from '../send/batches.ts';
 import { BoardHeldError, WriterHoldError } from '../session/errors.ts';
-import { nextWriterIdentity } from '../session/identities.ts';
 import type { ClientRow, SeenRow, VoidedRow } from '../store/document-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 

@@ -2,7 +2,8 @@ import type * as Y from 'yjs';
 import { wipe } from '../../crypto/bytes.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { analyseRemoteUpdate } from '../receive/analyse.ts';
 import type { ArrivedEdit } from '../receive/context.ts';
 import { judgeUpdatePolicy } from '../receive/policy.ts';
@@ -10,13 +11,12 @@ import type { VoidedClocks } from '../receive/struct-graph.ts';
 import { listOf } from '../receive/struct-graph.ts';
 import { readSignedBytes } from '../send/sign-update.ts';
 import { createDocumentCopies } from '../session/document-copies.ts';
-import { reassembleUpdateParts } from '../snapshot/parts.ts';
 import type { EpochRow, RecordsRow } from '../store/epoch-rows.ts';
 import type { InboxRow } from '../store/received-rows.ts';
 import type { SignedRow } from '../store/sent-rows.ts';
 import { checkBoardEvent, type ExpectedBoardEvent } from '../wire/check-event.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import type { UpdatePart } from '../wire/payloads.ts';
+import { reassembleUpdateParts } from '../wire/whole-parts.ts';
 import { createRest } from './rest.ts';
 
 /** An edit that this device has had before, whoever made it. */

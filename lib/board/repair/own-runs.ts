@@ -1,8 +1,7 @@
 import * as Y from 'yjs';
+import { deriveClientId, devicePrefix, ID_BUDGET, nextIdAfterReloadOrGap } from '../encoding/client-ids.ts';
 import type { BoardTurn } from '../ports.ts';
-import { devicePrefix } from '../receive/policy.ts';
-import { isTakenByOthers } from '../session/identities.ts';
-import { deriveClientId, ID_BUDGET, nextIdAfterReloadOrGap } from '../wire/client-ids.ts';
+import { isTakenByOthers } from '../receive/identities.ts';
 import type { ReplayRun } from './replay.ts';
 
 /** Under which counter a device writes its edits anew. In each epoch there are only so many: then it is the last of them. */

@@ -1,12 +1,12 @@
 import { wipe } from '../../crypto/bytes.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { readNotePairs } from '../notes/note-pairs.ts';
 import type { BoardTurn } from '../ports.ts';
 import type { BoardActivity } from '../session/activity.ts';
-import { reassembleMemberNoteParts } from '../snapshot/parts.ts';
 import type { SignedRow } from '../store/sent-rows.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
+import { reassembleMemberNoteParts } from '../wire/whole-parts.ts';
 import type { PeerNote } from './peer-standing.ts';
 
 type KeptNote = Extract<SignedRow, { readonly origin: 'remote' }>;

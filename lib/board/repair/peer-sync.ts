@@ -1,8 +1,8 @@
 import * as Y from 'yjs';
 import { isRecord, isWholeNumber } from '../../check.ts';
+import { devicePrefix } from '../encoding/client-ids.ts';
 import { canonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import type { BoardTurn } from '../ports.ts';
-import { devicePrefix } from '../receive/policy.ts';
 import { documentDigest } from '../snapshot/check-state.ts';
 import type { Plain } from '../store/plain.ts';
 import type { DeviceRow } from '../store/row-types.ts';

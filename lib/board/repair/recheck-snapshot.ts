@@ -1,6 +1,7 @@
 import * as Y from 'yjs';
 import { wipe } from '../../crypto/bytes.ts';
 import { messageOf } from '../../message-of.ts';
+import { BOARD_SNAPSHOT_KIND, MAX_PARTS } from '../encoding/kinds.ts';
 import type { StateVector } from '../encoding/state-vector.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { openSnapshotEnvelope } from '../snapshot/blob.ts';
@@ -8,7 +9,6 @@ import { groupSnapshotCandidates, type SnapshotCandidate } from '../snapshot/can
 import { checkSnapshotAgainstCuts } from '../snapshot/check-state.ts';
 import { collectAuthenticatedParts, streamScope } from '../snapshot/parts.ts';
 import type { ReadSnapshot } from '../snapshot/read-snapshot.ts';
-import { BOARD_SNAPSHOT_KIND, MAX_PARTS } from '../wire/kinds.ts';
 
 /** A snapshot may not take the place of this device's document. */
 export class ReloadSnapshotRefusedError extends Error {

@@ -1,4 +1,6 @@
 import * as Y from 'yjs';
+import { deriveClientId } from '../encoding/client-ids.ts';
+import { MAX_CLOCK } from '../encoding/kinds.ts';
 import type { StateVector } from '../encoding/state-vector.ts';
 import type { BoardTurn } from '../ports.ts';
 import { drainReceiverInbox } from '../receive/drain.ts';
@@ -11,8 +13,6 @@ import { WriterFenceError, WriterHoldError } from '../session/errors.ts';
 import type { ReadSnapshot } from '../snapshot/read-snapshot.ts';
 import type { ClockId, InboxRow } from '../store/received-rows.ts';
 import type { StoreName } from '../store/schema.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
-import { MAX_CLOCK } from '../wire/kinds.ts';
 import { createDeadCheck } from './dead-edits.ts';
 import { applyKnownEdits, type KnownEdit, readKnownEdits } from './known-edits.ts';
 import { makeEditsAgain } from './make-again.ts';

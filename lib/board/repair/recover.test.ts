@@ -6,7 +6,7 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import { receiveMemberNote } from '../notes/receive-note.ts';
 import { receiveUpdateEvent } from '../receive/receive.ts';
 import { createOther } from '../receive/receive-fixture.ts';
-import { createRelayPace } from '../send/budget.ts';
+import { createRelayPace } from '../relays/budget.ts';
 import { createMemberDevice, settleDisk } from '../session/session-fixture.ts';
 import type { ReadSnapshot, SnapshotReadOutcome } from '../snapshot/read-snapshot.ts';
 import { createRecovery, type PeerRecovery } from './recover.ts';

@@ -3,6 +3,7 @@ import * as Y from 'yjs';
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { BOARD_UPDATE_KIND, MAX_PARTS } from '../encoding/kinds.ts';
 import { canonicalStateVector } from '../encoding/state-vector.ts';
 import type { BoardSession } from '../ports.ts';
 import { ensureSenderInstallation } from '../session/installation.ts';
@@ -10,7 +11,6 @@ import { type createMemberDevice, NO_OTHER_EPOCHS } from '../session/session-fix
 import type { ReadSnapshot } from '../snapshot/read-snapshot.ts';
 import { createAuthor, stateOf } from '../snapshot/snapshot-fixture.ts';
 import { memberNotePayload } from '../wire/build-payloads.ts';
-import { BOARD_UPDATE_KIND, MAX_PARTS } from '../wire/kinds.ts';
 import { splitIntoParts, type WrittenPart } from '../wire/parts.ts';
 import { createMember, NOW } from '../wire/wire-fixture.ts';
 import type { RepairNeeds } from './needs.ts';

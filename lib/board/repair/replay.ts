@@ -1,8 +1,8 @@
 import * as Y from 'yjs';
 import { type SharedMap, write } from '../document/shared-map.ts';
+import { MAX_UPDATE_BYTES } from '../encoding/kinds.ts';
 import { type OwnEdit, readOwnEdit } from '../session/commit.ts';
 import type { ClockId } from '../store/received-rows.ts';
-import { MAX_UPDATE_BYTES } from '../wire/kinds.ts';
 import type { IntentValue, ReplayIntent } from './own-intents.ts';
 
 /** An edit of this device with its place in the document. */

@@ -1,9 +1,9 @@
 import type { StateVector } from '../encoding/state-vector.ts';
 import type { BoardTurn } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import type { BoardActivity } from '../session/activity.ts';
 import { WriterFenceError } from '../session/errors.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
 import type { ClosingCut, RecordsRow } from '../store/epoch-rows.ts';
 import { installedEpochs } from '../store/installed-epochs.ts';
 

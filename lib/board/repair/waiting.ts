@@ -5,7 +5,7 @@ import { EditTooLargeError } from '../document/edit-size.ts';
 import { decodeCanonicalStateVector, encodeCanonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import type { BoardTurn } from '../ports.ts';
 import type { ReceiveNeeds } from '../receive/context.ts';
-import { createOwnClients } from '../session/identities.ts';
+import { createOwnClients } from '../receive/identities.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { ClientRow, ReplayRow } from '../store/document-rows.ts';
 import type { ClockId } from '../store/received-rows.ts';

@@ -3,8 +3,8 @@ import { fromUtf8, utf8 } from '../../crypto/bytes.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { type CircleMembership, parseCircleMembership } from '../../session/kit.ts';
 import { canonicalJson } from '../encoding/canonical-json.ts';
+import { isBoardId } from '../encoding/scope.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
-import { isBoardId } from '../keys/scope.ts';
 import { isEndpointList } from '../record/endpoints.ts';
 
 /** By this, somebody who has nothing left but their signer finds their boards again. */

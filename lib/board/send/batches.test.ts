@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import * as Y from 'yjs';
+import { MAX_UPDATE_BYTES } from '../encoding/kinds.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
-import { MAX_UPDATE_BYTES } from '../wire/kinds.ts';
 import { mergeEdits } from './batches.ts';
 import { addColumn, createSending } from './send-fixture.ts';
 import { writeEdits } from './signing-fixture.ts';

@@ -1,13 +1,13 @@
 import * as Y from 'yjs';
 import { checkUpdateShape } from '../document/update-shape.ts';
+import { ID_BUDGET, IdBudgetSpentError } from '../encoding/client-ids.ts';
+import { MAX_PART_BYTES, MAX_UPDATE_BYTES } from '../encoding/kinds.ts';
 import { OwnClockRepairError } from '../receive/feed-types.ts';
+import { isRetired } from '../receive/identities.ts';
 import { hasLostEdits } from '../receive/inbox.ts';
-import { isRetired } from '../session/identities.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { DocUpdateRow } from '../store/document-rows.ts';
 import type { BatchRow, OutboxEntry } from '../store/sent-rows.ts';
-import { ID_BUDGET, IdBudgetSpentError } from '../wire/client-ids.ts';
-import { MAX_PART_BYTES, MAX_UPDATE_BYTES } from '../wire/kinds.ts';
 import { MAX_COUNTERS } from '../wire/payloads.ts';
 import { isAhead } from './sender-clock.ts';
 import type { SenderTurn, SigningKeys } from './sender-turn.ts';

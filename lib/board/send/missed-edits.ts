@@ -1,5 +1,5 @@
+import { MAX_PART_BYTES } from '../encoding/kinds.ts';
 import type { SignedPart } from '../store/sent-rows.ts';
-import { MAX_PART_BYTES } from '../wire/kinds.ts';
 import { isOwnEdit, isSendable, mergeEdits, type OwnEditRow } from './batches.ts';
 import type { SenderTurn, SigningKeys } from './sender-turn.ts';
 import { archiveParts, signAnew } from './variants.ts';

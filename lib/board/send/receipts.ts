@@ -1,5 +1,5 @@
+import { readCurrentRecord } from '../record/installed-record.ts';
 import type { Published } from '../relays/publish.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
 import type { BatchRow, RelayPause, RelayRow } from '../store/sent-rows.ts';
 import { isRefusing, NEVER_RETURNS, refusalOf, relaysOf } from './relay-health.ts';
 import type { SenderTurn } from './sender-turn.ts';

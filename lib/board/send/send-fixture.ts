@@ -2,13 +2,13 @@ import { onTestFinished } from 'vitest';
 import * as Y from 'yjs';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import type { BoardRelays, BoardSession, Publication } from '../ports.ts';
 import type { BoardFeed, ClockSample } from '../receive/feed-types.ts';
+import { createRelayPace } from '../relays/budget.ts';
 import { createMemberDevice, NO_OTHER_EPOCHS, settleDisk } from '../session/session-fixture.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
-import { createRelayPace } from './budget.ts';
 import { type EditSenderNeeds, type SenderStatus, startBoardEditSender } from './edit-sender.ts';
 
 export const [A, B, C] = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'] as const;

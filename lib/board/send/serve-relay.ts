@@ -1,11 +1,11 @@
 import { type Clock, pause } from '../../flow/clock.ts';
 import { growingWait } from '../../flow/growing-wait.ts';
 import { readEvent } from '../../nostr/event.ts';
+import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import type { BoardRelays, Publication } from '../ports.ts';
+import { type RelayPace, reserveSendBudget } from '../relays/budget.ts';
 import { type Published, publishBoardEvent } from '../relays/publish.ts';
 import type { SignedPart } from '../store/sent-rows.ts';
-import { BOARD_UPDATE_KIND } from '../wire/kinds.ts';
-import { type RelayPace, reserveSendBudget } from './budget.ts';
 import { recordMissedEdits, signMissedEdits } from './missed-edits.ts';
 import { recordAttempt, recordReadBack } from './receipts.ts';
 import { isRefusing } from './relay-health.ts';

@@ -1,11 +1,11 @@
 import { utf8, wipe } from '../../crypto/bytes.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { signEvent } from '../../nostr/event.ts';
-import { type BoardStream, boardScope } from '../keys/scope.ts';
+import type { BoardKind, PartedType } from '../encoding/kinds.ts';
+import { type BoardStream, boardScope } from '../encoding/scope.ts';
 import { boardSignerKey, verifyBoardSender } from '../keys/signing-keys.ts';
 import type { BoardActivity } from '../session/activity.ts';
 import type { SignedPart } from '../store/sent-rows.ts';
-import type { BoardKind, PartedType } from '../wire/kinds.ts';
 import { boardEventTemplate, sealBoardEnvelope } from '../wire/seal.ts';
 
 /** A signed event as this device keeps it until it has arrived. */

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { NostrEvent } from '../../nostr/event.ts';
-import { MAX_UPDATE_BYTES } from '../wire/kinds.ts';
+import { MAX_UPDATE_BYTES } from '../encoding/kinds.ts';
 import { NOW } from '../wire/wire-fixture.ts';
 import { checkSenderVariantParts, signUpdateParts } from './sign-update.ts';
 import { activity, member, signer, writeEdits } from './signing-fixture.ts';

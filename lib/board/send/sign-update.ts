@@ -2,14 +2,14 @@ import { fromUtf8, toHex, wipe } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { parseJson } from '../../parse-json.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_UPDATE_KIND, MAX_PARTS, MAX_UPDATE_BYTES } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import type { BoardActivity } from '../session/activity.ts';
-import { reassembleUpdateParts } from '../snapshot/parts.ts';
 import { updatePayload } from '../wire/build-payloads.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
-import { BOARD_UPDATE_KIND, MAX_PARTS, MAX_UPDATE_BYTES } from '../wire/kinds.ts';
 import { splitIntoParts } from '../wire/parts.ts';
 import { checkWholeUpdate, type UpdatePart } from '../wire/payloads.ts';
+import { reassembleUpdateParts } from '../wire/whole-parts.ts';
 import { type PartsSigner, signParts, type UnsentPart } from './sign-parts.ts';
 
 /** An edit with the counters of its client ids, in rising order. */

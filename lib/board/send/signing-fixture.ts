@@ -1,6 +1,6 @@
 import * as Y from 'yjs';
+import { deriveClientId } from '../encoding/client-ids.ts';
 import type { BoardActivity } from '../session/activity.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
 import { BOARD, createMember, NOW } from '../wire/wire-fixture.ts';
 
 export const member = await createMember();

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { BoardRelays } from '../ports.ts';
 import { startBoardFeed } from '../receive/board-feed.ts';
+import { createRelayPace } from '../relays/budget.ts';
 import { createMemberDevice, NO_OTHER_EPOCHS } from '../session/session-fixture.ts';
-import { createRelayPace } from './budget.ts';
 import { startBoardEditSender } from './edit-sender.ts';
 import { addColumn } from './send-fixture.ts';
 

@@ -1,7 +1,6 @@
-import { devicePrefix } from '../receive/policy.ts';
+import { deriveClientId, devicePrefix } from '../encoding/client-ids.ts';
 import { pauseLeft } from '../relays/relay-pause.ts';
 import type { BatchRow, SignedPart } from '../store/sent-rows.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
 import { isRefusing } from './relay-health.ts';
 import { isAhead, signingDate } from './sender-clock.ts';
 import type { SenderTurn, SigningKeys } from './sender-turn.ts';

@@ -2,6 +2,7 @@ import { wipe } from '../../crypto/bytes.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { EpochKey } from '../../session/kit.ts';
 import type { BoardTurn } from '../ports.ts';
+import { endpointsAt, readCurrentRecord } from '../record/installed-record.ts';
 import type { EpochRow } from '../store/epoch-rows.ts';
 import { boardRoomId, installedEpochs } from '../store/installed-epochs.ts';
 import type { StoreName } from '../store/schema.ts';
@@ -17,7 +18,6 @@ import {
   readCredential,
   type SenderNeeds,
 } from './installation.ts';
-import { endpointsAt, readCurrentRecord } from './installed-record.ts';
 
 /** All that is needed to send for a board, as it holds in one turn. */
 export type BoardActivity = {

@@ -3,10 +3,10 @@ import * as Y from 'yjs';
 import { ANN, createTestBoard } from '../document/board-fixture.ts';
 import { addColumn } from '../document/columns.ts';
 import { setName } from '../document/meta.ts';
+import { deriveClientId } from '../encoding/client-ids.ts';
+import { nextWriterIdentity } from '../receive/identities.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
-import { nextWriterIdentity } from './identities.ts';
 import { createDevice, createMemberDevice, type TestDevice } from './session-fixture.ts';
 
 const name = (text: string) => ({ type: 'setName', name: text }) as const;

@@ -3,15 +3,14 @@ import type { Clock } from '../../flow/clock.ts';
 import { assertShareableEdit } from '../document/edit-size.ts';
 import { stripUpdateAfterOverwriteCheck } from '../document/overwrite-check.ts';
 import { checkUpdateShape } from '../document/update-shape.ts';
+import { deriveClientId, devicePrefix } from '../encoding/client-ids.ts';
 import type { AlsoWritten, BoardChange } from '../ports.ts';
-import { devicePrefix } from '../receive/policy.ts';
+import { nextWriterIdentity } from '../receive/identities.ts';
 import type { BoardRow } from '../store/board-rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { OutboxEntry } from '../store/sent-rows.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
 import { assertCanWrite, assertNotEnded } from './fence.ts';
 import { assertFirstEdit } from './first-edit.ts';
-import { nextWriterIdentity } from './identities.ts';
 import type { StoredBoard } from './stored-board.ts';
 
 export type Committer = {

@@ -1,7 +1,7 @@
+import { nextWriterIdentity } from '../receive/identities.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import { BoardEndedError, WriterFenceError, WriterHoldError } from './errors.ts';
-import { nextWriterIdentity } from './identities.ts';
 
 type Claim = {
   readonly database: PlosketDatabase;

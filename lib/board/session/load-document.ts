@@ -1,11 +1,11 @@
 import * as Y from 'yjs';
+import { deriveClientId } from '../encoding/client-ids.ts';
+import { isTakenByOthers } from '../receive/identities.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { BoardView } from '../view.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
 import { WriterFenceError } from './errors.ts';
-import { isTakenByOthers } from './identities.ts';
 
 export const BOARD_STORES = [
   'boards',

@@ -1,17 +1,17 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { createFakeClock, type FakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { untilAborted } from '../../flow/until-aborted.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import { installBoard } from '../join/install-board.ts';
 import type { EpochWatch } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { AUTHORITY, recordBody, signRecord } from '../record/record-fixture.ts';
 import { openPlosketDatabase, type PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
 import { STORE_NAMES } from '../store/schema.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { BOARD, countingBytes, createMember, NOW } from '../wire/wire-fixture.ts';
 import { openWriter } from './board-session.ts';
 import { openFollower } from './follower.ts';
-import { installBoard } from './install-board.ts';
 
 /** Transactions under way on the disks of all tests in this file. */
 let atWork = 0;

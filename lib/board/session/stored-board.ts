@@ -1,12 +1,12 @@
 import * as Y from 'yjs';
 import { type BoardClock, type BoardDocument, openBoardDocument } from '../document/board-document.ts';
+import { deriveClientId } from '../encoding/client-ids.ts';
 import type { BoardTurn } from '../ports.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import type { ReplacedChange } from '../view.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
 import { createDocumentCopies, type DocumentCopies } from './document-copies.ts';
 import { assertNotEnded, checkFence } from './fence.ts';
 import { createKnownRows } from './known-rows.ts';

@@ -8,7 +8,7 @@ import { describeEnvelope, ENVELOPE_MEDIA_TYPE } from '../../files/envelope-form
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { inTime } from '../../flow/until-aborted.ts';
 import { signEvent } from '../../nostr/event.ts';
-import { type BoardEpoch, boardScope } from '../keys/scope.ts';
+import { type BoardEpoch, boardScope } from '../encoding/scope.ts';
 import { boardUploaderKey, type DeviceOnBoard } from '../keys/signing-keys.ts';
 import { MAX_STATE_BYTES } from './check-state.ts';
 import { readBytes } from './read-bytes.ts';

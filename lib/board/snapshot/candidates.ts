@@ -1,6 +1,7 @@
 import { isNewer } from '../../nostr/event.ts';
+import { type InlinePart, reassembleSnapshotParts } from '../wire/whole-parts.ts';
 import type { SnapshotReference } from './blob.ts';
-import { type InlinePart, reassembleSnapshotParts, type StreamPart } from './parts.ts';
+import type { StreamPart } from './parts.ts';
 import type { StoredEvent } from './stored-events.ts';
 
 /** A snapshot whose parts are all there. What it holds is still to be checked, and for one on file servers to be fetched. */

@@ -5,9 +5,9 @@ import { sha256 } from '../../crypto/hash.ts';
 import { messageOf } from '../../message-of.ts';
 import { BOARD_MAPS } from '../document/update-shape.ts';
 import { canonicalDigest } from '../encoding/canonical-json.ts';
+import { MAX_CLOCK } from '../encoding/kinds.ts';
 import { canonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import { type Checked, checked, must, refuse } from '../wire/checked.ts';
-import { MAX_CLOCK } from '../wire/kinds.ts';
 
 /** What a snapshot says of the board in it: the hash of its state vector, and its digest. */
 type StateMarks = { readonly svh: string; readonly dg: string };

@@ -1,10 +1,10 @@
 import type { NostrEvent } from '../../nostr/event.ts';
-import { createRelayPace } from '../send/budget.ts';
+import { BOARD_SNAPSHOT_KIND } from '../encoding/kinds.ts';
+import { createRelayPace } from '../relays/budget.ts';
 import { A, B, createSending } from '../send/send-fixture.ts';
 import { createSenderTurns } from '../send/sender-turn.ts';
 import { ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
 import { NO_OTHER_EPOCHS } from '../session/session-fixture.ts';
-import { BOARD_SNAPSHOT_KIND } from '../wire/kinds.ts';
 import { NOW } from '../wire/wire-fixture.ts';
 import { runKeeperSnapshotDuty, type SnapshotDutyNeeds, type SnapshotDutyResult } from './duty.ts';
 import { GATE_STORES } from './gate.ts';

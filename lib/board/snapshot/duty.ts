@@ -1,13 +1,13 @@
 import { messageOf } from '../../message-of.ts';
 import type { BoardRelays } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import type { SendPassNeeds } from '../send/send-pass.ts';
 import { isAhead } from '../send/sender-clock.ts';
 import { createSenderTurns, type RunSenderTurn, type SenderTurn } from '../send/sender-turn.ts';
 import { BoardHeldError, WriterFenceError, WriterHoldError } from '../session/errors.ts';
 import { HELD_BY_POLICY } from '../session/installation.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
 import { findSnapshotWait, GATE_STORES, type SnapshotWait } from './gate.ts';
 import type { SnapshotReadInput } from './read-input.ts';
 import { readSnapshotOffThread } from './read-off-thread.ts';

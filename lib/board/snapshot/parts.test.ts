@@ -3,20 +3,15 @@ import * as Y from 'yjs';
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { deriveClientId } from '../encoding/client-ids.ts';
+import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND, MAX_PARTS } from '../encoding/kinds.ts';
 import { encodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import { memberNotePayload, retractionPayload, updatePayload } from '../wire/build-payloads.ts';
-import { deriveClientId } from '../wire/client-ids.ts';
-import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND, MAX_PARTS } from '../wire/kinds.ts';
 import { splitIntoParts } from '../wire/parts.ts';
+import { reassembleMemberNoteParts, reassembleUpdateParts } from '../wire/whole-parts.ts';
 import { BOARD, createMember, NOW, signAlike } from '../wire/wire-fixture.ts';
 import { groupSnapshotCandidates, pickSnapshotCandidates } from './candidates.ts';
-import {
-  collectAuthenticatedParts,
-  reassembleMemberNoteParts,
-  reassembleUpdateParts,
-  type StreamPart,
-  streamScope,
-} from './parts.ts';
+import { collectAuthenticatedParts, type StreamPart, streamScope } from './parts.ts';
 import { boardCalled, createAuthor, inputFor, OTHER, RELAY, stateOf } from './snapshot-fixture.ts';
 import { snapshotTailWindows } from './tail-windows.ts';
 

@@ -1,18 +1,8 @@
-import { decodeCanonicalStateVector } from '../encoding/state-vector.ts';
-import { boardScope } from '../keys/scope.ts';
+import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND, type PartedType } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { checkBoardEvent, type ExpectedBoardEvent } from '../wire/check-event.ts';
-import { type Checked, checked, must, mustPass, refuse } from '../wire/checked.ts';
-import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND, type PartedType } from '../wire/kinds.ts';
-import { type ReadPart, reassembleParts } from '../wire/parts.ts';
-import {
-  checkWholeUpdate,
-  type MemberNotePart,
-  type PayloadSender,
-  type Payloads,
-  type SnapshotPayload,
-  type UpdatePart,
-} from '../wire/payloads.ts';
+import type { Payloads } from '../wire/payloads.ts';
 import { SnapshotWireError, type StoredEvent } from './stored-events.ts';
 
 /** An event that brings a part of an edit, of a member's note or of a snapshot, with its sender. */
@@ -24,8 +14,6 @@ export type StreamPart<Type extends PartedType = PartedType> = {
     readonly payload: Payloads[Each];
   };
 }[Type];
-
-export type InlinePart = SnapshotPayload & { readonly kind: 'inline' };
 
 const STREAMS = { [BOARD_UPDATE_KIND]: 'update', [BOARD_SNAPSHOT_KIND]: 'pointer' } as const;
 
@@ -66,43 +54,4 @@ export function collectAuthenticatedParts(
     if (part) parts.set(stored.event.id, part);
   }
   return [...parts.values()];
-}
-
-/** Each of these gives what the parts say of the whole, and the whole in place of a part. */
-export const reassembleUpdateParts = (
-  parts: readonly (UpdatePart & { readonly device: string })[],
-  sender: Pick<PayloadSender, 'boardId' | 'device'>,
-): Checked<UpdatePart> =>
-  checked(() => {
-    const areBySender = parts.every(({ device }) => device === sender.device);
-    must(areBySender, 'part device differs from the whole sender');
-    const { k, sh, of } = agreed(parts, ['sh', 'k']);
-    const yBytes = mustPass(reassembleParts(parts, sh));
-    return { k, sh, i: 0, of, yBytes, ranges: mustPass(checkWholeUpdate(yBytes, { k, sh }, sender)) };
-  });
-
-export const reassembleMemberNoteParts = (parts: readonly MemberNotePart[]): Checked<MemberNotePart> =>
-  checked(() => {
-    const { sh, dg, name, of } = agreed(parts, ['sh', 'dg', 'name']);
-    const yBytes = mustPass(reassembleParts(parts, sh));
-    const vector = decodeCanonicalStateVector(yBytes);
-    if (!vector.ok) return refuse(`canonical state vector: ${vector.reason}`);
-    return { sh, dg, i: 0, of, yBytes, ...(name !== undefined && { name }), stateVector: vector.entries };
-  });
-
-export const reassembleSnapshotParts = (parts: readonly InlinePart[]): Checked<InlinePart> =>
-  checked(() => {
-    const { sh, svh, dg, of } = agreed(parts, ['sh', 'svh', 'dg']);
-    return { kind: 'inline', svh, dg, sh, i: 0, of, yBytes: mustPass(reassembleParts(parts, sh)) };
-  });
-
-/** The first part, when the others say the same of the whole. */
-function agreed<Part extends ReadPart>(parts: readonly Part[], fields: readonly (keyof Part & string)[]): Part {
-  const [first] = parts;
-  if (!first) return refuse('no parts supplied');
-  for (const field of fields) {
-    const isSame = parts.every((part) => JSON.stringify(part[field]) === JSON.stringify(first[field]));
-    must(isSame, `parts disagree on ${field}`);
-  }
-  return first;
 }

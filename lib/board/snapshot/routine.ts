@@ -1,14 +1,14 @@
 import * as Y from 'yjs';
+import { MAX_PART_BYTES, MAX_PARTS } from '../encoding/kinds.ts';
 import { canonicalStateVector } from '../encoding/state-vector.ts';
-import { afterSending, hasReturned, keepSigned, NOT_SENT, offerPart, type PartOffer } from '../notes/delivery.ts';
 import type { Published } from '../relays/publish.ts';
+import { afterSending, hasReturned, keepSigned, NOT_SENT, offerPart, type PartOffer } from '../send/delivery.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import type { SenderTurn, SigningKeys } from '../send/sender-turn.ts';
 import { nextSigningDate } from '../send/variants.ts';
 import type { BoardActivity } from '../session/activity.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { Delivery, SaidNote } from '../store/sent-rows.ts';
-import { MAX_PART_BYTES, MAX_PARTS } from '../wire/kinds.ts';
 import { MAX_STATE_BYTES } from './check-state.ts';
 import { findSnapshotWait, type SnapshotWait } from './gate.ts';
 import type { SignedState } from './sign-state.ts';

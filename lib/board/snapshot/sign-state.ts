@@ -1,7 +1,7 @@
 import type { PartsSigner, UnsentPart } from '../send/sign-parts.ts';
-import { checkSnapshotSigning, signMemberNote } from '../send/sign-snapshot.ts';
 import type { SnapshotReference } from './blob.ts';
 import { describeState } from './check-state.ts';
+import { checkSnapshotSigning, signMemberNote } from './sign-snapshot.ts';
 
 export type StateToSign = {
   readonly signer: PartsSigner;

@@ -1,7 +1,7 @@
 import { utf8 } from '../../crypto/bytes.ts';
 import type { Filter, NostrEvent } from '../../nostr/event.ts';
 import type { StoredQuery, StoredQueryOutcome } from '../../session/kit.ts';
-import { MAX_CONTENT_LENGTH } from '../wire/kinds.ts';
+import { MAX_CONTENT_LENGTH } from '../encoding/kinds.ts';
 
 /** An event, and the relays that gave it. */
 export type StoredEvent = { readonly event: NostrEvent; readonly relays: readonly string[] };

@@ -1,11 +1,11 @@
 import { wipe } from '../../crypto/bytes.ts';
 import { pause } from '../../flow/clock.ts';
+import { MAX_PART_BYTES } from '../encoding/kinds.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
-import { createDelivery } from '../notes/delivery.ts';
 import type { BoardRelays } from '../ports.ts';
+import { createDelivery } from '../send/delivery.ts';
 import type { SendPassNeeds } from '../send/send-pass.ts';
 import type { RunSenderTurn } from '../send/sender-turn.ts';
-import { MAX_PART_BYTES } from '../wire/kinds.ts';
 import { prepareSnapshotEnvelope, type SnapshotReference, uploadSnapshotEnvelope } from './blob.ts';
 import {
   type CapturedBoard,

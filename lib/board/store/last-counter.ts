@@ -1,5 +1,5 @@
 import { isWholeNumber } from '../../check.ts';
-import { isCounter } from '../wire/client-ids.ts';
+import { isCounter } from '../encoding/client-ids.ts';
 import type { BoardCounters } from './board-rows.ts';
 import type { DeviceRows } from './rows.ts';
 

@@ -2,10 +2,9 @@ import type { IDBPDatabase } from 'idb';
 import { createListeners } from '../../flow/listeners.ts';
 import { databaseConnection } from '../../storage/database-connection.ts';
 import { makeWrappedKey, unwrapKey, type WrappedKey } from '../../storage/store-key.ts';
-import { BOARDS_DATABASE } from '../frame.ts';
 import { createRowSeal, type RowSeal } from './row-seal.ts';
 import { type AllRows, rowsOf, type Turn } from './rows.ts';
-import { KEY_PATHS, OUTBOX_INDEXES, STORE_NAMES, type StoreName } from './schema.ts';
+import { BOARDS_DATABASE, KEY_PATHS, OUTBOX_INDEXES, STORE_NAMES, type StoreName } from './schema.ts';
 
 /** All that this device keeps of boards. */
 export type PlosketDatabase = {

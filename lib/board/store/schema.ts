@@ -45,3 +45,6 @@ export const OUTBOX_INDEXES = {
   board: ['boardId', 'queuedAt'],
   batch: ['boardId', 'batchId'],
 } as const;
+
+/** In which a device keeps its boards. There is none before the first one. */
+export const BOARDS_DATABASE = 'plosket';

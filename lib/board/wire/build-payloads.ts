@@ -1,7 +1,7 @@
 import { isHexKey } from '../../check.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { sanitiseDisplayName } from '../../session/kit.ts';
-import { MAX_PARTS, type PartedType } from './kinds.ts';
+import { MAX_PARTS, type PartedType } from '../encoding/kinds.ts';
 import type { WrittenPart } from './parts.ts';
 import { areCounters, MAX_COUNTERS } from './payloads.ts';
 

@@ -3,10 +3,10 @@ import { fromHex, toHex, utf8 } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { newSecretKey } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
+import { deriveClientId } from '../encoding/client-ids.ts';
+import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import { updatePayload } from './build-payloads.ts';
 import { checkBoardEvent, type ExpectedBoardEvent, isSealedByMember } from './check-event.ts';
-import { deriveClientId } from './client-ids.ts';
-import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from './kinds.ts';
 import { splitIntoParts, type WrittenPart } from './parts.ts';
 import { BOARD, createMember, NOW, signAlike } from './wire-fixture.ts';
 

@@ -2,10 +2,10 @@ import { messageOf } from '../../message-of.ts';
 import { type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
 import type { EpochKey } from '../../room/room-keys.ts';
 import { verifyEventUncached } from '../../session/kit.ts';
-import type { boardScope } from '../keys/scope.ts';
+import type { BoardKind, PayloadType } from '../encoding/kinds.ts';
+import type { boardScope } from '../encoding/scope.ts';
 import { verifyBoardSender } from '../keys/signing-keys.ts';
 import { checked, must, mustPass, refuse } from './checked.ts';
-import type { BoardKind, PayloadType } from './kinds.ts';
 import { checkPayload, type Payloads } from './payloads.ts';
 import { boardEventTags, decodeBoardContent } from './seal.ts';
 

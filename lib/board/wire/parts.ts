@@ -1,7 +1,7 @@
 import { concatBytes, toBase64url, toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
+import { MAX_PART_BYTES } from '../encoding/kinds.ts';
 import { type Checked, checked, must } from './checked.ts';
-import { MAX_PART_BYTES } from './kinds.ts';
 
 /** One of the pieces in which something large travels, as it is written into an event. */
 export type WrittenPart = { readonly i: number; readonly of: number; readonly y: string };

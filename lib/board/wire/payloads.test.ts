@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest';
 import { toBase64url, toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
+import {
+  BOARD_PRESENCE_KIND,
+  BOARD_RECORD_KIND,
+  BOARD_SNAPSHOT_KIND,
+  BOARD_UPDATE_KIND,
+  MAX_PART_BYTES,
+} from '../encoding/kinds.ts';
 import { encodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import {
   memberNotePayload,
@@ -10,13 +17,6 @@ import {
   updatePayload,
 } from './build-payloads.ts';
 import { checkBoardEvent } from './check-event.ts';
-import {
-  BOARD_PRESENCE_KIND,
-  BOARD_RECORD_KIND,
-  BOARD_SNAPSHOT_KIND,
-  BOARD_UPDATE_KIND,
-  MAX_PART_BYTES,
-} from './kinds.ts';
 import { splitIntoParts, type WrittenPart } from './parts.ts';
 import { checkPayload } from './payloads.ts';
 import { BOARD, createMember, NOW, signAlike } from './wire-fixture.ts';

@@ -5,11 +5,11 @@ import { messageOf } from '../../message-of.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { sanitiseDisplayName, verifyEventUncached } from '../../session/kit.ts';
 import { type ClockRanges, checkUpdateShape } from '../document/update-shape.ts';
+import { deriveClientId, isCounter } from '../encoding/client-ids.ts';
+import { MAX_PART_BYTES, MAX_PARTS, type PartedType, type PayloadType } from '../encoding/kinds.ts';
 import { decodeCanonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 import { type Checked, checked, must, mustPass, refuse } from './checked.ts';
-import { deriveClientId, isCounter } from './client-ids.ts';
-import { MAX_PART_BYTES, MAX_PARTS, type PartedType, type PayloadType } from './kinds.ts';
 import type { ReadPart } from './parts.ts';
 
 /** Part of an edit. `k` are the counters from which its client ids come, `sh` the hash of the whole. */

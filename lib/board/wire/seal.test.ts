@@ -2,8 +2,14 @@ import { expect, test } from 'vitest';
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { encryptNip44 } from '../../crypto/nip44.ts';
-import { deriveClientId, nextIdAfterReloadOrGap } from './client-ids.ts';
-import { BOARD_PRESENCE_KIND, BOARD_UPDATE_KIND, MAX_PART_BYTES, MAX_PARTS, MAX_UPDATE_BYTES } from './kinds.ts';
+import { deriveClientId, nextIdAfterReloadOrGap } from '../encoding/client-ids.ts';
+import {
+  BOARD_PRESENCE_KIND,
+  BOARD_UPDATE_KIND,
+  MAX_PART_BYTES,
+  MAX_PARTS,
+  MAX_UPDATE_BYTES,
+} from '../encoding/kinds.ts';
 import { type ReadPart, reassembleParts, splitIntoParts } from './parts.ts';
 import { decodeBoardContent, sealBoardEnvelope } from './seal.ts';
 import { BOARD, createMember, NOW } from './wire-fixture.ts';

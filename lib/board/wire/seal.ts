@@ -3,7 +3,6 @@ import { utf8 } from '../../crypto/bytes.ts';
 import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { messageOf } from '../../message-of.ts';
 import type { NostrEvent, UnsignedEvent } from '../../nostr/event.ts';
-import { type Checked, checked, must, refuse } from './checked.ts';
 import {
   BOARD_PRESENCE_KIND,
   BOARD_RECORD_KIND,
@@ -12,7 +11,8 @@ import {
   type BoardKind,
   MAX_CONTENT_LENGTH,
   type PayloadType,
-} from './kinds.ts';
+} from '../encoding/kinds.ts';
+import { type Checked, checked, must, refuse } from './checked.ts';
 
 /** What stands at the beginning of every sealed text, in this order. */
 export type BoardEnvelope = {

@@ -1,9 +1,9 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, signEvent, type UnsignedEvent } from '../../nostr/event.ts';
 import { deriveEpoch, issuePersonCredential, localIdentity } from '../../session/kit.ts';
-import { type BoardStream, boardScope } from '../keys/scope.ts';
+import type { BoardKind, PayloadType } from '../encoding/kinds.ts';
+import { type BoardStream, boardScope } from '../encoding/scope.ts';
 import { issueSubKeyCertificate } from '../keys/signing-keys.ts';
-import type { BoardKind, PayloadType } from './kinds.ts';
 import { boardEventTemplate, sealBoardEnvelope } from './seal.ts';
 
 /** Bytes that count up. */

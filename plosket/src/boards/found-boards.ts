@@ -1,7 +1,7 @@
 import { type RestoreNeeds, type RestoreOutcome, restoreBoard } from '../../../lib/board/join/restore-board.ts';
 import type { SavedBoard } from '../../../lib/board/saved-list/board-list.ts';
+import { boardRemovedKey } from '../../../lib/board/sign-out/remove-board.ts';
 import type { PlosketDatabase } from '../../../lib/board/store/open-database.ts';
-import { boardRemovedKey } from '../../../lib/board/store/remove-board.ts';
 import { type Attempt, Overtaken } from '../../../lib/flow/attempt.ts';
 import type { SavedBoards } from './saved-boards.ts';
 

@@ -1,8 +1,8 @@
 import { openDB } from 'idb';
 import { expect, test, vi } from 'vitest';
 import { runBoardCommand } from '../../../lib/board/document/run-command.ts';
-import { BOARDS_DATABASE } from '../../../lib/board/frame.ts';
 import { createMemberDevice, settleDisk } from '../../../lib/board/session/session-fixture.ts';
+import { BOARDS_DATABASE } from '../../../lib/board/store/schema.ts';
 import { BOARD } from '../../../lib/board/wire/wire-fixture.ts';
 import { keepFirstLook, readFirstLook } from './kept-look.ts';
 

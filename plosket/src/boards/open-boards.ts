@@ -1,11 +1,11 @@
 import { type AttachmentController, createAttachmentController } from '../../../lib/board/files/controller.ts';
-import { uploadsOf } from '../../../lib/board/files/entry.ts';
 import type { BoardPerson, BoardSession } from '../../../lib/board/ports.ts';
 import { type ServedBoard, serveBoard } from '../../../lib/board/serve-board.ts';
 import type { OpenBoard } from '../../../lib/board/session/board-session.ts';
 import { isShared } from '../../../lib/board/session/installation.ts';
+import { removeBoardFromDevice } from '../../../lib/board/sign-out/remove-board.ts';
 import { type DeviceBoard, rememberBoardName } from '../../../lib/board/store/boards-here.ts';
-import { removeBoardFromDevice } from '../../../lib/board/store/remove-board.ts';
+import { uploadsOf } from '../../../lib/board/waiting-files/entry.ts';
 import { fetchWithProgress } from '../../../lib/files/fetch-with-progress.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';

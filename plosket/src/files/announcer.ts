@@ -1,6 +1,6 @@
 import type { Completion } from '../../../lib/board/files/complete.ts';
-import type { WaitingFile } from '../../../lib/board/files/entry.ts';
 import type { AttachmentRow } from '../../../lib/board/files/file-row.ts';
+import type { WaitingFile } from '../../../lib/board/waiting-files/entry.ts';
 import { fileRowText } from '../board/files/row-words.ts';
 
 export type FileAnnouncer = {

@@ -1,5 +1,5 @@
 import { deviceLoginStorage } from '../../../lib/board/keys/login-storage.ts';
-import { createBoardsAtSignOut } from '../../../lib/board/store/boards-at-sign-out.ts';
+import { createBoardsAtSignOut } from '../../../lib/board/sign-out/boards-at-sign-out.ts';
 import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { messageOf } from '../../../lib/message-of.ts';

@@ -1,8 +1,8 @@
 import type { JoinRequest } from '../../../lib/board/approval/requests.ts';
 import type { KeeperChange } from '../../../lib/board/keeper/change.ts';
+import { type CurrentLink, inspectInviteLink } from '../../../lib/board/keeper/current-link.ts';
 import type { KeyProgress } from '../../../lib/board/keeper/progress.ts';
 import { hasToBeRead, type ReviewedPlan } from '../../../lib/board/keeper/review.ts';
-import { type CurrentLink, inspectInviteLink } from '../../../lib/board/link/current-link.ts';
 import { type BoardPeople, inspectBoardPeople } from '../../../lib/board/people/people.ts';
 import { saveBoardEntry } from '../../../lib/board/people/saved-entry.ts';
 import { type BoardEndpoints, inspectBoardEndpoints } from '../../../lib/board/places/reach.ts';

@@ -1,6 +1,6 @@
+import type { MoveStatus } from '../../../lib/board/keeper/move-journal.ts';
 import type { FoundBoard } from '../../../lib/board/places/find-board.ts';
 import type { MoveResult } from '../../../lib/board/places/move.ts';
-import type { MoveStatus } from '../../../lib/board/places/move-journal.ts';
 import type { BoardEndpoints, RelayEndpoint } from '../../../lib/board/places/reach.ts';
 import type { EndpointChange } from '../../../lib/board/record/history.ts';
 import { formatClock, isSameDay } from '../../../lib/ui/dates.ts';

@@ -1,5 +1,5 @@
 import { shareError, shareFailureText } from '../../../lib/board/create/share-failure.ts';
-import { inspectInviteLink } from '../../../lib/board/link/current-link.ts';
+import { inspectInviteLink } from '../../../lib/board/keeper/current-link.ts';
 import { fileServerOrigin } from '../../../lib/board/places/file-server-origin.ts';
 import { readFileServers, saveFileServers } from '../../../lib/board/store/boards-here.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';

@@ -1,5 +1,5 @@
 import { type ComponentChildren, render } from 'preact';
-import { BOARDS_DATABASE } from '../../../../lib/board/frame.ts';
+import { BOARDS_DATABASE } from '../../../../lib/board/store/schema.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { type AccountNetwork, NEEDS_NOSTR } from '../../account/network/account-network.ts';
 import type { Person } from '../../account/person.ts';

@@ -1,5 +1,5 @@
 import type { FileState } from '../../../../lib/board/files/file-row.ts';
-import type { UploadFailure } from '../../../../lib/board/files/reasons.ts';
+import type { UploadFailure } from '../../../../lib/board/waiting-files/reasons.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 
 const KB = 1000;

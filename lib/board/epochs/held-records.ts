@@ -1,6 +1,6 @@
-import { openHeldRecords } from '../session/installed-record.ts';
+import type { VerifiedRecord } from '../record/evidence.ts';
+import { openHeldRecords } from '../record/installed-record.ts';
 import type { BoardRows } from '../store/rows.ts';
-import type { VerifiedRecord } from './evidence.ts';
 
 /** All records that this device has stored, of each epoch that it holds. Needs the stores `epochs` and `records`. */
 export async function readHeldRecords(

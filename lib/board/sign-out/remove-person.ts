@@ -1,10 +1,10 @@
 import { isHexKey } from '../../check.ts';
 import type { Clock } from '../../flow/clock.ts';
-import type { BoardRow } from './board-rows.ts';
-import { DEVICE_ROWS } from './device-rows.ts';
-import type { PlosketDatabase } from './open-database.ts';
+import type { BoardRow } from '../store/board-rows.ts';
+import { DEVICE_ROWS } from '../store/device-rows.ts';
+import type { PlosketDatabase } from '../store/open-database.ts';
+import { STORE_NAMES } from '../store/schema.ts';
 import { boardRemovedKey, countUnsentChanges, deleteBoardRows } from './remove-board.ts';
-import { STORE_NAMES } from './schema.ts';
 
 type Removal = { readonly database: PlosketDatabase; readonly clock: Pick<Clock, 'nowMs'>; readonly person: string };
 

@@ -1,20 +1,19 @@
 import * as Y from 'yjs';
 import type { Attempt } from '../../flow/attempt.ts';
+import { deriveClientId, devicePrefix, ID_BUDGET } from '../encoding/client-ids.ts';
 import { canonicalStateVector } from '../encoding/state-vector.ts';
-import { lastEntry } from '../epochs/enter-cleanly.ts';
-import { classifyUnlistedClients } from '../epochs/unlisted-clients.ts';
 import type { BoardTurn } from '../ports.ts';
-import { devicePrefix } from '../receive/policy.ts';
+import { countingRelays } from '../repair/lacked-events.ts';
+import { OWN_CLOCK, type RepairStep, repairTurn } from '../repair/needs.ts';
+import { ReloadSnapshotRefusedError, recheckReloadSnapshot } from '../repair/recheck-snapshot.ts';
+import { reconcilePeerSnapshot } from '../repair/reconcile.ts';
+import { readSnapshotPolicy, vectorOf } from '../repair/snapshot-policy.ts';
 import type { SnapshotReadInput } from '../snapshot/read-input.ts';
 import type { ReadSnapshot, SnapshotReadOutcome } from '../snapshot/read-snapshot.ts';
 import type { ClosingCut } from '../store/epoch-rows.ts';
-import { deriveClientId, ID_BUDGET } from '../wire/client-ids.ts';
+import { lastEntry } from './enter-cleanly.ts';
 import type { EntryNeeds } from './finish-entry.ts';
-import { countingRelays } from './lacked-events.ts';
-import { OWN_CLOCK, type RepairStep, repairTurn } from './needs.ts';
-import { ReloadSnapshotRefusedError, recheckReloadSnapshot } from './recheck-snapshot.ts';
-import { reconcilePeerSnapshot } from './reconcile.ts';
-import { readSnapshotPolicy, vectorOf } from './snapshot-policy.ts';
+import { classifyUnlistedClients } from './unlisted-clients.ts';
 
 export type ReloadNeeds = EntryNeeds & {
   readSnapshot(input: SnapshotReadInput, signal: AbortSignal): Promise<SnapshotReadOutcome>;

@@ -1,15 +1,15 @@
 import { describe, expect, test } from 'vitest';
 import * as Y from 'yjs';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { canonicalStateVector } from '../encoding/state-vector.ts';
-import { boardScope } from '../keys/scope.ts';
-import { stateOf } from '../snapshot/snapshot-fixture.ts';
+import { readSignedBytes } from '../send/sign-update.ts';
+import { member, signer } from '../send/signing-fixture.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
-import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND } from '../wire/kinds.ts';
 import { BOARD, NOW } from '../wire/wire-fixture.ts';
 import { checkSnapshotSigning, MemberNoteTooLargeError, type SnapshotToSign, signMemberNote } from './sign-snapshot.ts';
-import { readSignedBytes } from './sign-update.ts';
-import { member, signer } from './signing-fixture.ts';
+import { stateOf } from './snapshot-fixture.ts';
 
 describe('a snapshot and its note', () => {
   const doc = new Y.Doc();

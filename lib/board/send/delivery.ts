@@ -1,11 +1,11 @@
 import type { BoardRelays } from '../ports.ts';
+import type { RelayPace } from '../relays/budget.ts';
 import { type Published, publishBoardEvent } from '../relays/publish.ts';
 import { pauseLeft } from '../relays/relay-pause.ts';
-import type { RelayPace } from '../send/budget.ts';
-import { nextPause, pausesOfOthers } from '../send/receipts.ts';
-import type { RunSenderTurn, SenderTurn } from '../send/sender-turn.ts';
-import type { UnsentPart } from '../send/sign-parts.ts';
 import type { Delivery, SignedRow } from '../store/sent-rows.ts';
+import { nextPause, pausesOfOthers } from './receipts.ts';
+import type { RunSenderTurn, SenderTurn } from './sender-turn.ts';
+import type { UnsentPart } from './sign-parts.ts';
 
 /** What to do next so that a relay has all of something. */
 export type PartOffer =

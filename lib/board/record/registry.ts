@@ -1,6 +1,9 @@
-import { devicePrefix } from '../receive/policy.ts';
-import type { CarriedOwners } from '../record/carried.ts';
-import type { RegistryEntry } from './selection.ts';
+import { devicePrefix } from '../encoding/client-ids.ts';
+import type { RegistryRow } from '../store/keeper-rows.ts';
+import type { CarriedOwners } from './carried.ts';
+
+/** One device of one person, as the keeper's device has seen it. Times are seconds. */
+export type RegistryEntry = Omit<RegistryRow, 'boardId' | 'recordedEpoch' | 'intentId'>;
 
 /** An event of the board that was accepted, as far as it tells of the device that sent it. Times are whole seconds. */
 export type DeviceObservation = {

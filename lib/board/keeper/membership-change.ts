@@ -3,15 +3,12 @@ import type { Attempt } from '../../flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { parseEpochInvitationLink } from '../../session/kit.ts';
+import { CHANGE_STORES, installRecordChange, judgeRecordChange } from '../epochs/install-change.ts';
 import { noteObservations } from '../epochs/journal.ts';
-import { prepareBoardInvitation } from '../keeper/invitation.ts';
-import type { KeeperTurn, RunKeeperTurn } from '../keeper/keeper-turn.ts';
-import { checkpointOf } from '../keeper/link-event.ts';
-import { signBoardRecord } from '../keeper/sign-record.ts';
-import { isOnItsWay, readMove } from '../places/move-journal.ts';
 import type { BoardRelays, BoardSession, EpochWatch } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
-import { CHANGE_STORES, installRecordChange, judgeRecordChange } from '../record/install-change.ts';
+import { endpointsAt } from '../record/installed-record.ts';
+import type { RelayPace } from '../relays/budget.ts';
 import { deliver, type Parcel, type ParcelOwner } from '../relays/deliver.ts';
 import {
   type Deliveries,
@@ -22,12 +19,15 @@ import {
   refusesForGood,
   waitFor,
 } from '../relays/delivery.ts';
-import type { RelayPace } from '../send/budget.ts';
 import { BoardHeldError } from '../session/errors.ts';
 import { deviceKey, signedAt } from '../session/installation.ts';
-import { endpointsAt } from '../session/installed-record.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import type { BoardRows } from '../store/rows.ts';
+import { prepareBoardInvitation } from './invitation.ts';
+import type { KeeperTurn, RunKeeperTurn } from './keeper-turn.ts';
+import { checkpointOf } from './link-event.ts';
+import { isOnItsWay, readMove } from './move-journal.ts';
+import { signBoardRecord } from './sign-record.ts';
 
 /** The latest record by which the keeper changed who may be on the board, without a new key. Dates are whole seconds. */
 export type MembershipChange = {

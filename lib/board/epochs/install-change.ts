@@ -1,15 +1,15 @@
-import { type JournalOwner, readJournal } from '../epochs/journal.ts';
 import type { BoardTurn } from '../ports.ts';
+import type { BoardAnchor } from '../record/anchor.ts';
+import { readCarriedOwners } from '../record/carried.ts';
+import { resolveRecords, type VerifiedRecord, type VerifiedRecords, verifyRecord } from '../record/evidence.ts';
+import { classifyRecordChange, hasRecordChainGap } from '../record/history.ts';
+import { endpointsAt } from '../record/installed-record.ts';
 import { isCurrent, isPersonsBoard, isShared } from '../session/installation.ts';
-import { endpointsAt } from '../session/installed-record.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
-import type { BoardAnchor } from './anchor.ts';
-import { readCarriedOwners } from './carried.ts';
-import { resolveRecords, type VerifiedRecord, type VerifiedRecords, verifyRecord } from './evidence.ts';
 import { readHeldRecords } from './held-records.ts';
-import { classifyRecordChange, hasRecordChainGap } from './history.ts';
+import { type JournalOwner, readJournal } from './journal.ts';
 
 export type InstalledChange =
   | { readonly status: 'none' }

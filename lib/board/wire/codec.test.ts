@@ -13,7 +13,6 @@ import {
   issuePersonCredential,
   localIdentity,
 } from '../../session/kit.ts';
-import { BOARD, countingBytes, NOW, signAlike } from '../wire/wire-fixture.ts';
 import {
   type ApprovalRequest,
   decodeApprovalDescriptor,
@@ -23,6 +22,7 @@ import {
   encodeApprovalReply,
   encodeApprovalRequest,
 } from './codec.ts';
+import { BOARD, countingBytes, NOW, signAlike } from './wire-fixture.ts';
 
 const keyOf = (byte: number) => new Uint8Array(32).fill(byte);
 const [authoritySecretKey, claraKey, deviceSecretKey] = [keyOf(3), keyOf(5), keyOf(6)] as const;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { listDeviceBoards } from './boards-here.ts';
-import { openPlosketDatabase } from './open-database.ts';
+import { listDeviceBoards } from '../store/boards-here.ts';
+import { openPlosketDatabase } from '../store/open-database.ts';
 import { boardRemovedKey } from './remove-board.ts';
 import { countOwnBoards, removeSignedOutBoards } from './remove-person.ts';
 

@@ -1,8 +1,7 @@
-import { devicePrefix } from '../receive/policy.ts';
+import { deriveClientId, devicePrefix, ID_BUDGET, isCounter, nextIdAfterReloadOrGap } from '../encoding/client-ids.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { WriterHold } from '../view.ts';
-import { deriveClientId, ID_BUDGET, isCounter, nextIdAfterReloadOrGap } from '../wire/client-ids.ts';
 
 export type WriterIdentity = { readonly k: number; readonly writerHold: WriterHold | null };
 

@@ -1,6 +1,6 @@
 import { parseEpochInvitationLink } from '../../session/kit.ts';
-import { linkWithin } from '../keeper/invitation.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
+import { linkWithin } from './invitation.ts';
 
 /**
  * The link in force, as people are to have it. A board that has moved since then keeps its invitation: only the relays in the link are others,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { RegistryEntry } from './registry.ts';
 import { attributeCarriedOwners, buildDeviceRegistry, type DeviceObservation, hearOfDevice } from './registry.ts';
-import type { RegistryEntry } from './selection.ts';
 
 const key = (text: string) => text.repeat(64);
 const [ann, ben, first, second] = ['a', 'b', '1', '2'].map(key) as [string, string, string, string];

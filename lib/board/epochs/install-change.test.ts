@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { noteObservations } from '../epochs/journal.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import type { BoardRecordBody } from '../record/check-record.ts';
+import { recordBody, signRecord } from '../record/record-fixture.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { BOARD, createMember, NOW } from '../wire/wire-fixture.ts';
-import type { BoardRecordBody } from './check-record.ts';
 import { CHANGE_STORES, installRecordChange } from './install-change.ts';
-import { recordBody, signRecord } from './record-fixture.ts';
+import { noteObservations } from './journal.ts';
 
 const keeper = await createMember(0, 1, 2, 'record');
 const first = recordBody(keeper.person);

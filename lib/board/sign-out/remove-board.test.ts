@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { createMemberDevice } from '../session/session-fixture.ts';
+import { DEVICE_ROWS } from '../store/device-rows.ts';
+import type { AllRows } from '../store/rows.ts';
+import { STORE_NAMES } from '../store/schema.ts';
+import type { BatchRow, SignedPart } from '../store/sent-rows.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
-import { DEVICE_ROWS } from './device-rows.ts';
 import { boardRemovedKey, countUnsentChanges, removeBoardFromDevice } from './remove-board.ts';
-import type { AllRows } from './rows.ts';
-import { STORE_NAMES } from './schema.ts';
-import type { BatchRow, SignedPart } from './sent-rows.ts';
 
 const OTHER = BOARD.replace('0b', '1b');
 const STRANGER = 'f'.repeat(64);

@@ -2,14 +2,18 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { Lock } from '../../flow/lock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { EpochKey } from '../../session/kit.ts';
+import { deriveClientId, devicePrefix, isCounter } from '../encoding/client-ids.ts';
 import { encodeCanonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import type { EpochCheckpoint } from '../link/metadata.ts';
 import type { AlsoWritten } from '../ports.ts';
-import { devicePrefix } from '../receive/policy.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { UNKNOWN_OWNERS, writeCarriedOwners } from '../record/carried.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { resolveRecords, verifyRecord } from '../record/evidence.ts';
+import { endpointsAt } from '../record/installed-record.ts';
+import { lockName } from '../session/board-session.ts';
+import type { OwnEdit } from '../session/commit.ts';
+import { FIRST_COUNTERS } from '../session/fence.ts';
 import type { BoardRow } from '../store/board-rows.ts';
 import type { ClosingCut, HeldRecord, RecordsRow } from '../store/epoch-rows.ts';
 import type { KeeperRow } from '../store/keeper-rows.ts';
@@ -17,11 +21,6 @@ import { firstFreeCounter } from '../store/last-counter.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
-import { deriveClientId, isCounter } from '../wire/client-ids.ts';
-import { lockName } from './board-session.ts';
-import type { OwnEdit } from './commit.ts';
-import { FIRST_COUNTERS } from './fence.ts';
-import { endpointsAt } from './installed-record.ts';
 
 /** A board that comes onto this device, in whatever way. */
 export type EnteredBoard = BoardRecords & {

@@ -1,13 +1,13 @@
 import { isHexKey } from '../../check.ts';
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
-import type { SnapshotReference } from '../snapshot/blob.ts';
-import { checkSnapshotState, MAX_STATE_BYTES } from '../snapshot/check-state.ts';
+import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND, MAX_PART_BYTES, MAX_PARTS } from '../encoding/kinds.ts';
+import { type PartsSigner, signParts, type UnsentPart } from '../send/sign-parts.ts';
 import { memberNotePayload, snapshotPayload } from '../wire/build-payloads.ts';
-import { BOARD_SNAPSHOT_KIND, BOARD_UPDATE_KIND, MAX_PART_BYTES, MAX_PARTS } from '../wire/kinds.ts';
 import { splitIntoParts } from '../wire/parts.ts';
 import { checkPayload } from '../wire/payloads.ts';
-import { type PartsSigner, signParts, type UnsentPart } from './sign-parts.ts';
+import type { SnapshotReference } from './blob.ts';
+import { checkSnapshotState, MAX_STATE_BYTES } from './check-state.ts';
 
 export class MemberNoteTooLargeError extends Error {
   override readonly name = 'MemberNoteTooLargeError';

@@ -1,13 +1,13 @@
 import { fromBase64url, wipe } from '../../crypto/bytes.ts';
 import { readEvent } from '../../nostr/event.ts';
 import { parseJson } from '../../parse-json.ts';
+import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
+import { boardScope } from '../encoding/scope.ts';
 import { decodeCanonicalStateVector } from '../encoding/state-vector.ts';
-import { boardScope } from '../keys/scope.ts';
-import type { BoardRecordBody } from '../record/check-record.ts';
-import type { VerifiedRecord } from '../record/evidence.ts';
 import type { EpochRow, RecordsRow } from '../store/epoch-rows.ts';
-import { BOARD_RECORD_KIND } from '../wire/kinds.ts';
 import { decodeBoardContent } from '../wire/seal.ts';
+import type { BoardRecordBody } from './check-record.ts';
+import type { VerifiedRecord } from './evidence.ts';
 
 /** By the ids of the events in which they came. Each step of sending asks for one, and opening it takes longer than all else there. */
 const opened = new Map<string, VerifiedRecord>();

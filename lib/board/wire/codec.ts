@@ -11,8 +11,8 @@ import {
   parseEpochInvitationLink,
   verifyEventUncached,
 } from '../../session/kit.ts';
+import { isBoardId } from '../encoding/scope.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
-import { isBoardId } from '../keys/scope.ts';
 
 /**
  * How somebody asks to be let onto a board, and its keeper answers. The link for it opens nothing: where other links have their welcome, the

@@ -1,11 +1,11 @@
 import { parseEpochInvitationLink } from '../../session/kit.ts';
-import { readMembershipRow } from '../approval/membership-change.ts';
-import type { KeeperIntent } from '../keeper/intent.ts';
-import { currentInviteLink } from '../people/invite-link.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import { deliveryOf } from '../relays/delivery.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
+import type { KeeperIntent } from './intent.ts';
+import { currentInviteLink } from './invite-link.ts';
+import { readMembershipRow } from './membership-change.ts';
 
 /** The link by which people come onto a board, for whoever keeps it. */
 export type CurrentLink = {

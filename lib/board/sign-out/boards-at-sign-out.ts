@@ -1,6 +1,6 @@
 import type { Clock } from '../../flow/clock.ts';
 import type { Choice } from '../../ui/action-dialog.tsx';
-import { BOARDS_DATABASE } from '../frame.ts';
+import { BOARDS_DATABASE } from '../store/schema.ts';
 
 /** What somebody who signs out is asked about their boards on this device. */
 export type BoardsAtSignOut = {
@@ -28,7 +28,7 @@ Removing boards also removes local files, keeper access and changes saved only h
 export function createBoardsAtSignOut(clock: Pick<Clock, 'nowMs'>): BoardsAtSignOut {
   const open = async () => {
     const [{ openPlosketDatabase }, { countOwnBoards, removeSignedOutBoards }] = await Promise.all([
-      import('./open-database.ts'),
+      import('../store/open-database.ts'),
       import('./remove-person.ts'),
     ]);
     return { database: await openPlosketDatabase(), countOwnBoards, removeSignedOutBoards };

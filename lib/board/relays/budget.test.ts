@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
+import { A, createSending } from '../send/send-fixture.ts';
 import { BOARD, NOW } from '../wire/wire-fixture.ts';
 import { createRelayPace, reserveSendBudget } from './budget.ts';
-import { A, createSending } from './send-fixture.ts';
 
 describe('a device sends', () => {
   test('five events at once, and then one every two seconds', async () => {

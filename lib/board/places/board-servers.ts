@@ -1,9 +1,9 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
-import { readRecords } from '../places/reach.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
+import { readCurrentRecord } from '../record/installed-record.ts';
 import { isPersonsBoard, isShared } from '../session/installation.ts';
-import { readCurrentRecord } from '../session/installed-record.ts';
 import type { StoreName } from '../store/schema.ts';
+import { readRecords } from './reach.ts';
 
 /** Where a board keeps its files. */
 export type FileServers = {

@@ -1,9 +1,9 @@
 import type { Attempt } from '../../flow/attempt.ts';
-import { CUT_STORES, type CutResult, recordEpochCut } from '../epochs/cut.ts';
 import type { BoardFeed } from '../receive/feed-types.ts';
-import { cutBackBoard } from './install-cut-back.ts';
-import type { RepairNeeds } from './needs.ts';
-import type { ReconcileResult } from './reconcile.ts';
+import { cutBackBoard } from '../repair/install-cut-back.ts';
+import type { RepairNeeds } from '../repair/needs.ts';
+import type { ReconcileResult } from '../repair/reconcile.ts';
+import { CUT_STORES, type CutResult, recordEpochCut } from './cut.ts';
 
 export type EntryNeeds = RepairNeeds & {
   readonly feed: Pick<BoardFeed, 'catchUp'>;

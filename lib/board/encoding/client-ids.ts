@@ -1,7 +1,7 @@
 import { isHexKey } from '../../check.ts';
 import { concatBytes, fromHex, toHex, utf8 } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
-import { assertBoardId } from '../keys/scope.ts';
+import { assertBoardId } from './scope.ts';
 
 /** A device writes into a board's document under ids that come from its key and a counter. So nobody can write under another's. */
 const LABEL = utf8('plosket/v1/client-id\0');
@@ -41,3 +41,6 @@ export function nextIdAfterReloadOrGap(k: number): number {
   if (k < MAX_COUNTER) return k + 1;
   throw new Error('nextIdAfterReloadOrGap: k is already 2^32 - 1; no further per-board device counter is available');
 }
+
+/** Records name devices by the beginnings of their keys. */
+export const devicePrefix = (device: string): string => device.slice(0, 16);

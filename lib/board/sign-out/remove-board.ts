@@ -1,13 +1,13 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { Lock } from '../../flow/lock.ts';
 import { lockName } from '../session/board-session.ts';
-import type { BoardRow } from './board-rows.ts';
-import { DEVICE_ROWS, deviceRowsOf } from './device-rows.ts';
-import { noteCounter } from './last-counter.ts';
-import type { PlosketDatabase } from './open-database.ts';
-import type { BoardRows } from './rows.ts';
-import { STORE_NAMES } from './schema.ts';
-import type { BatchRow } from './sent-rows.ts';
+import type { BoardRow } from '../store/board-rows.ts';
+import { DEVICE_ROWS, deviceRowsOf } from '../store/device-rows.ts';
+import { noteCounter } from '../store/last-counter.ts';
+import type { PlosketDatabase } from '../store/open-database.ts';
+import type { BoardRows } from '../store/rows.ts';
+import { STORE_NAMES } from '../store/schema.ts';
+import type { BatchRow } from '../store/sent-rows.ts';
 
 export type OwnedBoard = { readonly boardId: string; readonly person: string };
 
