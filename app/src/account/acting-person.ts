@@ -234,7 +234,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
       connected: account.current !== null,
       selection: { active: null, personas: named },
       nameOf: (pubkey) => guestName(records.of(pubkey)),
-      joinedAt: (pubkey) => joinedAt(records, pubkey, roomId),
+      joinedAt: (pubkey) => joinedAt(records, roomId, pubkey),
     });
 
   function draw(): void {

@@ -82,7 +82,7 @@ function personasIn(sheet: Sheet, { account, records, saved, personas, roomAtDoo
         {...personasModel({
           ...state,
           nameOf: (pubkey) => guestName(records.of(pubkey)),
-          joinedAt: (pubkey) => joinedAt(records, pubkey, roomId),
+          joinedAt: (pubkey) => joinedAt(records, roomId, pubkey),
         })}
         connecting={connecting}
         busy={account.busy || isChanging}

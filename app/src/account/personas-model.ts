@@ -34,7 +34,7 @@ export type PersonasState = {
 };
 
 /** When the persona joined a room that has not ended, or null. */
-export function joinedAt(records: Pick<OwnRecords, 'of'>, pubkey: string, roomId: string | null): number | null {
+export function joinedAt(records: Pick<OwnRecords, 'of'>, roomId: string | null, pubkey: string): number | null {
   const room = roomId === null ? null : loadSavedRoom(records.of(pubkey), roomId);
   return room && room.endedAt === undefined && isJoinedAs(room, pubkey) ? (room.joinedAt ?? null) : null;
 }

@@ -59,8 +59,8 @@ export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRel
   let loading: Promise<RelayNodeShare> | null = null;
 
   const pairing = () => paired.pairingOf(participant) ?? hosted?.pairingOf(participant) ?? null;
-  const isShared = () => isOwnRoom || sharesRelay(records, participant, roomId);
-  const kept = () => keptRelayAccess(records, participant, roomId, nowSeconds(clock));
+  const isShared = () => isOwnRoom || sharesRelay(records, roomId, participant);
+  const kept = () => keptRelayAccess(records, roomId, participant, nowSeconds(clock));
   /** Nobody else's relay is asked when the person has a server of their own. */
   const mayUseOthers = () => pairing() !== null || !hasServer();
   const isOffered = () => pairing() !== null || (!hasServer() && descriptors.all().some(({ wirrel }) => wirrel));
@@ -94,7 +94,7 @@ export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRel
       deviceSk,
       pairing: pairing(),
       kept: kept(),
-      retain: (each) => keepRelayAccess(records, participant, roomId, each),
+      retain: (each) => keepRelayAccess(records, roomId, participant, each),
       sharing: isShared(),
       mayUse,
       ownFailed: () => paired.pairingOf(participant) && paired.failed(),
@@ -141,7 +141,7 @@ export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRel
 
   async function setShare(on: boolean): Promise<void> {
     try {
-      chooseRelayShare(records, participant, roomId, on);
+      chooseRelayShare(records, roomId, participant, on);
     } catch (error) {
       console.warn('Whether a relay is shared could not be kept:', error);
     }

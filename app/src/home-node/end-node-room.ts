@@ -32,7 +32,7 @@ export async function endNodeRoom(home: NodeRoom, ending: Ending): Promise<NodeR
   const { records, requests } = needs;
   const { room: roomId } = node;
   const store = closureStore(records, roomId);
-  const unconfirmed = pendingClosure(records, account, roomId, nowSeconds(requests.clock));
+  const unconfirmed = pendingClosure(records, roomId, account, nowSeconds(requests.clock));
   // the node may never have heard of it, and this time the person may want another end
   const isUnheard =
     unconfirmed !== null &&

@@ -100,7 +100,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     return opened;
   }
 
-  const ownerRecord = () => readRoomOwnerRecord(own.records, account, node.room);
+  const ownerRecord = () => readRoomOwnerRecord(own.records, node.room, account);
 
   /** A new computer of the owner may not have heard how the room's key has changed. */
   const isOut = (person: string) =>
@@ -110,7 +110,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
   async function save(from: NodeLedger, removed: readonly string[] = []): Promise<void> {
     await ledgers.write(new Map([[node.room, JSON.stringify(from.snapshot(now()))]]));
     const owner = ownerRecord();
-    if (owner) saveRoomOwnerRecord(own.records, account, node.room, { ...owner, members: from.members, removed });
+    if (owner) saveRoomOwnerRecord(own.records, node.room, account, { ...owner, members: from.members, removed });
   }
 
   async function post(from: NodeLedger, grant: NodeGrant): Promise<void> {

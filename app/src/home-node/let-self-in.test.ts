@@ -10,8 +10,8 @@ test('whoever opens their room while it lets this computer in has the same leave
   const { ann, mood, needs: requests, room, pairing } = await nodeWithRoom();
   const records = personInMemory();
   saveNodePairing(records, pairing);
-  adoptNodeRoom(records, ann.pubkey, room, { secret: toHex(ROOM_SECRET), key: toHex(key(1)) }, T);
-  const kept = () => readNodeRoom(records, ann.pubkey, room.room, T);
+  adoptNodeRoom(records, room, ann.pubkey, { secret: toHex(ROOM_SECRET), key: toHex(key(1)) }, T);
+  const kept = () => readNodeRoom(records, room.room, ann.pubkey, T);
   const enter = async () => {
     const record = kept();
     if (!record) throw new Error('There is no room.');

@@ -30,7 +30,7 @@ export async function letSelfIn(needs: LetSelfInNeeds, record: NodeRoomRecord): 
 
   const now = nowSeconds(requests.clock);
   // the node gives a device one grant, and another window may have just asked for it
-  const latest = readNodeRoom(records, participant, node.room, now);
+  const latest = readNodeRoom(records, node.room, participant, now);
   const { phase, grant: held } = latest?.node.event.id === node.event.id ? latest : record;
   wipeNodeRoom(latest);
   const kept = held && held.expiration > now ? held : null;

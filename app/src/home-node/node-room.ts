@@ -71,7 +71,7 @@ export function openNodeRoom(needs: NodeRoomNeeds, record: NodeRoomRecord, close
     device,
     grant,
     isOpen: () => attending > 0,
-    renewed: (next) => renewNodeGrant(records, participant, node.room, next, now()),
+    renewed: (next) => renewNodeGrant(records, node.room, participant, next, now()),
     answered(isIn) {
       wasSilent ||= !access.allowed();
       // what was asked meanwhile has not left, and a relay that has refused this device is not dialled by itself
@@ -85,7 +85,7 @@ export function openNodeRoom(needs: NodeRoomNeeds, record: NodeRoomRecord, close
     },
     over(end) {
       // the next time this device asks anew, as the same one
-      if (end.state === 'reset') removeNodeRoom(records, participant, node.room);
+      if (end.state === 'reset') removeNodeRoom(records, node.room, participant);
       closed();
       over.tell(end);
     },

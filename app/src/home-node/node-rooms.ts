@@ -9,11 +9,11 @@ import { type NodeRoom, type NodeRoomNeeds, openNodeRoom } from './node-room.ts'
 /** The rooms on home nodes with which this window is connected. */
 export interface NodeRooms {
   /** Null where this device was not let in. It lives until the last share of its connection is closed. */
-  open(person: Pick<Person, 'records' | 'account'>, participant: string, roomId: string): NodeRoom | null;
+  open(person: Pick<Person, 'records' | 'account'>, roomId: string, participant: string): NodeRoom | null;
   /** By room, what this device knows of the people in those that the account keeps. */
   ledgersOf(account: string): LargeRecords;
   /** Takes what this device knows of the room's people, if it keeps the room. */
-  forget(account: string, roomId: string): Promise<void>;
+  forget(roomId: string, account: string): Promise<void>;
   /** A share of the room's only relay, for whoever asks by the room's id. Null for a room that lives elsewhere. */
   pool(roomId: string): PoolView | null;
   /** For nodes on which this device has no room yet. */
@@ -45,10 +45,10 @@ export function createNodeRooms({
   const ledgersOf = (account: string) => largeRecords.of(account, 'node-keeper');
 
   return {
-    open({ records, account }, participant, roomId) {
+    open({ records, account }, roomId, participant) {
       const known = open.get(roomId);
       if (known?.participant === participant) return known;
-      const record = readNodeRoom(records, participant, roomId, nowSeconds(clock));
+      const record = readNodeRoom(records, roomId, participant, nowSeconds(clock));
       // one that is about to move there still lives elsewhere
       if (record?.phase !== 'active' || record.source?.activated === false) {
         wipeNodeRoom(record);
@@ -67,7 +67,7 @@ export function createNodeRooms({
       return room;
     },
     ledgersOf,
-    async forget(account, roomId) {
+    async forget(roomId, account) {
       const ledgers = ledgersOf(account);
       if ((await ledgers.get(roomId)) !== null) await ledgers.write(new Map([[roomId, null]]));
     },

@@ -33,7 +33,7 @@ export function goOnWithEnding(
 ): Pick<CloseInstruction, 'destruct'> | null {
   const { node, participant, needs } = home;
   const { records, requests } = needs;
-  const staged = pendingClosure(records, participant, node.room, nowSeconds(requests.clock));
+  const staged = pendingClosure(records, node.room, participant, nowSeconds(requests.clock));
   if (!staged || !isMeant(staged.instruction)) return null;
   const { instruction } = staged;
   sayWhereItWas(home, [...lastWordsOf(instruction), ...instruction.notices]);

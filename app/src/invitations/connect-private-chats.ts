@@ -61,7 +61,7 @@ export function connectPrivateChats(
     rooms: {
       saved: () => listRoomRecords(records),
       listed: () => list.rooms,
-      isForgotten: (roomId) => isForgottenByAccount(records, me, roomId),
+      isForgotten: (roomId) => isForgottenByAccount(records, roomId, me),
       async create(peer, called) {
         const name = known.nameOf(peer) ?? called ?? NO_TITLE;
         // where neither follows the other, nobody else's relay carries what they say

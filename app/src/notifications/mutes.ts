@@ -16,7 +16,7 @@ export const MUTE_SECONDS = { '1h': 3600, '8h': 28_800, '1d': 86_400, '1w': 604_
 /** Choices follow the account, also where everybody here shares a list of rooms. */
 export const accountName = (account: string | null): string => account ?? VISITOR;
 
-const nameOf = (account: string | null, roomId: string) => `${PREFIX}${accountName(account)}.${roomId}`;
+const nameOf = (roomId: string, account: string | null) => `${PREFIX}${accountName(account)}.${roomId}`;
 
 export const isMute = (name: string): boolean => name.startsWith(PREFIX);
 
@@ -28,16 +28,16 @@ function endIn(store: PersonStore, name: string): number | null {
 }
 
 /** When the room may be heard again, or null. All times are whole seconds. */
-export function muteEnd(store: PersonStore, account: string | null, roomId: string, now: number): number | null {
-  const end = endIn(store, nameOf(account, roomId));
+export function muteEnd(store: PersonStore, roomId: string, account: string | null, now: number): number | null {
+  const end = endIn(store, nameOf(roomId, account));
   return end !== null && end > now ? end : null;
 }
 
-export const setMute = (store: PersonStore, account: string | null, roomId: string, until: number): void =>
-  store.set(nameOf(account, roomId), String(Math.floor(until)));
+export const setMute = (store: PersonStore, roomId: string, account: string | null, until: number): void =>
+  store.set(nameOf(roomId, account), String(Math.floor(until)));
 
-export function removeMute(store: PersonStore, account: string | null, roomId: string): void {
-  const name = nameOf(account, roomId);
+export function removeMute(store: PersonStore, roomId: string, account: string | null): void {
+  const name = nameOf(roomId, account);
   // each removal is written down, also of what was never there
   if (store.get(name) !== null) store.remove(name);
 }

@@ -70,7 +70,7 @@ export function createNotices(needs: NoticesNeeds): Notices {
   const sources = new Map<object | undefined, readonly RoomNews[]>();
   let now: ReadonlyMap<string, RoomNews> = new Map();
   const inRoom = (roomId: string) =>
-    [person.records, person.pubkey, roomId, nowSeconds(clock), needs.projectsOf(roomId)] as const;
+    [person.records, roomId, person.pubkey, nowSeconds(clock), needs.projectsOf(roomId)] as const;
 
   function hear(room: RoomNews): void {
     const { roomId, channel, unread } = room;

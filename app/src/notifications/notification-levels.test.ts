@@ -10,7 +10,7 @@ const all = { kind: 'default' } as const;
 
 test('a running mute goes before the room’s own level, and that before the one for all rooms', () => {
   const store = personInMemory();
-  const holds = (roomId: string, account: string | null = ANN) => effectiveLevel(store, account, roomId, NOW);
+  const holds = (roomId: string, account: string | null = ANN) => effectiveLevel(store, roomId, account, NOW);
   expect([notificationScope(store, ANN, ofRoom(CHOIR)), notificationScope(store, ANN, all)]).toEqual([
     'inherit',
     'all',
@@ -20,18 +20,18 @@ test('a running mute goes before the room’s own level, and that before the one
   setNotificationScope(store, ANN, ofRoom(CHOIR), 'mentions');
   expect([holds(CHOIR), holds(OFFICE), holds(CHOIR, null)]).toEqual(['mentions', 'off', 'all']);
 
-  setMute(store, ANN, CHOIR, NOW + 60.5);
-  expect(muteState(store, ANN, CHOIR, NOW)).toEqual({ until: NOW + 60 });
+  setMute(store, CHOIR, ANN, NOW + 60.5);
+  expect(muteState(store, CHOIR, ANN, NOW)).toEqual({ until: NOW + 60 });
   expect(holds(CHOIR)).toBe('off');
-  expect([muteState(store, ANN, CHOIR, NOW + 60), effectiveLevel(store, ANN, CHOIR, NOW + 60)]).toEqual([
+  expect([muteState(store, CHOIR, ANN, NOW + 60), effectiveLevel(store, CHOIR, ANN, NOW + 60)]).toEqual([
     null,
     'mentions',
   ]);
 
   setNotificationScope(store, ANN, ofRoom(CHOIR), 'off');
-  expect(muteState(store, ANN, CHOIR, NOW)).toBe('always');
+  expect(muteState(store, CHOIR, ANN, NOW)).toBe('always');
   setNotificationScope(store, ANN, ofRoom(CHOIR), 'inherit');
-  expect(muteState(store, ANN, CHOIR, NOW)).toBeNull();
+  expect(muteState(store, CHOIR, ANN, NOW)).toBeNull();
   expect(store.keys()).toEqual([`quendle.notification-scopes.v1.["${ANN}","default",""]`]);
 
   setNotificationScope(store, null, all, 'mentions');
@@ -40,7 +40,7 @@ test('a running mute goes before the room’s own level, and that before the one
 
 test('what holds for a project holds in its rooms, and silence of one before what others say', () => {
   const store = personInMemory();
-  const holds = (...projects: readonly string[]) => effectiveLevel(store, ANN, CHOIR, NOW, projects);
+  const holds = (...projects: readonly string[]) => effectiveLevel(store, CHOIR, ANN, NOW, projects);
   const choose = (id: string, level: 'off' | 'all' | 'mentions') =>
     setNotificationScope(store, ANN, { kind: 'project', id }, level);
   setNotificationScope(store, ANN, all, 'mentions');
@@ -64,7 +64,7 @@ test('mutes that have ended or say no time are swept away, and the others end in
   const store = personInMemory(
     Object.entries(kept).map(([text, room]) => [`quendle.mute-until.v1.visitor.${room.repeat(32)}`, text]),
   );
-  const muted = () => Object.values(kept).filter((room) => muteState(store, null, room.repeat(32), NOW));
+  const muted = () => Object.values(kept).filter((room) => muteState(store, room.repeat(32), null, NOW));
   expect([muted(), nextMuteEnd(store, NOW), nextMuteEnd(store, NOW + 9)]).toEqual([['f7', 'f6'], NOW + 5, null]);
   sweepMutes(store, NOW);
   expect([store.keys().length, muted()]).toEqual([2, ['f7', 'f6']]);

@@ -39,12 +39,12 @@ export function setNotificationScope(
   if (level !== 'inherit') store.set(name, level);
   else if (store.get(name) !== null) store.remove(name);
   // a room that is silent for good needs no end of it
-  if (level === 'off' && scope.kind === 'room') removeMute(store, account, scope.id);
+  if (level === 'off' && scope.kind === 'room') removeMute(store, scope.id, account);
 }
 
-export function muteState(store: PersonStore, account: string | null, roomId: string, now: number): MuteState {
+export function muteState(store: PersonStore, roomId: string, account: string | null, now: number): MuteState {
   if (notificationScope(store, account, { kind: 'room', id: roomId }) === 'off') return 'always';
-  const until = muteEnd(store, account, roomId, now);
+  const until = muteEnd(store, roomId, account, now);
   return until === null ? null : { until };
 }
 
@@ -54,12 +54,12 @@ const PROJECT_LEVELS = ['off', 'all', 'mentions'] as const;
 /** What holds in a room now. `projects`: the keys of those that have it. */
 export function effectiveLevel(
   store: PersonStore,
-  account: string | null,
   roomId: string,
+  account: string | null,
   now: number,
   projects: readonly string[] = [],
 ): Exclude<NotificationLevel, 'inherit'> {
-  if (muteState(store, account, roomId, now)) return 'off';
+  if (muteState(store, roomId, account, now)) return 'off';
   const own = notificationScope(store, account, { kind: 'room', id: roomId });
   if (own !== 'inherit') return own;
   const chosen = projects.map((id) => notificationScope(store, account, { kind: 'project', id }));

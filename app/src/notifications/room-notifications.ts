@@ -92,7 +92,7 @@ export function createPersonNotifications(needs: PersonNotificationsNeeds): Pers
   person.onClose(() => stopWaiting());
 
   function isMuted(roomId: string): boolean {
-    const known = muted.get(roomId) ?? muteState(records, person.pubkey, roomId, nowSeconds(clock)) !== null;
+    const known = muted.get(roomId) ?? muteState(records, roomId, person.pubkey, nowSeconds(clock)) !== null;
     muted.set(roomId, known);
     return known;
   }
@@ -108,15 +108,15 @@ export function createPersonNotifications(needs: PersonNotificationsNeeds): Pers
         return notificationScope(records, person.pubkey, { kind: 'room', id: roomId });
       },
       get mute() {
-        return muteState(records, person.pubkey, roomId, nowSeconds(clock));
+        return muteState(records, roomId, person.pubkey, nowSeconds(clock));
       },
       choose: (level) =>
         change(() => setNotificationScope(records, person.pubkey, { kind: 'room', id: roomId }, level)),
       muteFor: (seconds) =>
         change(() =>
           seconds === null
-            ? removeMute(records, person.pubkey, roomId)
-            : setMute(records, person.pubkey, roomId, nowSeconds(clock) + seconds),
+            ? removeMute(records, roomId, person.pubkey)
+            : setMute(records, roomId, person.pubkey, nowSeconds(clock) + seconds),
         ),
     }),
     onChange: changed.add,

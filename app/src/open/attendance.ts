@@ -1,14 +1,14 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 
-/** Whether somebody sits at the window. What comes in while nobody does counts as unread. */
+/** Tells whether the person sits at the window. What comes in while they are away counts as unread. */
 export type Attendance = {
   readonly isThere: boolean;
-  /** Told when somebody is back. */
+  /** The listener is told when the person comes back. */
   onReturn(listener: () => void): () => void;
 };
 
-/** Whoever has touched nothing for so long has left, or looks elsewhere. */
+/** A person who has touched nothing for so long has left, or looks elsewhere. */
 const GONE_AFTER_MS = 5 * 60_000;
 const TOUCHES = ['pointermove', 'pointerdown', 'wheel', 'keydown'];
 
@@ -25,7 +25,7 @@ export function followAttendance(window: Pick<Window, 'addEventListener' | 'docu
 
   const listening = { capture: true, passive: true };
   for (const type of TOUCHES) window.addEventListener(type, touch, listening);
-  // whoever brings the window to the front may look without touching it
+  // a person who brings the window to the front may look without touching it
   window.addEventListener('focus', touch);
   return {
     get isThere() {

@@ -1,14 +1,14 @@
-/** How far somebody's request to be let in has come. */
+/** How far a guest's request to be let in has come. */
 export type JoinStep = 'preview' | 'preparing' | 'signing' | 'sending' | 'waiting' | 'reconnecting';
 
-/** What the person sees who asks to be let into a room: first they look at themselves, then they wait. */
+/** What a guest sees who asks to be let into a room: first they look at themselves, then they wait. */
 export type JoinRequest = {
   readonly step: JoinStep;
-  /** Who will decide. */
+  /** Says who will decide. */
   readonly lead: string;
-  /** What the person was called last. */
+  /** The name that the guest used last. */
   readonly name: string | null;
   ask(name: string): void;
-  /** They give up. */
+  /** Takes the request back. */
   cancel(): void;
 };

@@ -9,13 +9,16 @@ export type OpenRoom = RoomContext &
   JoinedRoom & {
     readonly person: Person;
     readonly page: Page;
-    /** As whom the person was there by name alone, before they signed in. On this device that is themselves. */
+    /**
+     * The person's key in the room from before they signed in, when they were there by name alone. On this device both keys are
+     * one person.
+     */
     readonly guest: string | null;
-    /** Tells the person how it stands, while they look at the room. A problem waits until they do. */
+    /** Shows the person a status while they look at the room. A problem waits until they do. */
     say(status: Status): void;
   };
 
-/** The room stays the object that it was. */
+/** Adds the tools to the room itself: the object stays the same. */
 export function openRoom(room: RoomContext, joined: JoinedRoom, person: Person, page: Page): OpenRoom {
   let isShown = false;
   let unsaid: Status | null = null;

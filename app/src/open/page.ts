@@ -16,24 +16,26 @@ import type { Status } from '../shell/status-line.ts';
 import type { Attendance } from './attendance.ts';
 import type { RoomStage } from './room-stage.ts';
 
-/** What the window has for as long as it is open, whoever acts in it and whichever room they are in. */
+/** What the window has for as long as it is open, for every person and every room. */
 export type Page = {
   readonly window: Window & ExtensionHost;
   readonly clock: Clock;
-  /** Of the clock, for what changes every second. */
+  /** Ticks with the clock, for all that changes every second. */
   readonly seconds: SecondHand;
-  /** From 0 to below 1. */
+  /** Gives a number from 0 to below 1. */
   readonly random: () => number;
-  /** Of everybody who uses this device, as it lies there. */
+  /** The records of all people who use this device, as they lie there. */
   readonly storage: KeyValueStore;
-  /** What they share. */
+  /** The records that all people at this device share. */
   readonly store: DeviceStore;
-  /** Held by one window of the program at a time. */
+  /** Lets one window of the program at a time do a piece of work. */
   readonly lock: Lock;
   readonly lockIfFree: LockIfFree;
-  /** Where one window of several answers for a room that the person keeps. `isOpen`: it is open in this one. */
+  /**
+   * Agrees with the other windows which of them answers for a room that the person keeps. `isOpen`: the room is open in this one.
+   */
   keeperDesk(roomId: string, isOpen: boolean): Desk;
-  /** What may be reached. */
+  /** Knows which networks the account may use. */
   readonly network: AccountNetwork;
   readonly relays: RelayConnections;
   /** The rooms that live on home nodes. */
@@ -45,25 +47,25 @@ export type Page = {
   readonly destructs: Listeners<[roomId: string, wasOpen: boolean]>;
   readonly attendance: Attendance;
   readonly dialogs: DialogQueue;
-  /** What grows with use, by account. */
+  /** Records that grow with use, by account. */
   readonly largeRecords: LargeRecordStore;
-  /** The program's own servers. */
+  /** The program's own relays. */
   readonly defaultRelays: readonly string[];
   /** Where people's public profiles and lists are looked up. */
   readonly profileRelays: readonly string[];
-  /** Offered for private messages. */
+  /** Relays that people are offered for their private messages. */
   readonly inboxRelays: readonly string[];
-  /** Finds people by their names. */
+  /** The relay that finds people by their names. */
   readonly searchRelay: string | undefined;
   readonly fileServers: readonly string[];
   readonly stunServers: readonly string[];
-  /** Keeps short codes for room links. */
+  /** The service that keeps short codes for room links. */
   readonly codeService: string | undefined;
-  /** Where people read how to run an agent. */
+  /** The page that explains how to run an agent. */
   readonly agentGuide: string | undefined;
-  /** Devices may pass on the calls of others. */
+  /** Whether devices may pass on the calls of others. */
   readonly assist: boolean;
-  /** At the end of a call its log is written to the console. */
+  /** Whether the log of a call is written to the console at its end. */
   readonly callLog: boolean;
   /** What stands before the "#" of an invitation. */
   readonly linkBase: string;

@@ -19,17 +19,17 @@ import type { JoinRequest } from './join-request.ts';
 export type RoomAccess = {
   readonly roomId: string;
   readonly secret: Uint8Array;
-  /** Who keeps it. Null for a room that nobody keeps: its old link carries the secret itself. */
+  /** The key of the room's keeper. Null for a room without one: its old link carries the secret itself. */
   readonly authority: string | null;
-  /** Null where the link has none. */
+  /** The invitation in the link, or null. */
   readonly invitation: RoomInvitation | null;
-  /** The home node on which it lives. */
+  /** The home node on which the room lives. */
   readonly node?: NodeRoomDescriptor | undefined;
-  /** Whoever holds it keeps the link working. */
+  /** The key that signs for the invitation. A device that holds it keeps the link working. */
   readonly inviterSk: Uint8Array | null;
-  /** Whoever was let in by somebody may let others in for a while. */
+  /** A guest whom a member has let in may let others in for a while. This is their right to do so. */
   readonly delegate?: DelegatedAdmission['delegate'] | undefined;
-  /** The link lets nobody in any more, and another device has the new one. */
+  /** The link lets no guest in any more, and another device has the new one. */
   readonly isLinkOver?: boolean | undefined;
   readonly policy: RoomPolicy | null;
   readonly relays: readonly string[];
@@ -39,18 +39,18 @@ export type RoomAccess = {
   readonly endsAt: number | null;
   readonly destruct: boolean;
   readonly startedHere: boolean;
-  /** In a room whose owner lets each device in by hand: as whom this one was let in, and with which keys. */
+  /** The access that the owner gave to this device, in a room where they let each device in by hand. */
   readonly approved?: OwnerApproval | undefined;
-  /** An epoch that the room had reached when somebody let this device in. */
+  /** The epoch that the room had reached when a member let this device in. */
   readonly reached?: number | undefined;
-  /** The person has just asked somebody to let them in, and need not say once more that they want to. */
+  /** The person has just asked to be let in, and need not say once more that they want to. */
   readonly asked?: boolean;
 };
 
-/** Of a room on a home node. */
+/** What a room on a home node has beside its session. */
 export type JoinedHome = {
   readonly room: NodeRoom;
-  /** Where this window, or another one, keeps the room. */
+  /** The desk at which one window of the program keeps the room. */
   readonly desk: SharedDesk;
 };
 
@@ -69,27 +69,27 @@ export type RoomPhase =
     }
   /** The person chooses how to go in. */
   | { readonly at: 'door'; readonly problem: string | null }
-  /** The same for somebody who was there before: meanwhile they read what this device has kept. */
+  /** A person who was in the room before stands at its door. Meanwhile they read what this device has kept. */
   | {
       readonly at: 'saved';
       readonly note: string;
       readonly chat: ConversationLog;
       readonly participant: string;
-      /** As whom they were there before they signed in. */
+      /** The person's key in the room from before they signed in. */
       readonly guest?: string | null;
-      /** How they come back in: by themselves, or let in by somebody. Null when this link leads there no more. */
+      /** Whether the person comes back in by themselves, or has to be let in. Null when this link leads there no more. */
       readonly goOn: 'atDoor' | 'asking' | null;
     }
-  /** Somebody has to let them in. */
+  /** The person waits for a member to let them in. */
   | { readonly at: 'asking'; readonly request: JoinRequest }
   | {
       readonly at: 'joining';
       readonly note: string;
-      /** The person has to approve something in their signer. This ends the wait. */
+      /** Ends the wait for the person's signer, in which they have to approve something. */
       readonly stopSigner?: () => void;
     }
   | { readonly at: 'joined' }
-  /** It has ended. What was said there can still be read. */
+  /** The room has ended. What was said there can still be read. */
   | {
       readonly at: 'over';
       readonly note: string;
@@ -97,7 +97,7 @@ export type RoomPhase =
       readonly participant: string;
       readonly guest?: string | null;
     }
-  /** The link could not be opened. `isFinal`: nor will it be, however often the person tries. */
+  /** The link could not be opened. `isFinal`: trying again will not help. */
   | { readonly at: 'failed'; readonly problem: string; readonly isFinal: boolean };
 
 export type RoomChange = 'phase' | 'title' | 'logo' | 'link';
@@ -105,7 +105,7 @@ export type RoomChange = 'phase' | 'title' | 'logo' | 'link';
 /** The link by which others come into a room, and what this device may do with it. */
 export type LinkRights = Pick<RoomAccess, 'invitation' | 'inviterSk' | 'delegate' | 'isLinkOver'>;
 
-/** What somebody says of themselves who asks for the room's keys. */
+/** What a device says of its owner when it asks for the room's keys. */
 export type UnknownGuest = Pick<AskingDevice, 'participant' | 'device'>;
 
 /**
@@ -113,26 +113,26 @@ export type UnknownGuest = Pick<AskingDevice, 'participant' | 'device'>;
  * with the way to undo it.
  */
 export interface RoomContext extends Life {
-  /** As the list has it. */
+  /** The link by which the room stands in the list. */
   readonly link: string;
   /** Null until the link has been read. */
   readonly access: RoomAccess | null;
   readonly joined: JoinedRoom | null;
   readonly phase: RoomPhase;
   readonly title: string;
-  /** Null for none, and until its people are heard. */
+  /** The room's logo. Null for none, and until its people are heard. */
   readonly logo: StillImage | null;
 
   load(access: RoomAccess): void;
-  /** The keys of the link before are wiped. */
+  /** Gives the room another link, and wipes the keys of the one before. */
   changeLink(link: string, rights: LinkRights): void;
-  /** The room's people have given it another name than its link. */
+  /** Calls the room by another name than its link does, since its people have given it one. */
   rename(name: string): void;
   changeLogo(logo: StillImage | null): void;
   enter(joined: JoinedRoom): void;
   show(phase: RoomPhase): void;
   on(change: RoomChange, listener: () => void): () => void;
-  /** Those who want to hear of people who have the room's secret, but whom nobody has let in. */
+  /** Told of each device that has the room's secret although no member has let its owner in. */
   readonly unknownGuests: Listeners<[UnknownGuest]>;
 }
 
@@ -151,7 +151,7 @@ export function createRoomContext(openedWith: string, title: string): RoomContex
   let joined: JoinedRoom | null = null;
   let phase: RoomPhase = { at: 'opening' };
 
-  /** Nobody hears of a room that has closed. */
+  /** A room that has closed tells its listeners nothing more. */
   const tell = (change: RoomChange) => life.current() && changes[change].tell();
 
   function wipeLinkKeys(): void {

@@ -46,7 +46,7 @@ test('what a room draws is gone before the next one draws, and comes back with i
   ]);
 });
 
-test('a room that is held waits in the dock, and closes there when nobody holds it any more', async () => {
+test('a room that is held waits in the dock, and closes there once it is let go', async () => {
   const stage = createRoomStage();
   const [choir, garden, attic] = [openRoom('Choir'), openRoom('Garden'), openRoom('Attic')];
   stage.show(choir.room);
@@ -61,7 +61,7 @@ test('a room that is held waits in the dock, and closes there when nobody holds 
   expect(stage.shown).toBe(attic.room);
 });
 
-test('whoever leaves closes the room on screen and the one in the dock', async () => {
+test('a person who leaves closes the room on screen and the one in the dock', async () => {
   const stage = createRoomStage();
   const [choir, garden] = [openRoom('Choir'), openRoom('Garden')];
   stage.show(choir.room);
@@ -70,7 +70,7 @@ test('whoever leaves closes the room on screen and the one in the dock', async (
   stage.show(garden.room);
   garden.room.show({ at: 'door', problem: null });
 
-  // the person stands at its door, which asks nothing of anybody
+  // the person stands at the door of a room, which asks nothing of its members
   expect([stage.closeWhile(['joining', 'joined']), stage.shown, stage.docked]).toEqual([true, garden.room, null]);
   expect([choir.room.current(), stage.closeWhile(['joined'])]).toEqual([false, false]);
   garden.room.show({ at: 'failed', problem: 'No relay answers.', isFinal: false });

@@ -5,31 +5,31 @@ import type { JoinedRoom, RoomContext, RoomPhase } from './room-context.ts';
 /** The rooms that are open in this window: one on screen, and one that goes on beside it. */
 export interface RoomStage {
   readonly shown: RoomContext | null;
-  /** Off the screen and alive: its messages come in and go out. */
+  /** The room that goes on off the screen: its messages come in and go out. */
   readonly docked: RoomContext | null;
   /** The room on screen, as long as the person is not in it. */
   readonly atDoor: RoomContext | null;
 
   /** Puts a room on screen at once, or none. The one before closes in its own time. */
   show(room: RoomContext | null): void;
-  /** The room goes on when another one takes its place on screen. Gives the end of that: a room that waits then closes. */
+  /** Lets the room go on when another one takes its place on screen. Gives the end of that: a room that waits then closes. */
   hold(room: RoomContext): () => void;
-  /** Brings back what this link opened, if that is still open and did not fail. Gives whether it was. */
+  /** Brings back the room that this link opened, if it is still open and did not fail. Gives whether it was. */
   bringBack(link: string): boolean;
-  /** Wherever the room stands. Gives whether it was open. */
+  /** Closes the room, on screen or docked. Gives whether it was open. */
   close(room: RoomContext): boolean;
   /** Closes the docked room, and the one on screen when it is in one of these phases. Gives whether there was any. */
   closeWhile(phases: readonly RoomPhase['at'][]): boolean;
-  /** The window is being left: all rooms end, and what stands on screen stays there. */
+  /** Ends all rooms, because the window is being left. What stands on screen stays there. */
   endAll(): void;
   /** Resolves when every room that was closed here has ended. */
   settled(): Promise<void>;
 
-  /** Told the room on screen, or null, whenever it is another. */
+  /** The listener is told the room on screen, or null, whenever it is another. */
   onChange(listener: (shown: RoomContext | null) => void): () => void;
-  /** Told the link of the room on screen, or null, whenever it is another. */
+  /** The listener is told the link of the room on screen, or null, whenever it is another. */
   onLink(listener: (link: string | null) => void): () => void;
-  /** The person has come into a room. Once for each. */
+  /** The listener is told once of each room into which the person has come. */
   onEntered(listener: (room: RoomContext, joined: JoinedRoom) => void): () => void;
   /** Runs `show` at once when the room is on screen, and whenever it comes back. What that registers ends as the room leaves. */
   whileShown(room: RoomContext, show: (shown: Life) => void): void;
@@ -58,7 +58,7 @@ export function createRoomStage(): RoomStage {
     onScreen = createLife();
     changed.tell(next.shown);
     if (now === next) linked.tell(next.shown?.link ?? null);
-    // whoever heard of it may have gone elsewhere
+    // a listener may have put another room on screen
     if (next.shown && now === next) for (const show of screens.get(next.shown) ?? []) show(onScreen);
   }
 

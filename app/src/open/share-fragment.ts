@@ -4,7 +4,7 @@ import type { RoomAccess } from './room-context.ts';
 
 type SharedRoom = Pick<RoomAccess, 'secret' | 'invitation' | 'relays' | 'iceUrls' | 'policy' | 'name'>;
 
-/** With these, the link is for another device of the same person. */
+/** The parts by which a link adds another device of the same person. */
 export type PairingParts = Pick<RoomLinkParts, 'pairingCode' | 'pairingPerson'>;
 
 /** What stands after the "#" of the link by which this person lets others into the room. */
@@ -13,6 +13,6 @@ export function encodeShareFragment({ secret, invitation, ...room }: SharedRoom,
     throw new Error('Ask the host to approve the other device using this room’s invitation.');
   }
   const relays = room.relays.slice(0, MAX_RELAY_HINTS);
-  // whoever gets an invitation must not get the secret as well: it could never be taken back
+  // a guest who gets an invitation must not get the secret as well: it could never be taken back
   return encodeRoomFragment({ ...room, ...pairing, relays, ...(invitation ? { invitation } : { secret }) });
 }

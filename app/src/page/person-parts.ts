@@ -136,7 +136,7 @@ export function personParts(
     windowCall: parts.windowCall,
     sound: parts.ringSound,
     isHeard: (roomId) =>
-      parts.mayNotify() && shouldNotify(person.records, person.pubkey, roomId, nowSeconds(clock), projectsOf(roomId)),
+      parts.mayNotify() && shouldNotify(person.records, roomId, person.pubkey, nowSeconds(clock), projectsOf(roomId)),
     onHeard: notifications.onChange,
     lockIfFree: page.lockIfFree,
     channel: new BroadcastChannel('quendle.ring'),

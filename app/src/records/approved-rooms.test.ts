@@ -11,7 +11,7 @@ import type { RotatedRoomAccess } from './rotated-rooms.ts';
 
 const ann = publicKeyOf(new Uint8Array(32).fill(3));
 
-test('whoever missed a key has to be let in again, and still reads what they could read before', async () => {
+test('a member who missed a key has to be let in again, and still reads what they could read before', async () => {
   const clock = createFakeClock();
   const rooms = createApprovedRooms({ store: personInMemory(), clock, lock: (_name, work) => work() });
   const secret = generateRoomSecret();

@@ -24,7 +24,7 @@ export type OwnerApproval = {
   readonly participant: string;
   /** Where the room's keys stood when this device was last in it. */
   readonly epoch: KeptEpoch;
-  /** Who belonged to the room before it had an owner who lets people in by hand. Only the owner knows. */
+  /** The people who belonged to the room before it had an owner who lets people in by hand. Only the owner knows them. */
   readonly before: readonly NamedPerson[];
 };
 
@@ -35,10 +35,10 @@ const MOVED_ON = 'The host’s room key changed while sending this approval.';
 
 /** The keys of rooms that had to leave their first one behind, since others had come to know it. */
 export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) {
-  /** Other windows of the program change the same records. */
+  /** Changes the records of a room while no other window of the program does. */
   const change = <T>(roomId: string, work: () => T) => lock(`quendle.rotated-room.v1.${roomId}`, async () => work());
 
-  /** For whoever changes it, or hands it on. */
+  /** Reads the access with its date corrected, before it is changed or handed on. */
   function read(roomId: string, participant: string): RotatedRoomAccess | null {
     correctRotatedDate(store, roomId, nowSeconds(clock));
     return readRotatedRoomAccess(store, roomId, participant);
@@ -49,7 +49,9 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
   }
 
   return {
-    /** Null when the owner has to let this person in. Throws on an invitation of somebody who is not the owner. */
+    /**
+     * The person's access to the room. Null when the owner has to let them in. Throws on an invitation that is not the owner's.
+     */
     accessOf(roomId: string, { inviter }: RoomInvitation, participant: string): RotatedRoomAccess | null {
       checkRotatedRoomOwner(store, roomId, inviter);
       const access = readRotatedRoomAccess(store, roomId, participant);
@@ -66,7 +68,7 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
       },
       before: access.before ?? [],
     }),
-    /** The owner has let this device in. */
+    /** Keeps the access that the owner has given to this device. */
     async admitted(
       roomId: string,
       participant: string,
@@ -91,13 +93,13 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
       if (!access) throw new Error(ASK_HOST_AGAIN);
       return access;
     },
-    /** The owner gives the room its first key that nobody else has. */
+    /** Keeps the key with which the owner replaces the room's first one, which others had come to know. */
     begin: (roomId: string, participant: string, access: RotatedRoomAccess) =>
       change(roomId, () => {
         if (hasRotatedRoom(store, roomId)) throw new Error(KEY_REPLACED);
         keep(roomId, participant, access);
       }),
-    /** The room has moved on, and took this device along. */
+    /** Notes that the room has moved on to another key, which this device has. */
     moved: (roomId: string, participant: string, { secret: epochSecret, ...kept }: KeptEpoch) =>
       change(roomId, () => {
         const access = read(roomId, participant);
@@ -106,7 +108,7 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
         const past = kept.past.map((each) => ({ ...each, leftAt: Math.max(each.leftAt, access.rotatedAt) }));
         keep(roomId, participant, { ...access, ...kept, past, epochSecret });
       }),
-    /** It has moved on without this device. */
+    /** Notes that the room has moved on to a key that this device lacks. */
     missed: (roomId: string, participant: string) =>
       change(roomId, () => {
         const access = read(roomId, participant);
@@ -114,7 +116,7 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
       }),
     removed: (roomId: string, participant: string) =>
       change(roomId, () => retireRotatedAccess(store, roomId, participant)),
-    /** What the owner hands to a device. Throws when the room is elsewhere than the record says. */
+    /** The key that the owner hands to a device. Throws when the room is elsewhere than the record says. */
     async epochToGrant(
       roomId: string,
       participant: string,

@@ -5,17 +5,17 @@ import { parseJson } from '../../../lib/parse-json.ts';
 import { readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
-/** The call-relay node that somebody has paired, and how far their account knows of it. */
+/** The call-relay node that a person has paired, and how far their account knows of it. */
 
 export const CALL_RELAY_PAIRING = 'quendle.wirrel-pairing.v1';
-/** Followed by the account. */
+/** The name of an account's record. The account follows it. */
 const SYNC = 'quendle.wirrel-sync.';
 const LONGEST_PAIRING = 4096;
 const LONGEST_SYNC = 40_000;
 const UNREADABLE =
   'The Wirrel pairing can’t be read. Unpair it in Settings › Calls › Your Wirrel node, then pair again.';
 
-/** That of another participant counts as none. Throws the sentence to show when there is one that nobody can read. */
+/** Reads the pairing. That of another participant counts as none. Throws the sentence to show when the record is damaged. */
 export function readWirrelPairing(store: PersonStore, participant: string): NodePairing | null {
   const text = unlessSealed(() => store.get(CALL_RELAY_PAIRING), '');
   if (text === null) return null;
@@ -25,7 +25,7 @@ export function readWirrelPairing(store: PersonStore, participant: string): Node
   return value.participant === participant ? pairing : null;
 }
 
-/** One that nobody can read counts as none here. */
+/** Reads the pairing. A damaged one counts as none here. */
 export function findWirrelPairing(store: PersonStore, participant: string): NodePairing | null {
   try {
     return readWirrelPairing(store, participant);
@@ -41,11 +41,11 @@ export const forgetWirrelPairing = (store: PersonStore): void => store.remove(CA
 
 /** The copy in the account, which its other devices read. */
 export type PairingSyncState = {
-  /** The latest that relays hold, as far as this device has heard. */
+  /** The latest event that relays hold, as far as this device has heard. */
   readonly latest: NostrEvent | null;
-  /** Signed, and on no relay so far. */
+  /** The event that is signed, and on no relay so far. */
   readonly pending: NostrEvent | null;
-  /** The node was unpaired here in that second, and no relay has heard of it. */
+  /** When the node was unpaired here, while no relay has heard of it. */
   readonly removalAt: number | null;
 };
 
@@ -67,11 +67,14 @@ function readSyncState(value: unknown): PairingSyncState | null {
 export const savePairingSyncState = (store: PersonStore, account: string, state: PairingSyncState): void =>
   writeRecord(store, SYNC + account, state);
 
-/** Relays keep the later one. `now` in whole seconds. */
+/** The time for the next event, later than all before: relays keep the latest. `now` is in whole seconds. */
 export const nextSyncTime = ({ latest, pending, removalAt }: PairingSyncState, now: number): number =>
   Math.max(now, (latest?.created_at ?? 0) + 1, (pending?.created_at ?? 0) + 1, removalAt ?? 0);
 
-/** The account must hear of it, also when its signer is away now: its other devices would bring the pairing back. */
+/**
+ * Notes that the node was unpaired. The account must hear of it, also when its signer is away now: its other devices would bring
+ * the pairing back.
+ */
 export function noteUnpaired(store: PersonStore, account: string, now: number): void {
   const state = pairingSyncState(store, account);
   savePairingSyncState(store, account, { ...state, removalAt: nextSyncTime(state, now) });

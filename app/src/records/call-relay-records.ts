@@ -27,14 +27,14 @@ function setPair(store: PersonStore, record: string, pair: string, isOn: boolean
   else if (store.get(record) !== null) store.remove(record);
 }
 
-/** Whether the person lends their relay to a room that somebody else made. */
-export const sharesRelay = (store: PersonStore, participant: string, roomId: string): boolean =>
+/** Whether the person lends their relay to a room that another member made. */
+export const sharesRelay = (store: PersonStore, roomId: string, participant: string): boolean =>
   pairsIn(store, SHARES).includes(pairOf(participant, roomId));
 
-export const chooseRelayShare = (store: PersonStore, participant: string, roomId: string, isOn: boolean): void =>
+export const chooseRelayShare = (store: PersonStore, roomId: string, participant: string, isOn: boolean): void =>
   setPair(store, SHARES, pairOf(participant, roomId), isOn);
 
-/** Whether the relay of somebody may learn where the person is, though they hide it from others. */
+/** Whether the relay of this host may learn where the person is, though they hide it from others. */
 export const trustsRelayOf = (store: PersonStore, participant: string, host: string): boolean =>
   pairsIn(store, CONSENTS).includes(pairOf(participant, host));
 
@@ -55,18 +55,18 @@ const readAccesses = (value: unknown): Accesses =>
 
 const accessesIn = (store: PersonStore): Accesses => readRecord(store, ACCESS, readAccesses) ?? new Map();
 
-/** What a room used at the last visit. `now` in whole seconds. */
+/** The relay access that a room used at the last visit. `now` is in whole seconds. */
 export function keptRelayAccess(
   store: PersonStore,
-  participant: string,
   roomId: string,
+  participant: string,
   now: number,
 ): CallAccess | null {
   const access = accessesIn(store).get(pairOf(participant, roomId));
   return access && access.expiresAt > now ? access : null;
 }
 
-export function keepRelayAccess(store: PersonStore, participant: string, roomId: string, access: CallAccess): void {
+export function keepRelayAccess(store: PersonStore, roomId: string, participant: string, access: CallAccess): void {
   const all = [...new Map(accessesIn(store)).set(pairOf(participant, roomId), access)];
   writeAccesses(store, all.sort(([, a], [, b]) => b.expiresAt - a.expiresAt).slice(0, MOST_ROOMS));
 }
@@ -76,7 +76,7 @@ function writeAccesses(store: PersonStore, accesses: readonly (readonly [string,
   else if (store.get(ACCESS) !== null) store.remove(ACCESS);
 }
 
-/** The room is forgotten here. */
+/** Removes a room that is forgotten here. */
 export function forgetRoomRelay(store: PersonStore, roomId: string): void {
   const isOf = (pair: string) => pair.endsWith(`:${roomId}`);
   for (const pair of pairsIn(store, SHARES).filter(isOf)) setPair(store, SHARES, pair, false);

@@ -5,12 +5,12 @@ import type { PersonStore } from './stores.ts';
 
 const CHANNELS_READ = 'quendle.channels-read.v1.';
 const LAST_CHANNEL = 'quendle.conversation.v1.';
-/** Of names that a keeper has given up, the oldest go. */
+/** How many conversations are remembered. A keeper may give up many names, and the oldest go. */
 const MOST_CHANNELS = 64;
 
 export const NOTHING_READ: ReadUpTo = { readAt: 0, readIds: [] };
 
-/** How far somebody has read the conversations beside a room's own, by name. The one that was read last stands last. */
+/** How far the person has read the conversations beside a room's own, by name. The one that was read last stands last. */
 export const loadChannelReads = (store: PersonStore, roomId: string): ReadonlyMap<string, ReadUpTo> =>
   readRecord(store, CHANNELS_READ + roomId, readMarks) ?? new Map();
 
@@ -35,7 +35,7 @@ function readMarks(value: unknown): ReadonlyMap<string, ReadUpTo> | null {
   return new Map(marks);
 }
 
-/** The conversation in which somebody was when they left the room in this window. Null for the room's own. */
+/** The conversation in which the person was when they left the room in this window. Null for the room's own. */
 export const lastChannel = (store: PersonStore, roomId: string): string | null =>
   readRecord(store, LAST_CHANNEL + roomId, (value) => (typeof value === 'string' ? value : null)) || null;
 

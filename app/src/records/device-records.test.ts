@@ -43,7 +43,7 @@ test('a clock that is a year ahead for some weeks makes this device no stranger 
   expect(roomDeviceKey(store, ROOM, T + 12 * MONTH)).toEqual(first);
   expect(roomDeviceKey(store, ROOM, T + 13 * MONTH - 1)).toEqual(first);
   expect(roomDeviceKey(store, OTHER, T + DAY)).toEqual(other);
-  // what was found then counts for nothing later
+  // what was found while the clock was ahead counts for nothing later
   roomDeviceKey(store, ROOM, T + 2 * MONTH);
   expect(roomDeviceKey(store, OTHER, T + 2 * MONTH + 1)).toEqual(other);
 });

@@ -7,7 +7,10 @@ import { readAllRecords, readOrRemove, readRecord, writeRecord } from './records
 import { loadSavedRoom } from './saved-room.ts';
 import type { PersonStore } from './stores.ts';
 
-/** What makes this device itself in a room: its key, the credentials that vouch for it, and the keys that open its copies. */
+/**
+ * The records by which other members know this device in a room: its key, the credentials that vouch for it, and the keys that
+ * open its copies.
+ */
 
 const DEVICE = 'quendle.device.';
 const PAIRED = 'quendle.credential.';
@@ -17,7 +20,7 @@ const SEALS = 'quendle.own-seal.';
 const UNUSED_KEY_SECONDS = 30 * 24 * 60 * 60;
 const MAX_SEAL_KEYS = 128;
 
-/** `oldAt`: when it was first found that nobody had used it for 30 days. */
+/** A device's key in a room. `oldAt` is when it was first found unused for 30 days. */
 type DeviceKey = { readonly sk: string; readonly at: number; readonly oldAt?: number };
 
 function readDeviceKey(value: unknown): DeviceKey | null {
@@ -27,15 +30,15 @@ function readDeviceKey(value: unknown): DeviceKey | null {
 }
 
 /**
- * Removes what nobody has used for 30 days, but not in the first 30 that say so: the clock may be ahead for a while, and without
- * their keys this device would be a stranger in all its rooms.
+ * Removes keys that were not used for 30 days, but not in the first 30 that say so: the clock may be ahead for a while, and
+ * without its keys this device would be a stranger in all its rooms.
  */
 function dropUnusedKeys(store: PersonStore, now: number): void {
   for (const { id, value } of readAllRecords(store, DEVICE, readDeviceKey)) {
     if (!value) store.remove(DEVICE + id);
     else if (value.at + UNUSED_KEY_SECONDS <= now) {
       const oldAt = Math.min(value.oldAt ?? now, now);
-      // what was written with it is deleted with it when the room destroys itself
+      // a room that is to destroy itself keeps its key, which then deletes what was written with it
       if (oldAt + UNUSED_KEY_SECONDS > now || loadSavedRoom(store, id)?.destruct) noteOld(store, id, value, oldAt);
       else store.remove(DEVICE + id);
     }
@@ -47,11 +50,11 @@ function noteOld(store: PersonStore, roomId: string, key: DeviceKey, oldAt: numb
   try {
     writeRecord(store, DEVICE + roomId, { ...key, oldAt });
   } catch {
-    // a full disk keeps nobody out of the room that they open, and the next visit looks again
+    // a full disk keeps no person out of the room that they open, and the next visit looks again
   }
 }
 
-/** The same key at each visit, until the room was not opened for a month. Times are whole seconds. */
+/** This device's key in the room. It stays the same until the room was not opened for a month. Times are whole seconds. */
 export function roomDeviceKey(store: PersonStore, roomId: string, now: number): Uint8Array {
   dropUnusedKeys(store, now);
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
@@ -60,19 +63,19 @@ export function roomDeviceKey(store: PersonStore, roomId: string, now: number): 
   return secretKey;
 }
 
-/** The same for whoever only looks into the room: this makes no key, and none lasts longer for it. */
+/** This device's key in the room, for a caller who only looks into it: this makes no key, and none lasts longer for it. */
 export function keptDeviceKey(store: PersonStore, roomId: string, now: number): Uint8Array | null {
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   return kept && kept.at + UNUSED_KEY_SECONDS > now ? fromHex(kept.sk) : null;
 }
 
-/** The same, however long ago that was: it still deletes what it has written. */
+/** This device's last key in the room, however old: it still deletes what it has written. */
 export function lastDeviceKey(store: PersonStore, roomId: string): Uint8Array | null {
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   return kept && fromHex(kept.sk);
 }
 
-/** For a room in which the device is known by a key already. */
+/** Keeps the key by which the device is known in a room already. */
 export function keepDeviceKey(store: PersonStore, roomId: string, secretKey: Uint8Array, now: number): void {
   const kept = keptDeviceKey(store, roomId, now);
   if (!kept || toHex(kept) !== toHex(secretKey)) writeRecord(store, DEVICE + roomId, { sk: toHex(secretKey), at: now });
@@ -83,13 +86,13 @@ export const pairedCredential = (store: PersonStore, roomId: string, now: number
   readRecord(store, PAIRED + roomId, (value) => validCredential(value, now));
 
 /**
- * Whether a person's other device has added this one to the room, also when the credential has run out: nobody should become
- * somebody else there unasked.
+ * Whether a person's other device has added this one to the room, also when the credential has run out: no member should become
+ * another person there unasked.
  */
 export const isPairedDevice = (store: PersonStore, roomId: string): boolean =>
   readRecord(store, PAIRED + roomId, readEvent) !== null;
 
-/** This device is somebody of its own in the room now. */
+/** Forgets the credential from the person's other device, because this one has its own standing in the room now. */
 export const forgetPairedCredential = (store: PersonStore, roomId: string): void => store.remove(PAIRED + roomId);
 
 export const keepPairedCredential = (store: PersonStore, roomId: string, credential: NostrEvent): void =>
@@ -99,7 +102,7 @@ export const keepPairedCredential = (store: PersonStore, roomId: string, credent
 export const ownCredential = (store: PersonStore, roomId: string, now: number): NostrEvent | null =>
   readOrRemove(store, OWN + roomId, (value) => validCredential(value, now));
 
-/** Whose pass for the room lies here, also one that has run out. */
+/** The participant whose pass for the room lies here, also one that has run out. */
 export const passHolder = (store: PersonStore, roomId: string): string | null =>
   (readRecord(store, PAIRED + roomId, readEvent) ?? readRecord(store, OWN + roomId, readEvent))?.pubkey ?? null;
 
@@ -111,7 +114,7 @@ function validCredential(value: unknown, now: number): NostrEvent | null {
 const readSealKeys = (value: unknown): readonly string[] | null =>
   Array.isArray(value) && value.every(isHexKey) ? value.slice(-MAX_SEAL_KEYS) : null;
 
-/** Oldest first. Copies meant for an earlier credential still open with its key. */
+/** The device's seal keys in the room, oldest first. Copies meant for an earlier credential still open with its key. */
 export const ownSealKeys = (store: PersonStore, roomId: string): readonly Uint8Array[] =>
   (readRecord(store, SEALS + roomId, readSealKeys) ?? []).map(fromHex);
 
@@ -121,7 +124,7 @@ export function keepOwnCredential(
   credential: NostrEvent,
   sealSk?: Uint8Array,
 ): void {
-  // the seal key first: a credential without it would ask others for copies that nobody can open
+  // the seal key is written first: a credential without it would ask others for copies that this device cannot open
   if (sealSk) {
     const added = toHex(sealSk);
     const others = (readRecord(store, SEALS + roomId, readSealKeys) ?? []).filter((key) => key !== added);
@@ -130,7 +133,7 @@ export function keepOwnCredential(
   writeRecord(store, OWN + roomId, credential);
 }
 
-/** Of one room, or of all. */
+/** Forgets the credentials that this device issued for itself, in one room or in all. */
 export function forgetOwnCredentials(store: PersonStore, roomId?: string): void {
   const isMeant = (key: string) =>
     [OWN, SEALS].some((prefix) => (roomId === undefined ? key.startsWith(prefix) : key === prefix + roomId));

@@ -15,9 +15,9 @@ import { keysIn, rowOf } from './table.ts';
 const DONE = 'quendle.records-divided.v1';
 
 /**
- * Earlier versions kept drafts, names, pictures and file records of rooms in one place for all personas, and one key for whoever
- * goes in by name alone. This gives each persona their own, once. Nobody can tell any more who of them put a file on a server:
- * they are in the room together, and each may try to delete it.
+ * Gives each persona their own records, once. Earlier versions kept drafts, names, pictures and file records of rooms in one
+ * place for all personas, and one key for all visitors who go in by name alone. It is unknown which of them put a file on a
+ * server: they are in the room together, and each may try to delete it.
  */
 export function divideRecords(storage: KeyValueStore): void {
   const device = createDeviceStore(storage);
@@ -47,7 +47,7 @@ export function divideRecords(storage: KeyValueStore): void {
   markDivided(device);
 }
 
-/** For a device whose first persona begins now. */
+/** Marks the records as divided, on a device whose first persona begins now. */
 export const markDivided = (device: DeviceStore): void => device.set(DONE, '1');
 
 export const copyMissing = (from: PersonStore, to: PersonStore, name: string): void =>
@@ -56,7 +56,7 @@ export const copyMissing = (from: PersonStore, to: PersonStore, name: string): v
     if (text !== null && to.get(name) === null) to.set(name, text);
   }, undefined);
 
-/** Of a room. `writer` is the participant whose drafts are meant. */
+/** The room's records that earlier versions kept for all personas. `writer` is the participant whose drafts are meant. */
 const onceShared = (names: readonly string[], roomId: string, writer: string | undefined): readonly string[] =>
   names.filter(
     (name) =>

@@ -15,16 +15,16 @@ const PASSES = new Map(
 );
 export const ROOMS = ['1', '2', '3', '4'].map((digit) => digit.repeat(64));
 
-/** Whoever is not signed in is nobody. */
+/** The account as which a person acts, or null for a visitor. */
 export type Who = string | null;
 
 /** Where a version of the program keeps a record. */
 type Layout = (name: string) => string;
 
-/** Names of a persona's own begin so. */
+/** The beginning of the names of a persona's own records. */
 const behind = (pubkey: string) => `quendle.account.${pubkey}.`;
 export const forAll: Layout = (name) => name;
-/** Versions that knew personas, but had no table. */
+/** The records that each persona had for themselves in versions that knew personas, but had no table. */
 const EARLIER_OWN = /^quendle\.(room|device|own-credential|pending)\./;
 const earlier =
   (who: Who): Layout =>
@@ -35,7 +35,7 @@ export const present =
   (name) =>
     who === null ? name : behind(who) + name;
 
-/** Something that must be found by whoever wrote it, and by nobody else when it is private. */
+/** A text that its writer must find again, and that no other persona may find when it is private. */
 type Fact = {
   readonly who: Who;
   readonly key: string;
@@ -44,7 +44,7 @@ type Fact = {
   readonly isPrivate: boolean;
 };
 
-/** What has happened on a device, and what was written there on the way. */
+/** Plays what happens on a device, and remembers what was written there on the way. */
 export function createHistory(seed: number) {
   const random = seededRandom(seed);
   const pick = <T>(values: readonly T[]): T => values[Math.floor(random() * values.length)] as T;
@@ -75,7 +75,7 @@ export function createHistory(seed: number) {
     visitor,
     facts: () => facts,
     put,
-    /** Somebody is in the room for a while. */
+    /** A person is in the room for a while, and writes something there. */
     visit(layout: Layout, who: Who, roomId: string, isDivided = false): void {
       // only earlier versions let personas go in with the visitor's key
       const isByName = layout !== forAll && !isDivided && random() < 0.5;
@@ -96,7 +96,7 @@ export function createHistory(seed: number) {
 }
 export type History = ReturnType<typeof createHistory>;
 
-/** One list for all. Each room has one person. */
+/** Plays a device on which all people share one list. Each room has one person. */
 export function playShared({ pick, visit, storage }: History): void {
   for (const roomId of ROOMS) {
     const who = pick([ANN, BEN, null, undefined]);
@@ -105,7 +105,7 @@ export function playShared({ pick, visit, storage }: History): void {
   }
 }
 
-/** What earlier versions did when a persona came, as far as they got. */
+/** Moves the records as earlier versions did when a persona came, as far as they got. */
 function takeOverEarlier({ storage, shared, visitor }: History, pubkey: string, isFirst: boolean, records = 99): void {
   for (const roomId of ROOMS) {
     const room = loadSavedRoom(shared, roomId);

@@ -43,7 +43,7 @@ test('the newest epoch is kept, with those that were left within the last 30 day
   expect(readRoomEpochRecord(store, roomId)).toEqual(kept);
   writeRoomEpochRecord(store, roomId, keptEpoch(3), T);
   expect(readRoomEpochRecord(store, roomId)).toEqual(kept);
-  // another window has not heard of everybody
+  // another window has not heard of all members
   writeRoomEpochRecord(store, roomId, { ...kept, members: [] }, T);
   expect(readRoomEpochRecord(store, roomId)).toEqual(kept);
   // another key of the same number counts, when the room has gone over to it
@@ -90,7 +90,7 @@ test('access to a room that only its owner opens is kept for each person, and no
   keep({ epoch: 4, epochSecret: key(4), needsApproval: true });
   const kept = readRotatedRoomAccess(store, roomId, ann);
   expect(kept).toMatchObject({ epoch: 4, ownerSk: owner.inviterSk, needsApproval: true });
-  // also while the clock is a year ahead
+  // nothing older replaces the access, also while the clock is a year ahead
   for (const now of [T + 10, T + 365 * 86_400]) {
     if (kept) keepRotatedRoomAccess(store, roomId, ann, kept, now);
     expect(kept && rotatedPastEpochs(kept, now).map(({ epoch }) => epoch)).toEqual([2, 0]);

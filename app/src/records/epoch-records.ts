@@ -13,12 +13,12 @@ const EPOCH = 'quendle.room-epoch.v2.';
 export const readRoomEpochRecord = (store: PersonStore, roomId: string): KeptEpoch | null =>
   readOrRemove(store, EPOCH + roomId, readKeptEpoch);
 
-/** Another window may be further already: an older epoch never takes the place of a newer one. */
+/** Keeps the epoch of a room. Another window may be further already: an older epoch never takes the place of a newer one. */
 export function writeRoomEpochRecord(store: PersonStore, roomId: string, kept: KeptEpoch, now: number): void {
   const stored = readRoomEpochRecord(store, roomId);
   if (kept.epoch < 1 || (stored && stored.epoch > kept.epoch)) return;
   const { epoch, secret, past, removed } = kept;
-  // a list too long to travel is known only to the window that made it
+  // a list of members that is too long to travel is known only to the window that made it
   const isSameKey = stored?.epoch === epoch && toHex(stored.secret) === toHex(secret);
   const members = isSameKey ? [...new Set([...stored.members, ...kept.members])] : kept.members;
   writeRecord(store, EPOCH + roomId, {

@@ -34,7 +34,7 @@ import { createParticipantPhotos } from '../pictures/participant-photos.ts';
 import { keepPosting } from '../quiet/kept-posting.ts';
 import { createChannelChecks } from '../room/checks/channel-checks.ts';
 import { destructHeadsUp } from '../room/endings/heads-up.ts';
-import { createRoomForgetting, type RoomForgettingNeeds } from '../rooms/forget-room.ts';
+import { createRoomForgetting, type RoomForgettingNeeds } from '../rooms/forgetting/forget-room.ts';
 import { pinnedRooms, pinRoom } from '../rooms/list/pins.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { createDeletionMaterials } from '../tidy-up/deletion-material.ts';
@@ -68,7 +68,7 @@ const [annSk, benSk] = [key(3), key(4)];
 const [ANN, BEN] = [publicKeyOf(annSk), publicKeyOf(benSk)];
 const [CHOIR, OFFICE] = [key(5), key(6)];
 
-/** What a person leaves on a device who is in the room, and uses every screen. */
+/** A person is in the room and uses each screen, so that all their kinds of records lie on the device. */
 async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array): Promise<void> {
   const person = publicKeyOf(personSk);
   const { roomId } = deriveRoom(secret);
@@ -101,10 +101,10 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   markChannelRead(store, roomId, 'design', { readAt: NOW, readIds: ['m1'] });
   keepLastChannel(store, roomId, 'design');
   pinRoom(store, roomId, true);
-  chooseRelayShare(store, person, roomId, true);
+  chooseRelayShare(store, roomId, person, true);
   trustRelayOf(store, person, person);
   const relay = { v: 1, endpoint: 'https://node.example', token: 't'.repeat(43), expiresAt: NOW + 600 } as const;
-  keepRelayAccess(store, person, roomId, relay);
+  keepRelayAccess(store, roomId, person, relay);
   const { v, endpoint, token: id } = relay;
   saveWirrelPairing(store, person, { v, endpoint, id, secretKey: BEN });
   noteUnpaired(store, person, NOW);
@@ -113,7 +113,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepAdmission(store, invitation, { roomSecret: secret }, NOW);
   keepAdmissionInWindow(store, invitation, { roomSecret: secret });
   writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, NOW);
-  saveRoomOwnerRecord(store, person, roomId, { key: toHex(inviterSk), members: [], removed: [] });
+  saveRoomOwnerRecord(store, roomId, person, { key: toHex(inviterSk), members: [], removed: [] });
   setAsks(store, roomId, true);
   noteInvited(store, roomId, person);
   keepRetiredLinks(store, roomId, [event]);
@@ -128,7 +128,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   if (left) createDeletionMaterials(store).keep(left);
 
   setNotificationScope(store, person, { kind: 'room', id: roomId }, 'mentions');
-  setMute(store, person, roomId, NOW + 3600);
+  setMute(store, roomId, person, NOW + 3600);
   noteTold(store, [[`${person}:m1`, NOW]], NOW);
   keepRoomName(store, roomId, { ...said, name: 'Choir' });
   keepRoomLogo(store, roomId, { ...said, image: null });
@@ -147,7 +147,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   const operation = 'ab'.repeat(16);
   saveNodePairing(store, annsNode);
   closureStore(store, roomId).stage({ reference: { v: 1, node: annsNode, operation } } as StagedNodeClosure);
-  nodeDeviceKey(store, person, roomId);
+  nodeDeviceKey(store, roomId, person);
   store.set(`quendle.node-room.v1.${person}.${roomId}`, '{}');
   keepPosting(store, roomId, { slot: 1, used: { hour: 0, counters: [] } });
   store.set(`quendle.cadence-lease.v1.${roomId}.${person}.1`, '{}');
@@ -170,7 +170,7 @@ const rowsIn = (names: readonly string[]) =>
   Object.keys(RECORDS).filter((row) => names.some((name) => name.startsWith(row)));
 const ofPerson = Object.keys(RECORDS).filter((row) => RECORDS[row]?.of === 'person');
 
-test('whatever a persona does here, another one finds nothing of it', async () => {
+test('a persona finds nothing of what another one does on the device', async () => {
   const storage = createMemoryStore();
   const [ann, ben] = [ANN, BEN].map((pubkey) => openAccountRecords(storage, pubkey)) as [PersonStore, PersonStore];
   await use(ann, annSk, CHOIR);
@@ -201,7 +201,10 @@ function forgettingIn(storage: KeyValueStore, more: Partial<RoomForgettingNeeds>
 }
 
 const [choir, office] = [CHOIR, OFFICE].map((secret) => deriveRoom(secret).roomId) as [string, string];
-/** It stays known on the person's devices that they forgot it, whose it was, and what deletes their words elsewhere. */
+/**
+ * The records that stay on the person's devices when they forget a room: that they did, whose it was, and what deletes their
+ * words elsewhere.
+ */
 const LEFT = [
   `quendle.bookmarks.${ANN}.${choir}`,
   `quendle.deletion-material.v1.${choir}`,
@@ -221,7 +224,7 @@ test('a room that is forgotten leaves nothing, and takes nothing of another with
   for (const each of Object.values(rest)) expect(each).toHaveBeenCalledExactlyOnceWith(choir);
 });
 
-test('whoever forgets a room that somebody else here still has takes their own tasks along', async () => {
+test('a person who forgets a room that another one here still has takes their own tasks along', async () => {
   const storage = createMemoryStore();
   const large = createLargeRecordStore('two in a room');
   const tasksOf = (participant: string) => roomCollection(large, 'tasks', choir, participant);
@@ -312,7 +315,7 @@ test('a window that had the room open while another one forgot it leaves nothing
   expect(other.rest.archive).toHaveBeenCalledOnce();
 });
 
-test('whoever opens the link again while the room is still being forgotten keeps it', async () => {
+test('a person who opens the link again while the room is still being forgotten keeps it', async () => {
   const storage = createMemoryStore();
   const store = createSharedStore(storage);
   await use(store, annSk, CHOIR);

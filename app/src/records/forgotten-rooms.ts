@@ -8,14 +8,14 @@ const FORGOTTEN = 'quendle.forgotten-room.v1.';
 export const beginForgetting = (store: PersonStore, roomId: string): void =>
   writeRecord(store, FORGOTTEN + roomId, true);
 
-/** Nothing of the room is left, or the person wants it again. */
+/** Ends the forgetting of a room, because nothing of it is left, or the person wants it again. */
 export function endForgetting(store: PersonStore, roomId: string): void {
   const name = FORGOTTEN + roomId;
-  // each removal is written down, also of what was never there
+  // the mark is removed only where there is one, since each removal is written to the disk
   if (unlessSealed(() => store.get(name), '') !== null) store.remove(name);
 }
 
-/** A record that cannot be read costs nobody a room. */
+/** The rooms whose forgetting has not ended. A record that cannot be read counts as none, or it would cost the person a room. */
 export const unfinishedRooms = (store: PersonStore): readonly string[] =>
   readAllRecords(store, FORGOTTEN, (value) => value === true || null).flatMap(({ id, value }) => (value ? [id] : []));
 

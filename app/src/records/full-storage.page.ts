@@ -8,12 +8,12 @@ import { createPersonStore, createSharedStore, type PersonStore } from './stores
 
 const [ANN, ROOM] = ['a', '0'].map((digit) => digit.repeat(64)) as [string, string];
 const secret = new Uint8Array(32).fill(7);
-/** So many characters take the receipts of a very busy room. */
+/** How many characters the receipts of a very busy room take. */
 const BUSY_ROOM = 440_000;
 
 beforeEach(() => localStorage.clear());
 
-/** What one start of the program finds, for a persona and for whoever is not signed in. */
+/** Starts the program, with the records of a persona and of a visitor. */
 async function start() {
   const storage = makingSpace((await openPageStores({ mayGo, isFirst: async () => true })).device);
   return [createPersonStore(storage, ANN), createSharedStore(storage)] as const;

@@ -2,7 +2,7 @@ import { isHexKey } from '../../../lib/check.ts';
 import { readRecord, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
-/** Whom this person has invited to a room by name, the last one last. */
+/** The people whom this person has invited to a room by name, the last one last. */
 
 const PREFIX = 'quendle.invited.v1.';
 const MOST = 200;

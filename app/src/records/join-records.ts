@@ -1,12 +1,12 @@
 import { isRecord } from '../../../lib/check.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 
-/** The higher number is the later record. */
+/** The numbers by which the later of two records is found. */
 const COUNTERS = ['epoch', 'openedAt'];
 
 /**
- * Two windows may have written one record in two places. Gives the text that loses nothing: lists are joined, of two room keys
- * the later one stays. Of all others, the one that is `known` does.
+ * Joins two texts of one record, which two windows may have written in two places. Nothing is lost: lists are joined, and of two
+ * room keys the later one stays. Of all others, the one that is `known` does.
  */
 export function joinRecords(known: string, other: string): string {
   const [one, two] = [parseJson(known), parseJson(other)];

@@ -9,19 +9,19 @@ import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
 import { readAllRecords, readOrRemove, readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
-/** What an invitation led to, so that the room opens again without asking anybody. */
+/** The way into a room to which an invitation led, so that the room opens again without asking a member. */
 export type KeptAdmission = {
   readonly roomSecret: Uint8Array;
   /** Whole seconds. */
   readonly ends?: number | undefined;
   readonly destruct?: true | undefined;
-  /** The right to answer others who ask, of whoever was let in by somebody. A group link gives none. */
+  /** The right of a guest to answer others who ask, when a member has let them in. A group link gives none. */
   readonly delegate?: DelegatedAdmission['delegate'] | undefined;
-  /** The epoch in which they were let in. */
+  /** The epoch in which the guest was let in. */
   readonly reached?: number | undefined;
 };
 
-/** What the device that made an invitation keeps: with it the link is served, renewed and ended. */
+/** The keys of the device that made an invitation: with them the link is served, renewed and ended. */
 export type InvitationOwner = KeptAdmission & { readonly inviterSk: Uint8Array };
 
 /** An invitation with the key that signs for it, by which it can be ended. */
@@ -32,10 +32,10 @@ export type OwnInvitation = InvitationOwner & KeyedLink;
 const ADMISSION = 'quendle.admission-kept.v1.';
 const IN_WINDOW = 'quendle.admission.v1.';
 const OWNER = 'quendle.invitation-owner.v1.';
-/** Whoever was let in by somebody may come back for half a day. */
+/** How long a guest whom a member has let in may come back: half a day. */
 const ADMISSION_SECONDS = 12 * 60 * 60;
 
-/** The way in for half a day, or for good when a group link led there. Only for rooms that this device keeps. */
+/** Keeps the way in for half a day, or for good when a group link led there. Only for rooms that this device keeps. */
 export const keepAdmission = (
   store: PersonStore,
   invitation: RoomInvitation,
@@ -43,11 +43,14 @@ export const keepAdmission = (
   now: number,
 ): void => write(store, ADMISSION, invitation, { ...admissionFields(admission), createdAt: now });
 
-/** For as long as the window is open. */
+/** Keeps the way in for as long as the window is open. */
 export const keepAdmissionInWindow = (store: PersonStore, invitation: RoomInvitation, admission: KeptAdmission): void =>
   write(store, IN_WINDOW, invitation, admissionFields(admission));
 
-/** After half a day the secret alone is left. It lets nobody in, and what was said here can still be read. */
+/**
+ * The way in that is kept. After half a day the secret alone is left: it lets no guest in, and what was said here can still be
+ * read.
+ */
 export function keptAdmission(store: PersonStore, invitation: RoomInvitation, now: number): KeptAdmission | null {
   const read = (prefix: string, reader: (value: unknown) => KeptAdmission | null) => {
     const names = namesOf(store, prefix, invitation);
@@ -65,8 +68,8 @@ export function keptAdmission(store: PersonStore, invitation: RoomInvitation, no
 type Fields = ReturnType<typeof admissionFields> & { readonly createdAt?: number };
 
 /**
- * Whoever holds a link can write another with its bearer, and lead people elsewhere by it. What a second inviter led to has a
- * longer name, so that neither costs the person the other.
+ * Writes the record of an invitation. A person who holds a link can write another with its bearer, and lead people elsewhere by
+ * it. The record of a second inviter has a longer name, so that neither replaces the other.
  */
 function write(store: PersonStore, prefix: string, invitation: RoomInvitation, fields: Fields): void {
   const { inviter } = invitation;
@@ -77,7 +80,7 @@ function write(store: PersonStore, prefix: string, invitation: RoomInvitation, f
   writeRecord(store, isOthers || store.get(longer) !== null ? longer : name, { ...fields, inviter });
 }
 
-/** The longer one first: earlier versions did not write down who had invited. */
+/** The names under which the record may lie, the longer one first: earlier versions did not write down who had invited. */
 function namesOf(store: PersonStore, prefix: string, invitation: RoomInvitation): readonly string[] {
   const name = prefix + deriveInvitationId(invitation);
   const inviter = readRecord(store, name, (value) =>
@@ -87,7 +90,10 @@ function namesOf(store: PersonStore, prefix: string, invitation: RoomInvitation)
   return [`${name}.${invitation.inviter}`, ...(isOthers ? [] : [name])];
 }
 
-/** Nobody is let into a room that is over, so that nothing stays of the right to do so, nor of its half a day. */
+/**
+ * Keeps only the secret of a room that is over. No guest is let in there any more, so the right to do so goes, and the secret
+ * stays for longer than half a day.
+ */
 export function keepSecretOfEnded(store: PersonStore, invitation: RoomInvitation, now: number): void {
   const admission = invitationOwner(store, invitation) ?? keptAdmission(store, invitation, now);
   if (!admission) return;
@@ -99,7 +105,7 @@ export function dropKeptAdmission(store: PersonStore, invitation: RoomInvitation
   for (const name of namesOf(store, ADMISSION, invitation)) if (store.get(name) !== null) store.remove(name);
 }
 
-/** The link was retired. Whoever came by it may come back, and lets nobody else in. */
+/** Takes the right to let others in from guests who came by this link, because it was retired. They may come back themselves. */
 export function endLettingIn(store: PersonStore, invitation: RoomInvitation): void {
   for (const name of [IN_WINDOW, ADMISSION].flatMap((prefix) => namesOf(store, prefix, invitation))) {
     const record = readRecord(store, name, (value) => (isRecord(value) ? value : null));
@@ -107,7 +113,7 @@ export function endLettingIn(store: PersonStore, invitation: RoomInvitation): vo
   }
 }
 
-/** It stays until the room is forgotten: often it is all that the room's maker has of it. */
+/** Keeps the keys of an invitation until the room is forgotten: often they are all that the room's maker has of it. */
 export function writeInvitationOwner(
   store: PersonStore,
   invitation: RoomInvitation,
@@ -123,7 +129,7 @@ export function writeInvitationOwner(
 
 export function invitationOwner(store: PersonStore, invitation: RoomInvitation): InvitationOwner | null {
   const owner = readOrRemove(store, OWNER + deriveInvitationId(invitation), readInvitationOwner);
-  // whoever holds a link can write another with its bearer: that one is not this device's, and must not cost it the record
+  // a person who holds a link can write another with its bearer: that one is not this device's, and must not cost it the record
   const isMeant = owner?.persistent === invitation.persistent && isKeyOf(owner.inviterSk, invitation.inviter);
   return isMeant ? owner.kept : null;
 }
@@ -138,7 +144,7 @@ function readInvitationOwner(value: unknown) {
 export const dropInvitationOwner = (store: PersonStore, invitation: RoomInvitation): void =>
   store.remove(OWNER + deriveInvitationId(invitation));
 
-/** The id of the invitation that this device made, if the record is one of those. */
+/** The id of the invitation that this device made, if this is the name of such a record. */
 export const idOfOwnInvitation = (name: string): string | null =>
   name.startsWith(OWNER) ? name.slice(OWNER.length) : null;
 
@@ -151,7 +157,7 @@ function readOwnInvitation(value: unknown, authority: string): OwnInvitation | n
     return null;
   const { bearer, inviter, persistent } = value;
   const other = isHexKey(value.authority) ? value.authority : undefined;
-  // most belong to other rooms, and are quickly told from this one's
+  // most invitations belong to other rooms, and are quickly told from this one's
   if ((other ?? inviter) !== authority) return null;
   const admission = readAdmission(value);
   const invitation = roomInvitation(fromHex(bearer), inviter, persistent === true);
@@ -210,7 +216,7 @@ function readAdmission(value: unknown): KeptAdmission | null {
   };
 }
 
-/** False also for bytes that are no secret key. */
+/** Whether the public key belongs to the secret one. False also for bytes that are no secret key. */
 export function isKeyOf(secretKey: Uint8Array, pubkey: string): boolean {
   try {
     return publicKeyOf(secretKey) === pubkey;

@@ -7,24 +7,26 @@ import { readRecord, writeRecord } from './records.ts';
 import { loadSavedRoom, writeSavedRoom } from './saved-room.ts';
 import type { PersonStore } from './stores.ts';
 
-/** What the people of a room last called it, and the picture that they gave it. Whoever follows them checks what is kept. */
+/** The name and the logo that its members gave a room last. Callers that follow the room check what is kept. */
 
 const NAME = 'quendle.room-name.v1.';
 const LOGO = 'quendle.room-logo.v1.';
-/** Each may take twenty kilobytes, and relays tell them again. */
+/** How many logos are kept. Each may take twenty kilobytes, and relays tell them again. */
 const MOST_LOGOS = 64;
 
 export const keptRoomName = (store: PersonStore, roomId: string): unknown => readRecord(store, NAME + roomId, asItIs);
 
 export const keptRoomLogo = (store: PersonStore, roomId: string): unknown => readRecord(store, LOGO + roomId, asItIs);
 
-/** The same as plain text, or null when they gave it none that this device has heard of. */
+/** The name that its members gave the room, as plain text. Null when this device has heard of none. */
 export function nameByPeople(store: PersonStore, roomId: string): string | null {
   const kept = keptRoomName(store, roomId);
   return isRecord(kept) ? sanitiseDisplayName(kept.name) : null;
 }
 
-/** The saved room is called so as well; without a name, as its link calls it. */
+/**
+ * Keeps the name that its members gave the room, also in the list. Without a name, the room is called there as its link calls it.
+ */
 export function keepRoomName(store: PersonStore, roomId: string, change: RoomName | null): void {
   orWarn(() => {
     keep(store, NAME + roomId, change);
@@ -33,7 +35,7 @@ export function keepRoomName(store: PersonStore, roomId: string, change: RoomNam
   });
 }
 
-/** In place of others, when there are many. */
+/** Keeps a room's logo, in place of others when there are many. */
 export function keepRoomLogo(store: PersonStore, roomId: string, change: RoomLogo | null): void {
   orWarn(() => {
     const others = store.keys().filter((name) => name.startsWith(LOGO) && name !== LOGO + roomId);
@@ -47,7 +49,7 @@ const keep = (store: PersonStore, record: string, change: RoomName | RoomLogo | 
 
 const asItIs = (value: unknown) => value;
 
-/** The room goes on without it. */
+/** Warns of what could not be kept. The room goes on without it. */
 function orWarn(keep: () => void): void {
   try {
     keep();

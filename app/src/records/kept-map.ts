@@ -5,21 +5,21 @@ import type { Reader } from './records.ts';
 
 /** Large records of one kind that are read once, so that lists can ask for any of them at once. */
 export interface KeptMap<Value> {
-  /** There is nothing before. */
+  /** Resolves when the records were read. The map is empty before. */
   readonly opened: Promise<void>;
   readonly all: ReadonlyMap<string, Value>;
-  /** Null forgets one. It is on the disk when this resolves. */
+  /** Writes a record, or forgets it with null. It is on the disk when this resolves. */
   set(name: string, value: Value | null): Promise<void>;
-  /** Also told when another window has changed something. */
+  /** The listener is also told when another window has changed something. */
   onChange(listener: () => void): () => void;
 }
 
 export type KeptMapNeeds<Value> = {
   readonly records: LargeRecords;
   readonly read: Reader<Value>;
-  /** For what JSON cannot write by itself. */
+  /** Prepares values that JSON cannot write by itself. */
   readonly write?: (value: Value) => unknown;
-  /** Between the windows of the program. */
+  /** Connects the windows of the program. */
   readonly channel: Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>;
 };
 
@@ -36,7 +36,7 @@ export function createKeptMap<Value>({
   async function load(): Promise<void> {
     const before = written;
     const kept = await records.all();
-    // it may have been read before what this window has just written
+    // the records may have been read before this window wrote the last one
     if (written !== before) return load();
     all = new Map(
       [...kept].flatMap(([name, text]) => {

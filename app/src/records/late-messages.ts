@@ -3,20 +3,20 @@ import { ASKED_AGAIN_SECONDS } from '../../../lib/chat/whole-span.ts';
 import { isMessageId, isRecord, isWholeNumber } from '../../../lib/check.ts';
 
 /**
- * A message that was sent before something that the person has read, and came after it: its writer had no connection, or a wrong
- * clock. How far somebody has read says nothing of it.
+ * A message that was sent before something that the person has read, and came after it: its sender had no connection, or a wrong
+ * clock. The mark of how far the person has read does not cover it.
  */
 export type LateMessage = {
-  /** The beginning of its own, by which all devices of the person know it. */
+  /** The beginning of the message's own id, by which all devices of the person know it. */
   readonly id: string;
-  /** When it was sent, in whole seconds. */
+  /** When the message was sent, in whole seconds. */
   readonly at: number;
   readonly isRead: boolean;
-  /** It came late to another device. This one tells that it was read, should it have had it in time. */
+  /** Whether the message came late to another device. This one tells that it was read, should it have had it in time. */
   readonly isAsked: boolean;
 };
 
-/** How far somebody has read, in whole seconds, with the ids that they have read of those of the very last one. */
+/** How far a person has read, in whole seconds, with the ids that they have read of those of the very last one. */
 export type ReadUpTo = {
   readonly readAt: number;
   readonly readIds: readonly string[];
@@ -25,16 +25,19 @@ export type ReadUpTo = {
 
 const NAME_LENGTH = 32;
 const KEPT_SECONDS = 30 * 24 * 60 * 60;
-/** The person's devices tell each other of all of them in one event, and relays take none that is too large. */
+/**
+ * How many late messages are kept. The person's devices tell each other of all in one event, and relays take none that is too
+ * large.
+ */
 const MOST_LATE = 300;
 
 const NONE: readonly never[] = [];
 
-/** Two messages may have the same id, because their writers choose it. */
+/** Whether this late message is meant. Two messages may have the same id, because their senders choose it. */
 export const isNamed = ({ id, at }: LateMessage, message: Pick<ChatMessage, 'id' | 'sentAt'>): boolean =>
   at === message.sentAt && id === message.id.slice(0, NAME_LENGTH);
 
-/** As it comes to this device. */
+/** The record of a message that comes late to this device. */
 export const lateMessage = ({ id, sentAt }: Pick<ChatMessage, 'id' | 'sentAt'>): LateMessage => ({
   id: id.slice(0, NAME_LENGTH),
   at: sentAt,
@@ -45,14 +48,14 @@ export const lateMessage = ({ id, sentAt }: Pick<ChatMessage, 'id' | 'sentAt'>):
 export const unreadLate = ({ late = NONE }: Pick<ReadUpTo, 'late'>): readonly LateMessage[] =>
   late.filter(({ isRead }) => !isRead);
 
-/** Before that, everything was read. */
+/** The second before which everything was read. */
 export const unreadSince = (read: ReadUpTo): number => Math.min(read.readAt, ...unreadLate(read).map(({ at }) => at));
 
 /** Where a log has to begin that shows all that is unread, and all that may still come late. 0 for its usual beginning. */
 export const watchedSince = (read: ReadUpTo): number =>
   Math.max(0, Math.min(read.readAt - ASKED_AGAIN_SECONDS, unreadSince(read)));
 
-/** The newest of them, which are not too old yet. By the dates of messages: all devices leave out the same ones. */
+/** Keeps the newest late messages that are not too old yet. By the dates of messages: all devices leave out the same ones. */
 export function keepNewest<T extends { readonly at: number }>(late: readonly T[], readAt: number): readonly T[] {
   return late
     .filter(({ at }) => at >= readAt - KEPT_SECONDS)
@@ -60,7 +63,7 @@ export function keepNewest<T extends { readonly at: number }>(late: readonly T[]
     .slice(-MOST_LATE);
 }
 
-/** What was read once stays so. */
+/** Joins two lists of late messages. A message that was read in one of them counts as read. */
 export function joinLate(
   late: readonly LateMessage[] = NONE,
   more: readonly LateMessage[] = NONE,

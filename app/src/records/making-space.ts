@@ -5,12 +5,12 @@ import { rowOf } from './table.ts';
 /** Whether a record, as it lies in the storage, is one that relays tell again. */
 export const mayGo = (key: string): boolean => rowOf(partsOf(key).name)?.mayGo === true;
 
-/** The engine, and a disk, say it by the name of the error. */
+/** Whether the error says that the storage is full. The engine and a disk say so by its name. */
 export const isFull = (error: unknown): boolean => (error as Partial<Error> | null)?.name === 'QuotaExceededError';
 
 /**
- * The engine gives one amount of space to all records together. When a key or a message finds none left, everything of everybody
- * here that may go makes way for it.
+ * Makes the writes of keys and messages succeed when the storage is full. The engine gives one amount of space to all records
+ * together, so all records of all people here that may go make way.
  */
 export const makingSpace = (storage: KeyValueStore): KeyValueStore => ({
   get: (key) => storage.get(key),

@@ -12,7 +12,7 @@ import type { PersonStore } from './stores.ts';
 /** The home node that an account owns, and the rooms there that it is ending. */
 
 const PAIRING = 'quendle.node-pair.v1.';
-/** Followed by the account, and by the room or the operation. */
+/** The beginnings of the records' names. The account follows, and the room or the operation. */
 const CLOSING = 'quendle.node-close-pending.v1.';
 const OPERATION = 'quendle.node-operation.v1.';
 
@@ -22,10 +22,10 @@ export const readNodePairing = (store: PersonStore, account: string): NodePairin
 export const saveNodePairing = (store: PersonStore, pairing: NodePairing): void =>
   writeRecord(store, PAIRING + pairing.owner, pairing);
 
-/** The node keeps its owner, and the rooms that it has. */
+/** Forgets the pairing here. The node keeps its owner, and the rooms that it has. */
 export const removeNodePairing = (store: PersonStore, account: string): void => store.remove(PAIRING + account);
 
-/** What the end of a room needs until the node has heard of it. */
+/** Keeps what the end of a room needs until the node has heard of it. */
 export const closureStore = (store: PersonStore, roomId: string): ClosureStore => ({
   stage(closure) {
     const { node, operation } = closure.reference;
@@ -35,16 +35,16 @@ export const closureStore = (store: PersonStore, roomId: string): ClosureStore =
   forgetRoom: ({ node }) => store.remove(`${CLOSING}${node.owner}.${roomId}`),
 });
 
-/** An end that the node may not have heard of. It is said again in the same words. */
+/** The end of a room that the node may not have heard of. It is said again in the same words. */
 export const pendingClosure = (
   store: PersonStore,
-  account: string,
   roomId: string,
+  account: string,
   now: number,
 ): StagedNodeClosure | null =>
   readRecord(store, `${CLOSING}${account}.${roomId}`, (value) => readStagedClosure(value, now));
 
-/** Ends that the node has not confirmed so far. */
+/** The ends of rooms that the node has not confirmed so far. */
 export const nodeOperations = (store: PersonStore, account: string): readonly NodeOperation[] =>
   readAllRecords(store, `${OPERATION}${account}.`, readNodeOperation).flatMap(({ value }) => value ?? []);
 

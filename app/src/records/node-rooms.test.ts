@@ -28,7 +28,7 @@ import { createSharedStore } from './stores.ts';
 const ANN = pubkey(2);
 
 function roomOf(store = personInMemory()) {
-  const deviceSk = nodeDeviceKey(store, ANN, ROOM);
+  const deviceSk = nodeDeviceKey(store, ROOM, ANN);
   const record: NodeRoomRecord = {
     node: descriptorOf({ endsAt: T + DAY }),
     participant: ANN,
@@ -46,7 +46,7 @@ function roomOf(store = personInMemory()) {
 test('a room on a node is here from before the node knows it until long after its end', () => {
   const { store, record } = roomOf();
   saveNodeRoom(store, record, T);
-  expect(readNodeRoom(store, ANN, ROOM, T)).toEqual(record);
+  expect(readNodeRoom(store, ROOM, ANN, T)).toEqual(record);
   const grant = readGrant(grantFor(pubkey(5)));
   expect(() => saveNodeRoom(store, { ...record, phase: 'active', grant }, T)).toThrow('could not be saved');
 
@@ -55,7 +55,7 @@ test('a room on a node is here from before the node knows it until long after it
   const member = { ...record, authoritySk: undefined, deviceSk: key(5), phase: 'active', grant } as const;
   saveNodeRoom(other, member, T);
   expect(listNodeRooms(other, ANN, T + 40 * DAY)).toEqual([member]);
-  expect(readNodeRoom(other, pubkey(3), ROOM, T)).toBeNull();
+  expect(readNodeRoom(other, ROOM, pubkey(3), T)).toBeNull();
 });
 
 test.each<[string, Partial<NodeRoomRecord>]>([
@@ -71,7 +71,7 @@ test.each<[string, Partial<NodeRoomRecord>]>([
   expect(store.keys()).toEqual(before);
 });
 
-test('a key that cannot be opened keeps nobody from their other rooms', () => {
+test('a key that cannot be opened keeps its person out of no other room', () => {
   const memory = createMemoryStore();
   const { record } = roomOf(createSharedStore(memory));
   saveNodeRoom(createSharedStore(memory), record, T);
@@ -86,7 +86,7 @@ test('a device that follows its room to a node stays who it is', () => {
   const store = personInMemory();
   const moved = descriptorOf({ existing: { destruct: false } });
   pinNodeDeviceKey(store, moved, ANN, key(5));
-  expect(nodeDeviceKey(store, ANN, ROOM)).toEqual(key(5));
+  expect(nodeDeviceKey(store, ROOM, ANN)).toEqual(key(5));
   saveNodeRoom(store, { ...roomOf(store).record, node: moved }, T);
   expect(() => pinNodeDeviceKey(store, moved, ANN, key(6))).toThrow('Another node device identity');
   expect(() => pinNodeDeviceKey(store, moved, ANN, key(AUTHORITY))).toThrow('Invalid room device identity');

@@ -10,26 +10,26 @@ import { deriveRoom, isEpoch } from '../../../lib/room/room-keys.ts';
 import { readAllRecords, readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
-/** What an account has on this device of a room that lives on a home node. Whoever reads one wipes its keys. Whole seconds. */
+/** The record of an account's room that lives on a home node. Callers that read one wipe its keys. Times are whole seconds. */
 export type NodeRoomRecord = {
   readonly node: NodeRoomDescriptor;
-  /** Of a room that moved there: its link before, and whether this device has followed. */
+  /** The room's link before it moved to the node, and whether this device has followed. Absent for a room that began there. */
   readonly source?: { readonly link: string; readonly activated: boolean } | undefined;
   readonly participant: string;
   readonly secret: Uint8Array;
   readonly deviceSk: Uint8Array;
-  /** On the devices of whoever keeps the room. */
+  /** The key of the room's authority, on the devices of its keeper. */
   readonly authoritySk?: Uint8Array | undefined;
   /** `creating`: the node may not know the room yet. */
   readonly phase: 'creating' | 'active';
-  /** This device's leave to be there, also one that has run out. */
+  /** The grant that lets this device use the node, also one that has run out. */
   readonly grant?: NodeGrant | undefined;
   readonly epochHint: number;
   readonly startsAt: number;
   readonly name?: string | undefined;
 };
 
-/** Each is followed by the account and the room. */
+/** The beginnings of the records' names. The account and the room follow. */
 const ROOM = 'quendle.node-room.v1.';
 const DEVICE = 'quendle.node-device.v1.';
 
@@ -38,15 +38,17 @@ const LONGEST_LINK = 32_768;
 const NOT_SAVED = 'Node room recovery could not be saved';
 const OTHER_DEVICE = 'Another node device identity is already saved for this room';
 
-export const readNodeRoom = (store: PersonStore, account: string, roomId: string, now: number): NodeRoomRecord | null =>
-  readRecord(store, `${ROOM}${account}.${roomId}`, readerOf(store, account, roomId, now));
+export const readNodeRoom = (store: PersonStore, roomId: string, account: string, now: number): NodeRoomRecord | null =>
+  readRecord(store, `${ROOM}${account}.${roomId}`, readerOf(store, roomId, account, now));
 
 export const listNodeRooms = (store: PersonStore, account: string, now: number): readonly NodeRoomRecord[] =>
   readAllRecords(store, `${ROOM}${account}.`, (value) => value).flatMap(
-    ({ id, value }) => unlessSealed(() => readerOf(store, account, id, now)(value), null) ?? [],
+    ({ id, value }) => unlessSealed(() => readerOf(store, id, account, now)(value), null) ?? [],
   );
 
-/** The secret of a room on a node, and its link before it moved there, if it did. Whoever of this list was in it. */
+/**
+ * The secret of a room on a node, and its link before it moved there, if it did. Any person of this store may have been in it.
+ */
 export function keysOfNodeRoom(
   store: PersonStore,
   roomId: string,
@@ -54,7 +56,7 @@ export function keysOfNodeRoom(
 ): { readonly secret: Uint8Array; readonly movedFrom: string | undefined } | null {
   for (const { id } of readAllRecords(store, ROOM, () => null)) {
     const [account = '', room] = id.split('.');
-    const record = room === roomId ? readNodeRoom(store, account, roomId, now) : null;
+    const record = room === roomId ? readNodeRoom(store, roomId, account, now) : null;
     const found = record && { secret: record.secret.slice(), movedFrom: record.source?.link };
     wipeNodeRoom(record);
     if (found) return found;
@@ -62,7 +64,7 @@ export function keysOfNodeRoom(
   return null;
 }
 
-/** What could not be read again does not take the place of what can. */
+/** Keeps a room's record. One that could not be read again does not take the place of one that can. */
 export function saveNodeRoom(store: PersonStore, record: NodeRoomRecord, now: number): void {
   const { node, source, participant, secret, deviceSk, authoritySk, phase, grant, epochHint, startsAt, name } = record;
   const fields = {
@@ -79,48 +81,48 @@ export function saveNodeRoom(store: PersonStore, record: NodeRoomRecord, now: nu
     name,
   };
   const written: unknown = JSON.parse(JSON.stringify(fields));
-  const read = readerOf(store, participant, node.room, now)(written);
+  const read = readerOf(store, node.room, participant, now)(written);
   const isSame = read !== null && toHex(read.deviceSk) === toHex(deviceSk);
   for (const key of [read?.secret, read?.deviceSk, read?.authoritySk]) wipe(key);
   if (!isSame) throw new Error(NOT_SAVED);
   writeRecord(store, `${ROOM}${participant}.${node.room}`, fields);
 }
 
-/** For another computer of whoever keeps the room. It has yet to let itself in. */
+/** Keeps the room on another computer of its keeper. That computer has yet to let itself in. */
 export function adoptNodeRoom(
   store: PersonStore,
-  account: string,
   node: NodeRoomDescriptor,
+  account: string,
   { secret, key }: { readonly secret: string; readonly key: string },
   now: number,
 ): void {
   const keys = {
     secret: fromHex(secret),
     authoritySk: fromHex(key),
-    deviceSk: nodeDeviceKey(store, account, node.room),
+    deviceSk: nodeDeviceKey(store, node.room, account),
   };
   const record = { node, participant: account, ...keys, phase: 'creating', epochHint: 0, startsAt: now } as const;
   saveNodeRoom(store, record, now);
   wipeNodeRoom(record);
 }
 
-/** The authority has made the device's leave last longer. */
-export function renewNodeGrant(store: PersonStore, account: string, roomId: string, grant: NodeGrant, now: number) {
-  const record = readNodeRoom(store, account, roomId, now);
+/** Keeps a later grant from the room's authority. */
+export function renewNodeGrant(store: PersonStore, roomId: string, account: string, grant: NodeGrant, now: number) {
+  const record = readNodeRoom(store, roomId, account, now);
   if (record) saveNodeRoom(store, { ...record, phase: 'active', grant }, now);
   wipeNodeRoom(record);
 }
 
-/** The device's own key stays, by which it is let in again. */
-export const removeNodeRoom = (store: PersonStore, account: string, roomId: string): void =>
+/** Removes a room's record. The device's own key stays, by which it is let in again. */
+export const removeNodeRoom = (store: PersonStore, roomId: string, account: string): void =>
   store.remove(`${ROOM}${account}.${roomId}`);
 
 export function wipeNodeRoom(record: NodeRoomRecord | null): void {
   for (const key of [record?.secret, record?.deviceSk, record?.authoritySk]) wipe(key);
 }
 
-/** The node knows the device by it, so it stays the same for as long as the room is here. */
-export function nodeDeviceKey(store: PersonStore, account: string, roomId: string): Uint8Array {
+/** The key by which the node knows this device. It stays the same for as long as the room is here. */
+export function nodeDeviceKey(store: PersonStore, roomId: string, account: string): Uint8Array {
   const name = `${DEVICE}${account}.${roomId}`;
   const kept = store.get(name);
   if (kept !== null) {
@@ -133,7 +135,7 @@ export function nodeDeviceKey(store: PersonStore, account: string, roomId: strin
   return key;
 }
 
-/** In a room that moves to a node, the device stays who it is. */
+/** Makes the device's key in a room that moves to a node its key there, too: the device stays who it is. */
 export function pinNodeDeviceKey(
   store: PersonStore,
   { existing, authority, serviceKey, room }: NodeRoomDescriptor,
@@ -151,14 +153,14 @@ export function pinNodeDeviceKey(
 }
 
 const readerOf =
-  (store: PersonStore, account: string, roomId: string, now: number) =>
+  (store: PersonStore, roomId: string, account: string, now: number) =>
   (value: unknown): NodeRoomRecord | null => {
     if (!isRecord(value) || value.v !== 1 || value.participant !== account) return null;
     const { phase, epochHint, startsAt } = value;
     if ((phase !== 'creating' && phase !== 'active') || !isEpoch(epochHint)) return null;
     if (!isPositiveInteger(startsAt) || startsAt > now + AHEAD_SECONDS) return null;
     const event = readEvent(value.node);
-    // one that is over can still be read
+    // a room that is over can still be read
     const node = event && verifyNodeRoomDescriptor(event, Math.min(now, event.created_at));
     const source = readSource(value.source);
     if (node?.room !== roomId || source === null || (source && !node.existing)) return null;
@@ -186,7 +188,7 @@ function readSource(value: unknown): NodeRoomRecord['source'] | null {
   return link.length <= LONGEST_LINK && link.includes('#') ? { link, activated } : null;
 }
 
-/** As it was while it held. */
+/** Reads a grant as it was while it held. */
 function readGrant(value: unknown, node: NodeRoomDescriptor, deviceSk: Uint8Array, now: number): NodeGrant | null {
   const event = readEvent(value);
   const expiration = Number(event && tagValue(event, 'expiration'));

@@ -4,16 +4,21 @@ import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
-/** Each persona has their own: one key in the rooms of two would tell everybody that they are the same person. */
+/**
+ * The record with the key of a person who goes into rooms by name alone. Each persona has their own: one key in the rooms of two
+ * would tell all members that they are the same person.
+ */
 const KEY = 'quendle.participant.v1';
-/** Followed by a room in which the person was with another key before. They come back there as who they were. */
+/**
+ * The beginning of the records of rooms in which the person was with another key before. They come back there as who they were.
+ */
 const IN_ROOM = 'quendle.room-participant.v1.';
 
 /** The key of a person who goes into the room by name alone, or null before the first time. */
 export const keptParticipantKey = (store: PersonStore, roomId: string | null): Uint8Array | null =>
   (roomId === null ? null : readRecord(store, IN_ROOM + roomId, readKey)) ?? readRecord(store, KEY, readKey);
 
-/** The same, made at the first use. `now` is in whole seconds. */
+/** The key of a person who goes into the room by name alone, made at the first use. `now` is in whole seconds. */
 export function participantKey(store: PersonStore, roomId: string | null, now: number): Uint8Array {
   const kept = keptParticipantKey(store, roomId);
   if (kept) return kept;
@@ -22,10 +27,13 @@ export function participantKey(store: PersonStore, roomId: string | null, now: n
   return made;
 }
 
-/** Working one out takes long, and every room of the list asks. `KEY` is never replaced. */
+/**
+ * The public keys of visitors, since working one out takes long, and every room of the list asks. The record `KEY` is never
+ * replaced.
+ */
 const visitors = new WeakMap<PersonStore, string>();
 
-/** As whom a person goes in by name alone. Null before the first time, and when the key cannot be opened. */
+/** The public key of a person who goes in by name alone. Null before the first time, and when the key cannot be opened. */
 export function keptVisitor(store: PersonStore): string | null {
   const known = visitors.get(store);
   if (known) return known;
@@ -35,8 +43,8 @@ export function keptVisitor(store: PersonStore): string | null {
 }
 
 /**
- * As whom this device went into the room by name alone, where the person is there as somebody else now. To others those are two
- * people, on this device they are one.
+ * The public key with which this device went into the room by name alone, when the person is there with another one now. To other
+ * members those are two people, on this device they are one.
  */
 export function guestBefore(store: PersonStore, roomId: string, participant: string): string | null {
   const inRoom = unlessSealed(() => readRecord(store, IN_ROOM + roomId, readKey), null);
@@ -44,7 +52,7 @@ export function guestBefore(store: PersonStore, roomId: string, participant: str
   return guest === participant ? null : guest;
 }
 
-/** Whoever was in the room with the key of `from` stays the same person there with the records of `to`. */
+/** Lets a person who was in the room with the key in the records `from` stay the same one there with the records `to`. */
 export function keepVisitorInRoom(from: PersonStore, to: PersonStore, roomId: string): void {
   const key = from.get(KEY);
   if (key !== null && to.get(IN_ROOM + roomId) === null) to.set(IN_ROOM + roomId, key);

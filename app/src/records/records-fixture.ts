@@ -4,8 +4,8 @@ import { createDeviceStore, createSharedStore } from './stores.ts';
 /** Records by their names. */
 type Kept = Iterable<readonly [string, string]>;
 
-/** For tests: what everybody at a device shares. */
+/** For tests: the records that all people at a device share. */
 export const deviceInMemory = (kept: Kept = []) => createDeviceStore(createMemoryStore(kept));
 
-/** For tests: what one person keeps. */
+/** For tests: the records of one person. */
 export const personInMemory = (kept: Kept = []) => createSharedStore(createMemoryStore(kept));

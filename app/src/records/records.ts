@@ -5,16 +5,16 @@ import { SealedRecordError } from '../../../lib/storage/seal.ts';
 /** Gives the checked value of a record, or null when it fails. */
 export type Reader<T> = (value: unknown) => T | null;
 
-/** Null also for a record that does not pass its reader. */
+/** Reads a record. Null when there is none, or when it does not pass its reader. */
 export function readRecord<T>(store: KeyValueStore, key: string, read: Reader<T>): T | null {
   const text = store.get(key);
   return text === null ? null : read(parseJson(text));
 }
 
-/** For records with secrets, which shall not lie about when nobody can use them any more. */
+/** Reads a record with secrets. One that does not pass its reader is removed, so that no secret lies about unused. */
 export function readOrRemove<T>(store: KeyValueStore, key: string, read: Reader<T>): T | null {
   const value = readRecord(store, key, read);
-  // each removal is written down, also of what was never there
+  // the record is removed only where there is one, since each removal is written to the disk
   if (value === null && store.get(key) !== null) store.remove(key);
   return value;
 }
@@ -28,7 +28,10 @@ export const readAllRecords = <T>(store: KeyValueStore, prefix: string, read: Re
     .filter((key) => key.startsWith(prefix))
     .flatMap((key) => unlessSealed(() => [{ id: key.slice(prefix.length), value: readRecord(store, key, read) }], []));
 
-/** A record that cannot be opened stays where it is, for whoever may open it one day. Then this gives `otherwise`. */
+/**
+ * Gives `otherwise` when the record that `work` needs cannot be opened. It stays where it is, since it may be readable again one
+ * day.
+ */
 export function unlessSealed<T>(work: () => T, otherwise: T): T {
   try {
     return work();

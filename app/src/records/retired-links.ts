@@ -2,7 +2,7 @@ import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { readRecord, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
-/** The words by which earlier links of a room were ended, for relays that have missed them. */
+/** The events by which earlier links of a room were ended, for relays that have missed them. */
 
 const RETIRED = 'quendle.retired-links.v1.';
 const MOST_LINKS = 16;

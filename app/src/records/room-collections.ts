@@ -1,6 +1,8 @@
 import type { LargeRecordStore, LargeRecords } from '../../../lib/storage/large-records.ts';
 
-/** What grows with a room lies under the room's id, apart for each of those who are in it on this device. */
+/**
+ * The kinds of records that grow with a room. They lie under the room's id, apart for each person who is in it on this device.
+ */
 const KINDS = { tasks: 'tasks of ', board: 'board of ' } as const;
 
 export const roomCollection = (

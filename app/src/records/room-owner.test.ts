@@ -26,12 +26,12 @@ test('without a key there is no owner', () => {
 
 test('what several devices know is joined, and a kept key stays', () => {
   const store = personInMemory();
-  const kept = () => readRoomOwnerRecord(store, ANN, ROOM);
-  saveRoomOwnerRecord(store, ANN, ROOM, { key: KEY, members: [ANN, EVE], removed: [] });
+  const kept = () => readRoomOwnerRecord(store, ROOM, ANN);
+  saveRoomOwnerRecord(store, ROOM, ANN, { key: KEY, members: [ANN, EVE], removed: [] });
   const incoming = { key: '2'.repeat(64), members: [BEN], removed: [EVE] };
-  saveRoomOwnerRecord(store, ANN, ROOM, incoming);
+  saveRoomOwnerRecord(store, ROOM, ANN, incoming);
   expect(kept()).toEqual({ key: KEY, members: [ANN, BEN], removed: [EVE] });
-  expect(readRoomOwnerRecord(store, BEN, ROOM)).toBeNull();
+  expect(readRoomOwnerRecord(store, ROOM, BEN)).toBeNull();
 });
 
 test('full lists are not sent to and fro for ever', () => {

@@ -4,49 +4,55 @@ import { isKeyOf } from './kept-admissions.ts';
 import { readRecord, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
-/** With what an account keeps a room, on each of its devices. */
+/** The record by which an account keeps a room, on each of its devices. */
 export type RoomOwnerRecord = {
   /** The secret key of the room's authority. */
   readonly key: string;
-  /** Whoever stands in both lists was removed. Rooms that live on relays have empty ones: they tell it themselves. */
+  /**
+   * The members, and those who were removed: a person in both lists was removed. Both are empty for rooms on relays, which tell
+   * it themselves.
+   */
   readonly members: readonly string[];
   readonly removed: readonly string[];
 };
 
-/** Followed by the account and the room. The store may be that of everybody at this device. */
+/** The beginning of the records' names. The account and the room follow. The store may be that of all people at this device. */
 const OWNER = 'quendle.room-owner.v1.';
 const MOST_PEOPLE = 256;
 
-const nameOf = (account: string, roomId: string): string => `${OWNER}${account}.${roomId}`;
+const nameOf = (roomId: string, account: string): string => `${OWNER}${account}.${roomId}`;
 
-/** Whatever became of its lists, a key is kept: it may be the last one. */
+/** Reads a keeper's record. Damaged lists cost nothing of the key, which may be the last one. */
 export function readRoomOwner(value: unknown): RoomOwnerRecord | null {
   if (!isRecord(value) || !isHexKey(value.key)) return null;
   return ownerOf(value.key, readPeople(value.members), readPeople(value.removed));
 }
 
-export const readRoomOwnerRecord = (store: PersonStore, account: string, roomId: string): RoomOwnerRecord | null =>
-  readRecord(store, nameOf(account, roomId), readRoomOwner);
+export const readRoomOwnerRecord = (store: PersonStore, roomId: string, account: string): RoomOwnerRecord | null =>
+  readRecord(store, nameOf(roomId, account), readRoomOwner);
 
-/** Joins it with what is kept. A kept key never gives way to another one. */
+/** Joins a record with the one that is kept. A kept key never gives way to another one. */
 export function saveRoomOwnerRecord(
   store: PersonStore,
-  account: string,
   roomId: string,
+  account: string,
   incoming: RoomOwnerRecord,
 ): void {
-  const kept = readRoomOwnerRecord(store, account, roomId);
-  writeRecord(store, nameOf(account, roomId), kept ? mergeRoomOwnerRecord(kept, incoming) : incoming);
+  const kept = readRoomOwnerRecord(store, roomId, account);
+  writeRecord(store, nameOf(roomId, account), kept ? mergeRoomOwnerRecord(kept, incoming) : incoming);
 }
 
-export const removeRoomOwnerRecord = (store: PersonStore, account: string, roomId: string): void =>
-  store.remove(nameOf(account, roomId));
+export const removeRoomOwnerRecord = (store: PersonStore, roomId: string, account: string): void =>
+  store.remove(nameOf(roomId, account));
 
-/** With the key of the first. */
+/** Joins two records, with the key of the first. */
 export const mergeRoomOwnerRecord = (stored: RoomOwnerRecord, incoming: RoomOwnerRecord): RoomOwnerRecord =>
   ownerOf(stored.key, [...stored.members, ...incoming.members], [...stored.removed, ...incoming.removed]);
 
-/** Whether others should hear of what `incoming` has beyond `stored`. Members come and go, and are no news by themselves. */
+/**
+ * Whether the account's other devices should hear of what `incoming` has beyond `stored`. Members come and go, and are no news by
+ * themselves.
+ */
 export function roomOwnerRecordAdds(stored: RoomOwnerRecord | null, incoming: RoomOwnerRecord): boolean {
   if (stored?.key !== incoming.key) return true;
   const { members, removed } = mergeRoomOwnerRecord(stored, incoming);
@@ -56,19 +62,19 @@ export function roomOwnerRecordAdds(stored: RoomOwnerRecord | null, incoming: Ro
 /** The key by which the person keeps the room, if it is that of the room's authority. */
 export function roomOwnerKey(
   store: PersonStore,
-  account: string,
   { roomId, authority }: { readonly roomId: string; readonly authority: string },
+  account: string,
 ): Uint8Array | null {
-  const owner = readRoomOwnerRecord(store, account, roomId);
+  const owner = readRoomOwnerRecord(store, roomId, account);
   const key = owner && fromHex(owner.key);
   return key && isKeyOf(key, authority) ? key : null;
 }
 
-/** Whether somebody else who uses this store keeps the room by their account. */
-export const isOwnedByOther = (store: PersonStore, account: string, roomId: string): boolean =>
+/** Whether another person who uses this store keeps the room by their account. */
+export const isOwnedByOther = (store: PersonStore, roomId: string, account: string): boolean =>
   store
     .keys()
-    .some((name) => name.startsWith(OWNER) && name.endsWith(`.${roomId}`) && name !== nameOf(account, roomId));
+    .some((name) => name.startsWith(OWNER) && name.endsWith(`.${roomId}`) && name !== nameOf(roomId, account));
 
 function ownerOf(key: string, members: readonly string[], removed: readonly string[]): RoomOwnerRecord {
   const out = new Set(removed);

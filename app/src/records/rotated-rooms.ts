@@ -17,7 +17,7 @@ import { keysIn } from './table.ts';
  * A mistake here would lock a person out or follow a false owner, so nothing damaged is passed over in silence.
  */
 export type RotatedRoomAccess = {
-  /** Names the room and its owner. */
+  /** The link, which names the room and its owner. */
   readonly link: string;
   readonly roomSecret: Uint8Array;
   readonly epoch: number;
@@ -25,17 +25,20 @@ export type RotatedRoomAccess = {
   /** When the owner changed the key. Whole seconds. */
   readonly rotatedAt: number;
   readonly past: readonly PastEpoch[];
-  /** On the owner's own device. */
+  /** The owner's key, on their own device. */
   readonly ownerSk?: Uint8Array | undefined;
   readonly members?: readonly string[] | undefined;
   readonly removed?: readonly string[] | undefined;
-  /** Who belonged to the room when its first key was replaced, on the owner's own device. */
+  /** The people who belonged to the room when its first key was replaced, on the owner's own device. */
   readonly before?: readonly NamedPerson[] | undefined;
-  /** The key has changed again, and the owner has to let this device in once more. */
+  /** Whether the key has changed again, so that the owner has to let this device in once more. */
   readonly needsApproval?: true | undefined;
 };
 
-/** Followed by the room, and for somebody's access by their own key. The caller holds the browser's lock of the room's name. */
+/**
+ * The beginning of the records' names. The room follows, and for the access of one person their own key. The caller holds the
+ * browser's lock of the room's name.
+ */
 const ROTATED = 'quendle.rotated-room.v1.';
 
 const UNVERIFIED = 'This device could not verify its saved access to the rotated room.';
@@ -43,18 +46,18 @@ const OTHER_OWNER = 'This invitation does not match the owner already kept for t
 const OTHER_CHANGE = 'This invitation does not match the owner and key change already kept for this room.';
 const OTHER_KEY = 'This invitation does not match the latest room key this device holds.';
 
-/** Also when this device's access to it is over. */
+/** Whether the room's first key was replaced, as far as this device knows. True also when its access is over. */
 export const hasRotatedRoom = (store: PersonStore, roomId: string): boolean =>
   store.get(ROTATED + roomId) !== null || participantsOf(store, roomId).length > 0;
 
 /**
- * Whether somebody who is in the room has to leave it, since its key was replaced meanwhile. `approved` is as whom the owner let
- * them in, if so: their access follows the room from key to key, and ends with its record.
+ * Whether a member who is in the room has to leave it, since its key was replaced meanwhile. `approved` is the key of a member
+ * whom the owner let in by hand: their access follows the room from key to key, and ends with its record.
  */
 export const isAccessReplaced = (store: PersonStore, roomId: string, approved: string | undefined): boolean =>
   approved === undefined ? hasRotatedRoom(store, roomId) : !participantsOf(store, roomId).includes(approved);
 
-/** Tells the room when another window of the program has changed what is kept here of such a one. */
+/** Calls `changed` with a room when another window of the program has changed the access to it. */
 export function onRotatedRoom(
   window: Pick<Window, 'addEventListener'>,
   signal: AbortSignal,
@@ -68,7 +71,7 @@ export function onRotatedRoom(
   window.addEventListener('storage', hear, { signal });
 }
 
-/** Throws when the record is damaged. */
+/** The access of one person. Throws when the record is damaged. */
 export function readRotatedRoomAccess(
   store: PersonStore,
   roomId: string,
@@ -84,14 +87,14 @@ function parseRotatedRoomAccess(text: string, roomId: string): RotatedRoomAccess
   return access;
 }
 
-/** Throws when this device has followed another owner of the room, also one whose access is over. */
+/** Checks the room's owner. Throws when this device has followed another one, also one whose access is over. */
 export function checkRotatedRoomOwner(store: PersonStore, roomId: string, owner: string): void {
   const retired = store.get(ROTATED + roomId);
   const owners = rotatedAccesses(store, roomId).map(({ link }) => ownerOf(link, roomId));
   if ([...owners, ...(retired === null ? [] : [retired])].some((each) => each !== owner)) throw new Error(OTHER_OWNER);
 }
 
-/** Throws rather than let an older or a foreign key take the place of the one that is kept. */
+/** Keeps the access of one person. Throws rather than let an older or a foreign key take the place of the one that is kept. */
 export function keepRotatedRoomAccess(
   store: PersonStore,
   roomId: string,
@@ -127,14 +130,14 @@ function write(store: PersonStore, roomId: string, participant: string, access: 
     ownerSk: ownerSk && toHex(ownerSk),
     past: past.map((each) => ({ ...each, secret: toHex(each.secret) })),
   };
-  // what could not be read again must not take the place of what can
+  // a record that could not be read again must not take the place of one that can
   parseRotatedRoomAccess(JSON.stringify(record), roomId);
   writeRecord(store, keyOf(roomId, participant), record);
 }
 
 /**
- * The owner may have changed the key while their date lay ahead. Nobody could be let in or removed before that time, so it is set
- * to the present one. Everybody else has it from them.
+ * Corrects the date of a change that the owner made while their clock was ahead. They could let no member in, and remove none,
+ * before that time came, so it is set to the present one. All others have the date from the owner.
  */
 export function correctRotatedDate(store: PersonStore, roomId: string, now: number): void {
   const kept = participantsOf(store, roomId).flatMap((participant) => {
@@ -142,14 +145,14 @@ export function correctRotatedDate(store: PersonStore, roomId: string, now: numb
     return access ? [{ participant, access }] : [];
   });
   if (!kept.some(({ access }) => access.ownerSk && access.rotatedAt > now)) return;
-  // the owner's comes last: a program that ends before it does all of this again
+  // the owner's record comes last: a program that ends before it does all of this again
   for (const { participant, access } of kept.sort((a, b) => Number(!!a.access.ownerSk) - Number(!!b.access.ownerSk))) {
     const past = access.past.map((each) => ({ ...each, leftAt: now }));
     write(store, roomId, participant, { ...access, rotatedAt: now, past });
   }
 }
 
-/** Forgets the keys, and remembers whose room it was: nobody else may take it over with another link. */
+/** Forgets a person's keys, and remembers whose room it was: no other owner may take it over with another link. */
 export function retireRotatedAccess(store: PersonStore, roomId: string, participant: string): void {
   const access = readRotatedRoomAccess(store, roomId, participant);
   const owner = access && ownerOf(access.link, roomId);
@@ -157,7 +160,7 @@ export function retireRotatedAccess(store: PersonStore, roomId: string, particip
   store.remove(keyOf(roomId, participant));
 }
 
-/** The same for everybody who was in the room with this store, also where nobody can tell any more whose room it was. */
+/** Forgets the keys of all people who were in the room with this store, also where it is unknown whose room it was. */
 export function retireRotatedRoom(store: PersonStore, roomId: string): void {
   for (const participant of participantsOf(store, roomId)) {
     try {
@@ -169,7 +172,7 @@ export function retireRotatedRoom(store: PersonStore, roomId: string): void {
   }
 }
 
-/** With the room's first key, for the messages from before the change. None was left later than now. */
+/** The earlier keys of the room, with its first one for the messages from before the change. None was left later than now. */
 export const rotatedPastEpochs = (
   { past, roomSecret, rotatedAt }: RotatedRoomAccess,
   now: number,
@@ -192,11 +195,11 @@ function participantsOf(store: PersonStore, roomId: string): readonly string[] {
     .map((key) => key.slice(prefix.length));
 }
 
-/** Of everybody who uses these records. Throws when one is damaged. */
+/** The access of all people who use these records. Throws when one is damaged. */
 export const rotatedAccesses = (store: PersonStore, roomId: string): readonly RotatedRoomAccess[] =>
   participantsOf(store, roomId).flatMap((participant) => readRotatedRoomAccess(store, roomId, participant) ?? []);
 
-/** Null for a link that leads elsewhere. */
+/** The owner of the room to which the link leads. Null when it leads elsewhere. */
 function ownerOf(link: string, roomId: string): string | null {
   const invitation = invitationOf(link);
   return invitation?.ownerApprovedRoom === roomId ? invitation.inviter : null;

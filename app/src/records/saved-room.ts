@@ -9,47 +9,53 @@ import { SAVED_ROOM } from './table.ts';
 /** A room as this device remembers it. Times are whole seconds. */
 export type SavedRoom = {
   readonly roomId: string;
-  /** As it was opened. */
+  /** The link by which the room was opened. */
   readonly link: string;
   readonly openedAt: number;
-  /** When the newest message that was read had been sent; 0 when none was. */
+  /** When the newest message that the person has read was sent; 0 for none. */
   readonly readAt: number;
   /** The messages that were read of those sent at exactly `readAt`. */
   readonly readIds: readonly string[];
 } & { readonly [Field in keyof OptionalFields]?: OptionalFields[Field] | undefined };
 
 type OptionalFields = {
-  /** What was sent after that and until `readHereAt`, the person has read on this very device, which has kept it. */
+  /**
+   * The beginning of the time whose messages the person has read on this very device, which has kept them. It ends at
+   * `readHereAt`.
+   */
   readHereFrom: number;
   readHereAt: number;
   late: readonly LateMessage[];
-  /** Stays in the list. */
+  /** Whether the room stays in the list. */
   keep: boolean;
   endedAt: number;
   endsAt: number;
-  /** Destroys itself at its end. */
+  /** The room destroys itself at its end. */
   destruct: true;
   /**
-   * This device has been there since nobody kept the room. Whoever has been there can come with a link that names them as its
-   * keeper: people follow them, but do not lose what they have.
+   * The room had no keeper when this device was there first. A person who has been there can make a link that names them as its
+   * keeper: members follow them, but do not lose what they have.
    */
   hadNoKeeper: true;
   startsAt: number;
   joinedAt: number;
   /** The participant as whom this device joined last. */
   joinedAs: string;
-  /** The person has left it here. Nothing that is new there reaches them before they come back. */
+  /** The person has left the room here. Nothing that is new there reaches them before they come back. */
   left: true;
-  /** Somebody else has put it in the list. Its relays are theirs, and hear nothing of this device before the person opens it. */
+  /**
+   * Another person has put the room in the list. Its relays are theirs, and hear nothing of this device before the person opens
+   * it.
+   */
   invited: true;
   connectedAt: number;
   readingPlace: ReadingPlace;
   name: string;
-  /** What a private chat is called here. */
+  /** The person's own name for a private chat. */
   chatLabel: string;
 };
 
-/** Where the log was left: a message, and how far it stood from the top. */
+/** The place where the person left the log: a message, and how far it stood from the top. */
 export type ReadingPlace = { readonly id: string; readonly offset: number };
 
 export const MAX_READ_IDS = 2048;
@@ -61,7 +67,7 @@ export const recordOfRoom = (roomId: string): string => SAVED_ROOM + roomId;
 export const isMessageId = (value: unknown): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= MAX_MESSAGE_ID_LENGTH;
 
-/** Each gives null for a value that the record goes on without. */
+/** The readers of the optional fields. Each gives null for a value that the record goes on without. */
 const OPTIONAL: { readonly [Field in keyof OptionalFields]: (value: unknown) => OptionalFields[Field] | null } = {
   readHereFrom: (value) => (isFiniteNumber(value) ? value : null),
   readHereAt: (value) => (isFiniteNumber(value) ? value : null),
@@ -113,17 +119,27 @@ export function loadSavedRoom(store: PersonStore, roomId: string): SavedRoom | n
   return fields && { roomId, ...fields };
 }
 
-/** It was ended, or the end has come that it was given: a clock that ran ahead has closed no room for good. */
+/**
+ * Whether the room has ended: its keeper ended it, or the end has come that it was given. A clock that ran ahead has closed no
+ * room for good.
+ */
 export const isRoomOver = ({ endedAt, endsAt = Number.POSITIVE_INFINITY }: SavedRoom, now: number): boolean =>
   endsAt <= now || (endedAt !== undefined && endedAt !== endsAt);
 
-/** Null also for one that only somebody else has put in the list: of the room, its link says nothing yet. */
+/** When the next of these rooms ends by the clock. Never, when none will. */
+export const nextEnd = (rooms: readonly SavedRoom[], now: number): number =>
+  Math.min(...rooms.flatMap((room) => (isRoomOver(room, now) ? [] : (room.endsAt ?? []))), Number.POSITIVE_INFINITY);
+
+/**
+ * The record of a room that the person has opened. Null also for one that another person has put in the list: its link says
+ * nothing yet of the room.
+ */
 export function loadKnownRoom(store: PersonStore, roomId: string): SavedRoom | null {
   const room = loadSavedRoom(store, roomId);
   return room?.invited ? null : room;
 }
 
-/** The room that was opened last comes first. */
+/** All rooms of these records, the one that was opened last first. */
 export const listRoomRecords = (store: PersonStore): readonly SavedRoom[] =>
   readAllRecords(store, SAVED_ROOM, readFields)
     .flatMap(({ id, value }) => (value && isHexKey(id) ? [{ roomId: id, ...value }] : []))
@@ -147,15 +163,15 @@ export function onSavedRoom(window: Pick<Window, 'addEventListener'>, signal: Ab
 }
 
 /**
- * Where the rooms lie that somebody sees in their list. While everybody here shares one, those that their account has from another
- * device stand apart.
+ * The records in which the rooms of a person's list lie. While all people here share one list, the rooms that an account has from
+ * another device stand apart.
  */
 export const roomStores = (
   storage: KeyValueStore,
   { records, pubkey }: { readonly records: PersonStore; readonly pubkey: string | null },
 ): readonly PersonStore[] => (pubkey === null ? [records] : [records, createPersonStore(storage, pubkey)]);
 
-/** In whose lists each room of this device stands: accounts, and null for the list that everybody here shares. */
+/** The holders of each room on this device: accounts, and null for the list that all people here share. */
 export function roomHolders(storage: KeyValueStore): ReadonlyMap<string, readonly (string | null)[]> {
   const holders = new Map<string, (string | null)[]>();
   for (const { account, name } of storage.keys().map(partsOf)) {

@@ -18,7 +18,7 @@ import {
 } from './kept-admissions.ts';
 import { keepRoomName } from './kept-appearance.ts';
 import { personInMemory } from './records-fixture.ts';
-import { listRoomRecords, loadSavedRoom } from './saved-room.ts';
+import { listRoomRecords, loadSavedRoom, nextEnd } from './saved-room.ts';
 import {
   clearRoomJoin,
   endSavedRoom,
@@ -73,6 +73,12 @@ test('the list begins with the room opened last, and one record that cannot be o
   expect(() => loadSavedRoom(damaged, `${ids[1]}`)).toThrow(SealedRecordError);
 });
 
+test('the next end is that of a room which still lives, and never comes without one', () => {
+  const ends = [{}, { endsAt: T }, { endsAt: T + 30, endedAt: T - 5 }, { endsAt: T + 60 }, { endsAt: T + 90 }];
+  const rooms = ends.map((end) => ({ roomId, link: groupLink, openedAt: T, readAt: 0, readIds: [], ...end }));
+  expect([T, T + 60, T + 90].map((now) => nextEnd(rooms, now))).toEqual([T + 60, T + 90, Number.POSITIVE_INFINITY]);
+});
+
 test('opening a room again keeps what this device knows of it', () => {
   expect(open({ endsAt: T + 100 })).toMatchObject({ name: 'Saturday workshop', keep: true, startsAt: T, readAt: 0 });
   setRoomKept(store, roomId, false);
@@ -86,7 +92,7 @@ test('opening a room again keeps what this device knows of it', () => {
   expect(open({ link: secretLink }).endedAt).toBeUndefined();
 });
 
-test('a room goes on under the name that its people gave it, whatever its links say', () => {
+test('a room goes on under the name that its members gave it, whatever its links say', () => {
   open({ name: 'Choir' });
   expect(open().name).toBe('Choir'); // as another device of the account told it
   keepRoomName(store, roomId, { id: 'name', at: T, sentAt: T, name: 'Big choir' });

@@ -10,14 +10,14 @@ import { retireRotatedRoom } from './rotated-rooms.ts';
 import { loadSavedRoom, MAX_READ_IDS, type ReadingPlace, type SavedRoom, writeSavedRoom } from './saved-room.ts';
 import type { PersonStore } from './stores.ts';
 
-/** What happens to the rooms that this device remembers. Each operation leaves the rest of a record as it is. */
+/** Changes to the rooms that this device remembers. Each leaves the rest of a record as it is. */
 
 export type OpenedRoom = {
   readonly roomId: string;
   readonly link: string;
   readonly openedAt: number;
   readonly name?: string | null;
-  /** An empty one removes the old. */
+  /** The person's own name for a private chat. An empty one removes the old. */
   readonly chatLabel?: string;
   readonly endsAt?: number | null;
   readonly destruct?: boolean;
@@ -25,7 +25,7 @@ export type OpenedRoom = {
   readonly invited?: true;
 };
 
-/** Throws on a link that cannot be opened again. */
+/** Puts a room in the list, or opens it there again. Throws on a link that cannot be opened again. */
 export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom {
   const { roomId, link, openedAt, chatLabel } = opened;
   if (!isHexKey(roomId)) throw new Error('a room id is 64 lowercase hex characters');
@@ -34,7 +34,7 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
   if (node && node.room !== roomId) throw new Error('The hosted room link names another room');
 
   const listed = loadSavedRoom(store, roomId);
-  // what somebody else has put there counts for its own link alone
+  // what another person has put in the list counts for its own link alone
   const old = listed?.invited && listed.link !== link ? null : listed;
   const hadNoKeeper = old?.hadNoKeeper || (old && readLink(old.link)?.authority === null) || undefined;
   const endsAt = isPositiveInteger(opened.endsAt) && !hadNoKeeper ? opened.endsAt : old?.endsAt;
@@ -64,7 +64,10 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
   return room;
 }
 
-/** `ids` are the messages read of those sent at exactly `readAt`. False when nothing could be noted. */
+/**
+ * Notes how far the person has read. `ids` are the messages read of those sent at exactly `readAt`. False when nothing could be
+ * noted.
+ */
 export function markRoomRead(store: PersonStore, roomId: string, readAt: number, ids?: readonly string[]): boolean {
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(readAt)) return false;
@@ -77,17 +80,17 @@ export function markRoomRead(store: PersonStore, roomId: string, readAt: number,
   return true;
 }
 
-/** What was sent between these seconds was read on this very device, and is kept here. */
+/** Notes that the messages sent between these seconds were read on this very device, and are kept here. */
 export function markReadHere(store: PersonStore, roomId: string, from: number, readHereAt: number): void {
   const room = loadSavedRoom(store, roomId);
   const before = room?.readHereAt ?? 0;
   if (!room || readHereAt <= before) return;
-  // another device was ahead, so what lies between was read there
+  // another device had read further, so what lies between was read there
   const readHereFrom = from > before ? from : room.readHereFrom;
   writeSavedRoom(store, { ...room, readHereFrom, readHereAt });
 }
 
-/** False when nothing of it is new. */
+/** Notes messages that came late. False when none of it is new. */
 export function noteLateMessages(store: PersonStore, roomId: string, more: readonly LateMessage[]): boolean {
   const room = loadSavedRoom(store, roomId);
   if (!room) return false;
@@ -105,7 +108,7 @@ export function joinReading(room: SavedRoom, other: SavedRoom | null | undefined
   return { ...room, readAt, readIds, late: late.length > 0 ? late : undefined };
 }
 
-/** `account` is the participant as whom this device is in the room now. */
+/** Notes that the person is in the room. `account` is the participant as whom this device is there now. */
 export function markRoomJoined(store: PersonStore, roomId: string, at: number, account: string): boolean {
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(at) || !isHexKey(account)) return false;
@@ -123,7 +126,7 @@ export function leaveSavedRoom(store: PersonStore, roomId: string): void {
   if (room) writeSavedRoom(store, { ...room, left: true });
 }
 
-/** Nobody is in the room here any more: it is not opened again by itself. */
+/** Notes that the person is in the room no more: it is not opened again by itself. */
 export function clearRoomJoin(store: PersonStore, roomId: string): boolean {
   const room = loadSavedRoom(store, roomId);
   if (!room || (room.joinedAt === undefined && room.joinedAs === undefined)) return false;
@@ -132,7 +135,7 @@ export function clearRoomJoin(store: PersonStore, roomId: string): boolean {
   return true;
 }
 
-/** Without a place, the log opens at its newest message. */
+/** Keeps the place where the person left the log. Without one, it opens at its newest message. */
 export function setReadingPlace(store: PersonStore, roomId: string, account: string, place?: ReadingPlace): void {
   const room = loadSavedRoom(store, roomId);
   if (!room?.keep || room.endedAt !== undefined || !isJoinedAs(room, account)) return;
@@ -140,7 +143,7 @@ export function setReadingPlace(store: PersonStore, roomId: string, account: str
   writeSavedRoom(store, { ...room, readingPlace: place });
 }
 
-/** When the room is over, everything of it is to be deleted. */
+/** Notes that all of the room is to be deleted once it is over. */
 export function markRoomSelfDestruct(store: PersonStore, roomId: string): void {
   const room = loadSavedRoom(store, roomId);
   if (room) writeSavedRoom(store, { ...room, destruct: true });
@@ -150,7 +153,7 @@ export function endSavedRoom(store: PersonStore, roomId: string, at: number): vo
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(at)) return;
   const invitation = invitationOf(room.link);
-  // without its secret, nobody could read what was said there, nor delete what the room left elsewhere
+  // without the room's secret, the person could neither read what was said there, nor delete what the room left elsewhere
   if (invitation && room.keep !== false) keepSecretOfEnded(store, invitation, at);
   writeSavedRoom(store, { ...room, keep: undefined, endedAt: Math.min(at, room.endedAt ?? at) });
 }
@@ -163,12 +166,15 @@ export function setRoomKept(store: PersonStore, roomId: string, keep: boolean): 
     return;
   }
   dropAdmissionOf(store, room.link);
-  // such links are kept by themselves, so that only their refusal has to be written down
+  // links that always open are kept by themselves, so that only their refusal has to be written down
   const refusal = opensAlways(room.link) ? false : undefined;
   writeSavedRoom(store, { ...room, keep: refusal, readingPlace: undefined });
 }
 
-/** Nothing of the room stays but whose it was, where its owner lets people in: nobody else may take it over with another link. */
+/**
+ * Removes the room from these records. Only its owner stays known, where they let people in: no other one may take it over with
+ * another link.
+ */
 export function forgetSavedRoom(store: PersonStore, roomId: string): void {
   const room = loadSavedRoom(store, roomId);
   if (room) dropAdmissionOf(store, room.link);
@@ -179,10 +185,10 @@ export function forgetSavedRoom(store: PersonStore, roomId: string): void {
 
 type Titled = { readonly name?: string | null | undefined; readonly chatLabel?: string | undefined };
 
-/** A private chat may have a name of the person's own. */
+/** The room's title. A private chat may have a name of the person's own. */
 export const roomTitle = ({ name, chatLabel }: Titled): string => chatLabel ?? name ?? 'Untitled room';
 
-/** Group links and those to home nodes open their room again and again. */
+/** Whether the link opens its room again and again, as group links and those to home nodes do. */
 function opensAlways(link: string): boolean {
   const { invitation, node } = readLink(link) ?? {};
   return invitation?.persistent === true || !!node;

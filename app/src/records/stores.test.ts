@@ -9,8 +9,8 @@ test('what has no row in the table, or belongs to the other store, cannot be wri
   for (const name of ['quendle.relays.v1', 'quendle.name.v2']) expect(() => person.set(name, '')).toThrow('No record');
   expect(storage.keys()).toEqual([]);
 
-  // @ts-expect-error: what everybody here finds is no place for one person
+  // @ts-expect-error: records that all people here find are no place for those of one person
   const _settings: DeviceStore = person;
-  // @ts-expect-error: and the other way round
+  // @ts-expect-error: records of one person are no place for those that all people here find
   const _rooms: PersonStore = device;
 });

@@ -2,10 +2,10 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { unlessSealed } from './records.ts';
 import { type KeptRecord, rowOf } from './table.ts';
 
-/** What everybody at this device shares: settings, and who was here last. */
+/** The records that all people at this device share: settings, and who was here last. */
 export type DeviceStore = KeyValueStore & { readonly of: 'device' };
 
-/** What one person keeps here: rooms, keys, unsent messages. */
+/** The records of one person: rooms, keys, unsent messages. */
 export type PersonStore = KeyValueStore & { readonly of: 'person' };
 
 const ACCOUNTS = 'quendle.account.';
@@ -16,19 +16,19 @@ export const createDeviceStore = (storage: KeyValueStore): DeviceStore => ({
   ...recordsOf('device', storage, ''),
 });
 
-/** For all while they share one list of rooms. Once each persona has their own, for whoever is not signed in. */
+/** The records of all people here while they share one list of rooms. Once each persona has their own, those of visitors. */
 export const createSharedStore = (storage: KeyValueStore): PersonStore => ({
   of: 'person',
   ...recordsOf('person', storage, ''),
 });
 
-/** An account's own. Nobody else finds anything of it. */
+/** The records of an account, in which no other person looks. */
 export const createPersonStore = (storage: KeyValueStore, pubkey: string): PersonStore => ({
   of: 'person',
   ...recordsOf('person', storage, `${ACCOUNTS}${pubkey}.`),
 });
 
-/** Of everybody who uses this device: accounts with records of their own, and null for what all share. */
+/** The records of all people who use this device: of accounts with records of their own, and under null of all others. */
 export function allPersonStores(storage: KeyValueStore): ReadonlyMap<string | null, PersonStore> {
   const accounts = new Set([null, ...storage.keys().map((key) => partsOf(key).account)]);
   return new Map([...accounts].map((account) => [account, personStore(storage, account)]));
@@ -37,7 +37,7 @@ export function allPersonStores(storage: KeyValueStore): ReadonlyMap<string | nu
 export const personStore = (storage: KeyValueStore, account: string | null): PersonStore =>
   account === null ? createSharedStore(storage) : createPersonStore(storage, account);
 
-/** As a record lies in the storage: the account whose own it is, or null, and its name in the table. */
+/** The parts of a record's name in the storage: the account whose own it is, or null, and its name in the table. */
 export function partsOf(key: string): { readonly account: string | null; readonly name: string } {
   const [prefix = '', account = null] = OF_ACCOUNT.exec(key) ?? [];
   return { account, name: key.slice(prefix.length) };

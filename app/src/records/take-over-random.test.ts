@@ -18,10 +18,10 @@ import { loadSavedRoom } from './saved-room.ts';
 import type { PersonStore } from './stores.ts';
 import { openAccountRecords, prepareOwnRecords } from './take-over-rooms.ts';
 
-/** Many more by hand: TAKE_OVER_RUNS=20000 */
+/** How many runs there are. Many more by hand: TAKE_OVER_RUNS=20000 */
 const RUNS = Number(process.env.TAKE_OVER_RUNS ?? 300);
 
-/** Half of the time the program ends somewhere in the middle, and is started again. */
+/** Does the work. Half of the time the program ends somewhere in the middle, and is started again. */
 function run<T>({ random, storage }: History, work: (storage: KeyValueStore) => T): T {
   let left = random() < 0.5 ? random() * 20 : Number.POSITIVE_INFINITY;
   const orEnd = (change: () => void) => {
@@ -75,7 +75,7 @@ function check({ facts, shared, visitor, storage }: History, seed: number): void
 }
 
 test(
-  'whatever a device has been through, each person finds what is theirs, and nobody else’s',
+  'whatever a device has been through, each person finds what is theirs, and nothing of another one',
   () => {
     for (let seed = 0; seed < RUNS; seed++) {
       const history = createHistory(seed);

@@ -18,7 +18,7 @@ const { roomId } = deriveRoom(roomSecret);
 const { invitation } = createRoomInvitation();
 const ROOM = { link: 'https://example.com/', openedAt: 1, readAt: 0, readIds: [] };
 
-/** A device on which Ann joined a room, while everybody here shared one list. */
+/** A device on which Ann joined a room, while all people here shared one list. */
 function createDevice(): KeyValueStore {
   const device = createMemoryStore();
   const shared = createSharedStore(device);
@@ -50,7 +50,7 @@ test('an account takes its rooms over whole, also when the program ends in betwe
   }
 });
 
-test('whoever was in a room by name alone comes back as the same person, and nobody links the rooms of two personas', () => {
+test('a person who was in a room by name alone comes back as the same one, and no member can link the rooms of two personas', () => {
   const device = createMemoryStore();
   const shared = createSharedStore(device);
   const visitor = participantKey(shared, roomId, 1);
@@ -64,7 +64,7 @@ test('whoever was in a room by name alone comes back as the same person, and nob
   expect(participantKey(ben, roomId, 3)).not.toEqual(visitor);
 });
 
-test('a photo that somebody set for another persona stays theirs', () => {
+test('a photo that a persona set for another one stays theirs', () => {
   const device = createMemoryStore();
   const photo = `quendle.participant-photo.v1.${ANN}.${BEN}`;
   createSharedStore(device).set(photo, '{}');
@@ -72,7 +72,7 @@ test('a photo that somebody set for another persona stays theirs', () => {
   expect([ben?.keys(), ann?.keys()]).toEqual([[], [photo]]);
 });
 
-test('the call relay that somebody has paired comes along, though its name tells nobody whose it is', () => {
+test('the call relay that a person has paired comes along, though its name does not tell whose it is', () => {
   const device = createMemoryStore();
   const pairing = { v: 1, endpoint: 'https://node.example', id: 'p'.repeat(43), secretKey: BEN } as const;
   saveWirrelPairing(createSharedStore(device), ANN, pairing);

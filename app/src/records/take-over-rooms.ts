@@ -36,8 +36,8 @@ export function openAccountRecords(storage: KeyValueStore, pubkey: string): Pers
 }
 
 /**
- * Before each persona gets their own records. The account that is here keeps its name and, in its list, the rooms in which nobody
- * was yet, or only a visitor. The keys and unsent messages in those are the visitor's, and stay where they are.
+ * Prepares the records of the account that is here, before each persona gets their own. The account keeps its name and, in its
+ * list, the rooms that no account has joined. The keys and unsent messages in those are the visitor's, and stay where they are.
  */
 export function prepareOwnRecords(storage: KeyValueStore, pubkey: string | null): void {
   const shared = createSharedStore(storage);
@@ -59,7 +59,7 @@ function copyRoomList(shared: PersonStore, own: PersonStore): void {
   }
 }
 
-/** What belongs to the account among the shared records. */
+/** The account's records among the shared ones. */
 function recordsOf(shared: PersonStore, names: readonly string[], pubkey: string): readonly string[] {
   const rooms = listRoomRecords(shared).filter((room) => isOf(shared, room, pubkey));
   const invitations = rooms.length > 0 ? invitationRecords(shared) : new Map<string, readonly string[]>();
@@ -68,7 +68,7 @@ function recordsOf(shared: PersonStore, names: readonly string[], pubkey: string
     const named = names.filter((name) => name.includes(roomId) && isNobodyElses(name));
     return roomLast(roomId, [...named, ...(invitations.get(roomId) ?? [])]);
   });
-  /** Not the photo that somebody else has set for them. */
+  /** Records with the account's key in their name, but for photos that other people have set for it. */
   const isTheirs = (name: string) =>
     name.includes(pubkey) && !(name.startsWith('quendle.participant-photo.') && keysIn(name)[0] !== pubkey);
   const paired = findWirrelPairing(shared, pubkey) ? [CALL_RELAY_PAIRING] : [];
@@ -76,8 +76,8 @@ function recordsOf(shared: PersonStore, names: readonly string[], pubkey: string
 }
 
 /**
- * Windows that were open before may have gone on with a room when it moved: it is in one account's list by now, and they wrote
- * among the shared records. Where several accounts have the room, nobody can tell whose it is.
+ * The records that other windows left among the shared ones. They may have gone on with a room when it moved to one account's
+ * list. Where several accounts have the room, it is unknown whose a record is.
  */
 function leftByOtherWindows(
   storage: KeyValueStore,
@@ -96,7 +96,7 @@ function leftByOtherWindows(
   });
 }
 
-/** Whoever holds a pass for the room says it best: the room may have been joined again by somebody else. */
+/** Whether the room is the account's. The holder of a pass for it tells best: another person may have joined the room again. */
 const isOf = (shared: PersonStore, { roomId, joinedAs }: SavedRoom, pubkey: string): boolean =>
   (joinedAs === undefined || joinedAs === pubkey) &&
   unlessSealed(() => (passHolder(shared, roomId) ?? joinedAs) === pubkey, false);

@@ -17,14 +17,14 @@ const DAY = 86_400_000;
 type World = { readonly clock: FakeClock; readonly relay: ReturnType<typeof createRelayOnClock> };
 type Computer = ReturnType<typeof createComputer>;
 
-/** Computers that meet on a public relay, which takes nothing that is dated ahead. */
+/** Members whose computers meet on a public relay, which takes nothing that is dated ahead. */
 function createWorld(people: number): World & { readonly computers: readonly Computer[] } {
   const clock = createFakeClock(undefined, settleQuickly);
   const world = { clock, relay: createRelayOnClock(clock, PUBLIC_RELAY) };
   return { ...world, computers: Array.from({ length: people }, (_, index) => createComputer(world, index + 1)) };
 }
 
-/** Its program starts and ends, and its clock may be wrong. What it keeps stays. */
+/** A computer whose program starts and ends, and whose clock may be wrong. What it keeps stays. */
 function createComputer({ clock, relay }: World, byte: number) {
   const disk = { device: createMemoryStore(), archive: createMemoryArchive() };
   const signer = localIdentity(new Uint8Array(32).fill(byte));
@@ -105,7 +105,7 @@ test.each([
   ['two months', 60, 'while the program runs'],
   ['five years', 1826, 'at a start'],
 ])(
-  'a clock that leaps ahead by %s, and comes back, costs nobody a word, a key or a room (%s %s)',
+  'a clock that leaps ahead by %s, and comes back, costs the members no word, no key and no room (%s %s)',
   async (_by, days, when) => {
     const { clock, computers } = createWorld(4);
     const [ann, ben, cem, dan] = computers as [Computer, Computer, Computer, Computer];
@@ -125,7 +125,7 @@ test.each([
     await clock.pass(60_000);
     await ben.ends();
     if (when === 'at a start') ben.leaps(days * DAY);
-    // it goes on for two days
+    // the wrong date goes on for two days
     for (const passed of [0, 2 * DAY]) {
       ben.leaps(passed);
       await ben.starts();

@@ -33,14 +33,14 @@ test('a room is called what its people call it, on screen, in the list and on th
   const again = visit();
   expect(again.title).toBe('Choir');
 
-  // the session has heard of it before anybody follows the name
+  // the session has heard of the change before the name is followed
   await again.close();
   await names.rename('Altos');
   await clock.pass(5);
   expect([visit().title, loadSavedRoom(records, roomId)?.name]).toEqual(['Altos', 'Altos']);
 });
 
-test('a name that somebody gave who was removed falls, and the room is called as its link calls it', async () => {
+test('a name given by a member who was removed falls, and the room is called as its link calls it', async () => {
   const { clock, relay } = createWorld();
   const ann = openSession({ clock, relay }, 'Ann', { room: { authoritySk } });
   const mallory = openSession({ clock, relay }, 'Mallory');
@@ -65,7 +65,7 @@ test('a name that somebody gave who was removed falls, and the room is called as
   expect(names()).toEqual(['Choir', 'Choir', 'Choir']);
 });
 
-test('what somebody calls a private chat is theirs alone, and the other one is its name until then', async () => {
+test('the name that a person gives a private chat is theirs alone; until then it is called like the other person', async () => {
   const { clock, relay } = createWorld();
   const [ann, ben] = [openSession({ clock, relay }, 'Ann'), openSession({ clock, relay }, 'Ben')];
   for (const session of [ann, ben]) await session.join();
@@ -83,7 +83,7 @@ test('what somebody calls a private chat is theirs alone, and the other one is i
   const [hers, his] = [enter(ann), enter(ben)];
   expect([hers.room.title, his.room.title]).toEqual(['Ben', 'Ann']);
   await hers.appearance.rename('the plumber');
-  // an older program tells everybody
+  // an older program tells all members
   await watchRoomName(ann, { clock, random: () => 0, onChange() {} }).rename('the plumber');
   await clock.pass(5);
   expect([hers.room.title, his.room.title]).toEqual(['the plumber', 'Ann']);

@@ -13,13 +13,13 @@ import { type ChatName, nameChat } from '../room/details/chat-name.ts';
 
 /** What the people of a room call it, and the picture that they gave it. */
 export interface RoomAppearance {
-  /** Null while only the link names it, and in private chats. */
+  /** The name that its people gave the room. Null while only the link names it, and in private chats. */
   readonly name: string | null;
-  /** Null for none, undefined while this device does not know. */
+  /** The room's logo. Null for none, undefined while this device does not know. */
   readonly logo: StillImage | null | undefined;
-  /** For everybody in the room; a private chat for this person alone. Throws the sentence to show. */
+  /** Renames the room for all its members, or a private chat for this person alone. Throws the sentence to show. */
   rename(name: string): Promise<unknown>;
-  /** For everybody in the room. Null takes the logo away. Rejects with the sentence to show. */
+  /** Gives the room another logo for all its members. Null takes it away. Rejects with the sentence to show. */
   replaceLogo(image: StillImage | null): Promise<unknown>;
   /** Keeps what is new for the next visit. */
   keep(): void;
@@ -30,22 +30,22 @@ export type AppearanceNeeds = {
   readonly clock: Clock;
   readonly random: () => number;
   readonly kept: KeptAppearance;
-  /** Each of the two calls it as they like. */
+  /** In a private chat, each of the two people chooses their own name for it. */
   readonly isPrivateChat?: boolean;
-  /** Not told of what is known already when `followAppearance` returns. */
+  /** Called when the name or the logo changes, but not for what is known when `followAppearance` returns. */
   onChange(): void;
 };
 
-/** What this device remembers of it. Checked anew by whoever follows it. */
+/** The name and the logo that this device remembers. `followAppearance` checks them anew. */
 export type KeptAppearance = {
   readonly name?: unknown;
   readonly logo?: unknown;
-  /** Null when whoever gave the last one does not belong to the room. */
+  /** Keeps the room's name. Null when the member who gave the last one does not belong to the room any more. */
   keepName(name: RoomName | null): void;
   keepLogo(logo: RoomLogo | null): void;
 };
 
-/** For a room that somebody is in, or that is only watched. */
+/** Follows the name and the logo of a room that the person is in, or that is only watched. */
 export function followAppearance(
   room: ChangingRoom,
   { clock, random, kept, isPrivateChat = false, onChange }: AppearanceNeeds,
@@ -79,10 +79,12 @@ export function followAppearance(
   };
 }
 
-/** Of a private chat, `chatName` is what the person calls it. */
+/** The appearance of a room that the person is in. `chatName` is what they call a private chat. */
 export type OpenRoomAppearance = RoomAppearance & { readonly chatName: ChatName | null };
 
-/** Also calls the room so on screen: its link keeps the name that it had when it was made. Ends with the room. */
+/**
+ * Follows how a room looks, and shows it so on screen: its link keeps the name that it had when it was made. Ends with the room.
+ */
 export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): OpenRoomAppearance {
   const { session, person, page } = room;
   const { clock, random } = page;
@@ -106,7 +108,10 @@ export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): 
   });
 }
 
-/** `onNameless`: the name that was kept does not hold any more, and the saved room has that of its link again. */
+/**
+ * What this device remembers of a room's appearance. `onNameless` is told when the kept name no longer holds: the saved room then
+ * has that of its link again.
+ */
 export const keptAppearance = (
   store: PersonStore,
   roomId: string,
@@ -122,7 +127,10 @@ export const keptAppearance = (
   keepLogo: (logo) => keepRoomLogo(store, roomId, logo),
 });
 
-/** What somebody has said again under a newer key is new as well: it goes on counting when they do not belong here any more. */
+/**
+ * Keeps a change when it is new. One that its member has repeated under a newer key is new as well: it goes on counting when they
+ * no longer belong to the room.
+ */
 function whenNew<Change extends RoomChange>(
   before: unknown,
   current: () => Change | null,

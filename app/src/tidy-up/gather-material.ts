@@ -89,7 +89,7 @@ function keysOf(
 
 /** An account that keeps the room signs for its first link on all of its devices. */
 const keyByAccount = (store: PersonStore, { roomId, joinedAs }: SavedRoom, { inviter, authority }: RoomInvitation) =>
-  joinedAs && authority === undefined ? roomOwnerKey(store, joinedAs, { roomId, authority: inviter }) : null;
+  joinedAs && authority === undefined ? roomOwnerKey(store, { roomId, authority: inviter }, joinedAs) : null;
 
 function epochsOf(store: PersonStore, roomId: string, secret: Uint8Array, now: number): readonly EpochKey[] {
   const kept = readRoomEpochRecord(store, roomId);

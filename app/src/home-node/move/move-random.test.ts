@@ -22,7 +22,7 @@ test.each(RUNS)('whatever happens around a move, everybody ends up together and 
   const second = await join(ANN);
   const others = [await join(BEN), await join(CEM)];
   const dan = await join(DAN);
-  saveRoomOwnerRecord(second.records, ann.pubkey, ann.room().session.roomId, ownerOf(ann));
+  saveRoomOwnerRecord(second.records, ann.room().session.roomId, ann.pubkey, ownerOf(ann));
   await second.turnsOff();
   await second.comesBack();
   const everybody = [ann, second, ...others];

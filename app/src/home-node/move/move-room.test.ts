@@ -107,7 +107,7 @@ test.each([
 ])('a move by %s brings everybody to the same place', async (_who, movers) => {
   const { ann, join } = await roomOnRelay();
   const [second, ben] = [await join(ANN), await join(BEN)];
-  saveRoomOwnerRecord(second.records, ann.pubkey, ann.room().session.roomId, ownerOf(ann));
+  saveRoomOwnerRecord(second.records, ann.room().session.roomId, ann.pubkey, ownerOf(ann));
   await second.turnsOff();
   await second.comesBack();
   for (const each of [ann, second].slice(0, movers)) each.move?.choice?.start();
@@ -118,7 +118,7 @@ test.each([
   const places = [ann, second, ben].map((each) => [each.isOnNode(), each.texts()]);
   expect(places).toEqual([ann, second, ben].map(() => [true, ['Here']]));
   const kept = [ann, second, ben].map(({ records, pubkey }) =>
-    readNodeRoom(records, pubkey, ben.room().session.roomId, T + DAY),
+    readNodeRoom(records, ben.room().session.roomId, pubkey, T + DAY),
   );
   expect(new Set(kept.map((record) => record?.node.event.id)).size).toBe(1);
 });

@@ -14,8 +14,8 @@ const OTHER_RECORD =
   'The keeper announced a different node record. Ask for the current invite link. This room stays on its pinned node.';
 
 /** Goes on with the newer of two descriptors for one move. Gives whether it was one. */
-export function takeNewerNode(store: PersonStore, account: string, node: NodeRoomDescriptor, now: number): boolean {
-  const kept = readNodeRoom(store, account, node.room, now);
+export function takeNewerNode(store: PersonStore, node: NodeRoomDescriptor, account: string, now: number): boolean {
+  const kept = readNodeRoom(store, node.room, account, now);
   const isNewer = kept !== null && isSameMove(kept.node, node) && isNewerNode(node, kept.node);
   if (isNewer) saveNodeRoom(store, { ...kept, node }, now);
   wipeNodeRoom(kept);
@@ -34,7 +34,7 @@ export function followNewerNode(room: MovingRoom, pinned: NodeRoomDescriptor): v
     const node = event && verifyNodeRoomDescriptor(event, now, pinned.authority);
     if (!node || node.room !== pinned.room || !isNewerNode(node, pinned)) return;
     if (!isSameMove(node, pinned)) return say({ kind: 'problem', text: OTHER_RECORD });
-    if (!takeNewerNode(records, session.participant, node, now)) return;
+    if (!takeNewerNode(records, node, session.participant, now)) return;
     const link = shortNodeRoomLink(page.linkBase, node.event, now);
     rememberRoom(records, { roomId: node.room, link, openedAt: now });
   });

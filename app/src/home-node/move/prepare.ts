@@ -47,10 +47,10 @@ export async function prepareMove(room: MovingRoom, authoritySk: Uint8Array): Pr
     saveNodeRoom(records, begun, nowSeconds(page.clock));
     wipeNodeRoom(begun);
   }
-  const record = sound(kept ?? readNodeRoom(records, participant, node.room, nowSeconds(page.clock)));
+  const record = sound(kept ?? readNodeRoom(records, node.room, participant, nowSeconds(page.clock)));
   const people = session.nextMembers().filter((each) => !session.isRemoved(each));
   const removed = readRoomEpochRecord(records, node.room)?.removed ?? [];
-  saveRoomOwnerRecord(records, participant, node.room, { key: toHex(authoritySk), members: people, removed });
+  saveRoomOwnerRecord(records, node.room, participant, { key: toHex(authoritySk), members: people, removed });
   const own = await letSelfIn(requestsOf(room), record);
   await letOthersIn(room, own, authoritySk, people);
   return own;
@@ -61,7 +61,7 @@ async function keptDestination(room: MovingRoom, pairing: NodePairing): Promise<
   const { session, access, person, page } = room;
   const { records } = person;
   const { roomId, participant } = session;
-  const kept = readNodeRoom(records, participant, roomId, nowSeconds(page.clock));
+  const kept = readNodeRoom(records, roomId, participant, nowSeconds(page.clock));
   if (!kept) return null;
   const { node, grant = null, deviceSk } = kept;
   const isSameNode = node.serviceKey === pairing.serviceKey && node.origin === pairing.origin;
@@ -73,7 +73,7 @@ async function keptDestination(room: MovingRoom, pairing: NodePairing): Promise<
   const isTaken = !isSameNode && (await answers);
   wipeNodeRoom(kept);
   if (isTaken) throw new Error(OTHER_NODE);
-  removeNodeRoom(records, participant, roomId);
+  removeNodeRoom(records, roomId, participant);
   return null;
 }
 

@@ -36,13 +36,13 @@ export async function findWayToNode(
   const { participant, roomId } = session;
   const { relays } = page.nodes;
   const now = nowSeconds(page.clock);
-  const kept = readNodeRoom(records, participant, roomId, now);
+  const kept = readNodeRoom(records, roomId, participant, now);
   if (kept?.node.event.id === node.event.id && kept.phase === 'active' && (kept.grant?.expiration ?? 0) > now) {
     return kept;
   }
   wipeNodeRoom(kept);
   // one that was made here, before another device of the owner was quicker
-  if (kept) removeNodeRoom(records, participant, roomId);
+  if (kept) removeNodeRoom(records, roomId, participant);
   const record = recordOnNode(room, node);
   const { deviceSk } = record;
   pinNodeDeviceKey(records, node, participant, deviceSk);

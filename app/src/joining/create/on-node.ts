@@ -116,7 +116,7 @@ function prepare(needs: CreateOnNodeNeeds, { name, lifetime, policy }: RoomOnNod
     node: sound(verifyNodeRoomDescriptor(createNodeRoomDescriptor({ ...terms, now, authoritySk }), now)),
     participant,
     secret,
-    deviceSk: nodeDeviceKey(records, participant, room),
+    deviceSk: nodeDeviceKey(records, room, participant),
     authoritySk,
     phase: 'creating',
     epochHint: 0,
@@ -125,7 +125,7 @@ function prepare(needs: CreateOnNodeNeeds, { name, lifetime, policy }: RoomOnNod
   };
   // before the node hears of it: nobody else has the key
   saveNodeRoom(records, record, now);
-  saveRoomOwnerRecord(records, participant, room, {
+  saveRoomOwnerRecord(records, room, participant, {
     key: toHex(authoritySk),
     members: policy?.members ?? [],
     removed: [],

@@ -36,7 +36,7 @@ export function enterNodeRoom(
   node: NodeRoomDescriptor,
   participant: string,
 ): JoinedHome {
-  const home: NodeRoom | null = nodes.open(person, participant, node.room);
+  const home: NodeRoom | null = nodes.open(person, node.room, participant);
   if (!home) throw new Error(NOT_LET_IN);
   const life = createLife();
   attempt.opened(life.close);

@@ -206,7 +206,7 @@ test('a link that is replaced on another device of the room’s maker leaves the
   const { room, makes, model } = laptop.enters();
   expect(model().changes).toEqual([]);
   const key = toHex(access?.inviterSk ?? new Uint8Array());
-  saveRoomOwnerRecord(laptop.records, room.session.participant, session.roomId, { key, members: [], removed: [] });
+  saveRoomOwnerRecord(laptop.records, session.roomId, room.session.participant, { key, members: [], removed: [] });
   expect(model().changes).toEqual(['replace']);
   await makes('replace');
   expect(room.link).not.toBe(link);

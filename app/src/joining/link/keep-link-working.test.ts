@@ -38,7 +38,7 @@ function setUp(participant = ANN) {
       link: encodeRoomLink('https://example.org/j/', { invitation: listed, relays: [], iceUrls: [] }),
     });
   list(invitation);
-  saveRoomOwnerRecord(records, ANN, roomId, { key: toHex(inviterSk), members: [], removed: [] });
+  saveRoomOwnerRecord(records, roomId, ANN, { key: toHex(inviterSk), members: [], removed: [] });
   const room = createRoomContext('link', 'Choir');
   const { inviter: authority } = invitation;
   const access = {

@@ -47,5 +47,5 @@ export function keeperKey(
 ): Uint8Array | null {
   if (authority === null) return null;
   if (inviterSk && isKeyOf(inviterSk, authority)) return inviterSk.slice();
-  return madeHere(store, authority)?.inviterSk ?? roomOwnerKey(store, account, { roomId, authority });
+  return madeHere(store, authority)?.inviterSk ?? roomOwnerKey(store, { roomId, authority }, account);
 }

@@ -53,7 +53,7 @@ export function createLoadNodeLink(needs: LoadNodeLinkNeeds) {
   async function ask(attempt: Attempt, node: NodeRoomDescriptor, who: AskingPerson): Promise<NodeRoomRecord> {
     const { participant, identity, name, signal, show } = who;
     if (!identity) throw new Error(NOT_CONNECTED);
-    const deviceSk = nodeDeviceKey(records, participant, node.room);
+    const deviceSk = nodeDeviceKey(records, node.room, participant);
     attempt.opened(() => wipe(deviceSk));
     const pass = await createPass(node, identity, deviceSk);
     show('sending');
@@ -111,8 +111,8 @@ export function createLoadNodeLink(needs: LoadNodeLinkNeeds) {
       if (isKeeper) needs.ended({ roomId, how: 'time', at: endsAt, destruct: existing?.destruct ?? true });
       throw new UselessLinkError(roomEndedText(endsAt));
     }
-    takeNewerNode(records, needs.participant(), node, now());
-    const kept = readNodeRoom(records, needs.participant(), roomId, now());
+    takeNewerNode(records, node, needs.participant(), now());
+    const kept = readNodeRoom(records, roomId, needs.participant(), now());
     const isOther = kept && kept.node.event.id !== node.event.id && !isSameMove(kept.node, node);
     if (isOther) throw new UselessLinkError(OTHER_RECORD);
     const own = kept?.phase === 'creating' ? await attempt.step(letSelfIn(needs, kept)) : kept;

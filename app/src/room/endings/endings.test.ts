@@ -112,7 +112,7 @@ test('whoever keeps a room ends it from each of their devices, by whatever link 
   const { session } = second.room();
   const key = toHex(ann.room().access?.inviterSk ?? new Uint8Array());
   // as the account brings it to each device
-  saveRoomOwnerRecord(second.records, session.participant, session.roomId, { key, members: [], removed: [] });
+  saveRoomOwnerRecord(second.records, session.roomId, session.participant, { key, members: [], removed: [] });
   second.stage.show(null);
   await clock.pass(3000);
   await second.opens(bens);

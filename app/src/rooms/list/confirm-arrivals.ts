@@ -9,13 +9,13 @@ import {
 import type { DeviceStore } from '../../records/stores.ts';
 
 export type ConfirmNeeds = Omit<ReceiptSenderNeeds, 'confirm' | 'isOn'> & {
-  /** Of this device. */
+  /** The settings of this device. */
   readonly settings: DeviceStore;
-  /** In whole seconds. What the person has read was confirmed while the room was on screen. */
+  /** Up to when the person has read, in whole seconds. All of that was confirmed while the room was on screen. */
   readonly readAt: number;
 };
 
-/** Tells people that their messages have reached this device, also while their room is not on screen. Gives the end. */
+/** Tells senders that their messages have reached this device, also while their room is not on screen. Gives the end. */
 export function confirmArrivals(chat: ConversationLog, needs: ConfirmNeeds): () => void {
   const { settings, readAt, store, roomId, participant, clock, random } = needs;
   if (chat.readOnly) return () => {};

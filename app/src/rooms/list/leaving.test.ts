@@ -13,7 +13,7 @@ const roomId = 'ab'.repeat(32);
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 afterEach(() => void vi.restoreAllMocks());
 
-/** Somebody who is in a room, on a disk that takes nothing more. */
+/** A member of a room, on a disk that takes nothing more. */
 function setUp() {
   const clock = createFakeClock();
   const records = personInMemory();
@@ -34,7 +34,7 @@ function setUp() {
   return { clock, disk, life, say, changed, leaving, hasLeft };
 }
 
-test('whoever leaves a room on a full disk reads so, and has left once there is space', async () => {
+test('a member who leaves a room on a full disk reads so, and has left once there is space', async () => {
   const { clock, disk, say, changed, leaving, hasLeft } = setUp();
   leaving.leave(roomId);
   expect([say.mock.lastCall?.[0].kind, leaving.isLeaving(roomId), hasLeft()]).toEqual(['problem', true, false]);
@@ -46,7 +46,7 @@ test('whoever leaves a room on a full disk reads so, and has left once there is 
   expect(say.mock.lastCall?.[0].kind).toBe('done');
 });
 
-test('whoever comes back first stays, and nothing is written for somebody who has gone', async () => {
+test('a member who comes back before that stays, and nothing is written for a person who has gone', async () => {
   for (const end of ['back', 'gone'] as const) {
     const { clock, disk, life, leaving, hasLeft } = setUp();
     leaving.leave(roomId);

@@ -4,22 +4,22 @@ import { leaveSavedRoom } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 
-/** How somebody leaves rooms that stay in their list. */
+/** How members leave rooms that stay in their list. */
 export type Leaving = {
   leave(roomId: string): void;
-  /** The person has left, but that is not written yet. */
+  /** Whether the person has left the room although that is not written yet. */
   isLeaving(roomId: string): boolean;
-  /** The person is in the room again. */
+  /** Stops trying to write that the person has left, because they are in the room again. */
   isBack(roomId: string): void;
 };
 
 export type LeavingNeeds = {
   readonly records: PersonStore;
   readonly clock: Clock;
-  /** Of the person. */
+  /** The life of the person at this window. */
   readonly life: Pick<Life, 'onClose'>;
   say(status: Status): void;
-  /** It was written after all. */
+  /** Called when a leave was written after all. */
   changed(): void;
 };
 
@@ -30,7 +30,7 @@ const NOT_KEPT =
 const KEPT = 'This device has space again, and has kept that you left the room.';
 
 export function createLeaving({ records, clock, life, say, changed }: LeavingNeeds): Leaving {
-  /** With the end of trying, for each room. */
+  /** The rooms whose leave is not written yet, each with the way to stop trying. */
   const waiting = new Map<string, () => void>();
 
   function stop(roomId: string): void {

@@ -12,7 +12,7 @@ export type ProjectInList = {
 
 export type ProjectChip = Pick<ProjectInList, 'key' | 'name'>;
 
-/** Projects of the same name say whose they are. */
+/** The projects by which the list can be filtered. Those of the same name say whose they are. */
 export function projectFilterChips(
   rooms: readonly { readonly roomId: string }[],
   projects: readonly ProjectInList[],
@@ -30,7 +30,10 @@ export function projectFilterChips(
 
 type NamedRoom = { readonly room: string; readonly name: string; readonly link: string };
 
-/** Those where the person has not been, once each. Their relays hear nothing of this device before it opens them. */
+/**
+ * The rooms of projects in which the person has not been, once each. Their relays hear nothing of this device before it opens
+ * them.
+ */
 export function roomsNotOpened(rooms: readonly NamedRoom[], saved: readonly SavedRoom[]): readonly SavedRoom[] {
   const known = new Set(saved.map(({ roomId }) => roomId));
   const others = new Map(rooms.filter(({ room }) => !known.has(room)).map((each) => [each.room, each]));

@@ -1,4 +1,4 @@
-/** As they stand on screen. */
+/** The headings of the groups, in the order in which they stand on screen. */
 const HEADINGS = {
   pinned: 'Pinned',
   unread: 'Unread',
@@ -12,7 +12,7 @@ export type RoomGroup = keyof typeof HEADINGS;
 
 export const ROOM_GROUPS = Object.keys(HEADINGS) as readonly RoomGroup[];
 
-/** Few look for them, so they begin folded. */
+/** Groups that begin folded, because people rarely look for their rooms. */
 export const FOLDING_GROUPS: readonly RoomGroup[] = ['older', 'ended'];
 
 export type GroupedRoom = {
@@ -25,7 +25,7 @@ export type GroupedRoom = {
 
 const RECENT_SECONDS = 7 * 24 * 60 * 60;
 
-/** `now` in whole seconds. */
+/** The group in which a room stands. `now` is in whole seconds. */
 export function roomGroup({ pinned, ended, unread, activity }: GroupedRoom, now: number): RoomGroup {
   if (pinned) return 'pinned';
   if (ended) return 'ended';

@@ -1,9 +1,12 @@
 import { rowFrom } from '../../../../lib/ui/row-keys.ts';
 
-/** Of all rows, Tab reaches one. The arrow keys lead to the others, and from a row to the button of its menu and back. */
+/**
+ * Moves the focus in the list. Tab reaches one of all rows, and the arrow keys lead to the others, and from a row to the button
+ * of its menu and back.
+ */
 export function moveInList(event: KeyboardEvent): void {
   const target = event.target as HTMLElement;
-  // in an open menu, and on its button, they are the menu's
+  // an open menu and its button handle the arrow keys themselves
   if (event.defaultPrevented || target.closest('[role="menu"]')) return;
   const next = besideIt(event.key, target) ?? rowFrom(event, '.open');
   if (!next) return;

@@ -119,13 +119,13 @@ test('rooms stand in groups: pinned ones first, ended ones last, and a week make
     ['Older · 1'],
     ['Ended · 1'],
   ]);
-  // whoever looks for a room need not unfold anything
+  // a person who looks for a room need not unfold anything
   expect(look(' E ST ')).toEqual([
     ['Pinned', 'best'],
     ['Older', 'stale'],
   ]);
   expect(look('nothing')).toEqual([]);
-  // nor whoever comes back after a while
+  // nor a person who comes back after a while
   const old = rows.filter(({ group }) => group === 'older');
   expect(look('', old)).toEqual([['Older', 'stale']]);
 });

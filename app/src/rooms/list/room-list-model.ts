@@ -12,25 +12,25 @@ export type RoomRow = {
   readonly link: string;
   readonly title: string;
   readonly logo: StillImage | null;
-  /** When the latest message came, or the person was there last; or that the room has ended, or they have left it. */
+  /** When the latest message came or the person was there last. Or that the room has ended, or that they have left it. */
   readonly note: string | null;
   readonly unread: number;
-  /** Who is there now, in words. */
+  /** Says who is there now. */
   readonly here: string | null;
   readonly latest: RoomSummary['latest'];
   readonly ended: boolean;
-  /** The person has been there. Others stand here because of a project. */
+  /** Whether the person has been in the room. Others stand here because of a project. */
   readonly opened: boolean;
-  /** The person has left it. */
+  /** Whether the person has left the room. */
   readonly left: boolean;
-  /** The end that it will have, or null. */
+  /** The end that the room will have, or null. */
   readonly ending: RoomEnding | null;
   readonly pinned: boolean;
   readonly muted: boolean;
   readonly group: RoomGroup;
   /** When something last happened there, in whole seconds. */
   readonly activity: number;
-  /** It is the one on screen. */
+  /** Whether the room is on screen. */
   readonly shown: boolean;
 };
 
@@ -40,19 +40,19 @@ export type ListMoment = {
   readonly now: Date;
   readonly pins: ReadonlySet<string>;
   isMuted(roomId: string): boolean;
-  /** Null before the first picture. */
+  /** Gives the time in words. Null until the list was drawn once. */
   timeOfDay(seconds: number): string | null;
-  /** Null while nothing is known of the room but its record. */
+  /** Sums up what is said in the room. Null while only its record is known. */
   summary(room: SavedRoom): RoomSummary | null;
   /** The rows as they stand on screen. */
   readonly before: readonly RoomRow[];
 };
 
-/** The newest first. */
+/** The rows of the list, newest first. */
 export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): readonly RoomRow[] {
   const { shownLink, before } = moment;
   const rows = rooms.map((room) => rowOf(room, moment)).sort((a, b) => b.activity - a.activity);
-  // opening a room makes it the newest: it would run away from under the pointer
+  // the rows keep their places: opening a room makes it the newest, and it would run away from under the pointer
   return shownLink === null ? rows : inPlaceOf(before, rows);
 }
 
@@ -87,7 +87,7 @@ function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summ
 
 const NOTHING_NEW: RoomSummary = { name: null, logo: null, unread: 0, here: null, latest: null };
 
-/** Rows that were there keep their place below the new ones. The one on screen also stays in its group, while it is read. */
+/** Keeps rows that were there in their place, below the new ones. The one on screen also stays in its group, while it is read. */
 function inPlaceOf(before: readonly RoomRow[], rows: readonly RoomRow[]): readonly RoomRow[] {
   const places = new Map(before.map((row, index) => [row.roomId, { row, index }]));
   const indexIn = ({ roomId }: RoomRow) => places.get(roomId)?.index ?? -1;
@@ -102,13 +102,16 @@ function inPlaceOf(before: readonly RoomRow[], rows: readonly RoomRow[]): readon
 export type RoomSection = {
   readonly group: RoomGroup;
   readonly heading: string;
-  /** Null when its heading is no button. */
+  /** Whether the group is folded. Null when it cannot be. */
   readonly isFolded: boolean | null;
-  /** Those in sight. */
+  /** The rows in sight. */
   readonly rows: readonly RoomRow[];
 };
 
-/** Without empty ones. `folded` is what the person has chosen. Whoever looks for a name sees every room that has it. */
+/**
+ * The groups of the list, without empty ones. `folded` is what the person has chosen. A search for a name finds every room that
+ * has it, also in folded groups.
+ */
 export function roomSections(
   rows: readonly RoomRow[],
   {
@@ -126,7 +129,7 @@ export function roomSections(
     const names = projects.flatMap(({ rooms, name }) => (rooms.has(roomId) ? [name] : []));
     return words.every((word) => inSmall([title, ...names].join(' ')).includes(word));
   });
-  // whoever comes back after a while would find an empty list
+  // a person who comes back after a while would find an empty list
   const isOnlyOld = found.every(({ group }) => FOLDING_GROUPS.includes(group));
   return ROOM_GROUPS.flatMap((group) => {
     const inGroup = found.filter((row) => row.group === group);

@@ -13,7 +13,7 @@ import { Row, type RowActions } from './room-row.tsx';
 export type RoomListActions = RowActions & {
   /** Looks for the account's rooms once more. */
   retry(): void;
-  /** The person has seen that a room destroyed itself. */
+  /** Takes away the note that a room destroyed itself, once the person has seen it. */
   dismiss(id: string): void;
 };
 
@@ -28,7 +28,7 @@ export type BesideRooms = {
 
 export type RoomListView = {
   draw(rooms: readonly RoomRow[], beside: BesideRooms): void;
-  /** Leads to the field in which rooms are looked for by name. */
+  /** Moves the focus to the field in which rooms are looked for by name. */
   find(): void;
 };
 
@@ -39,7 +39,7 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
   let query = '';
   /** The key of the project whose rooms alone are shown. */
   let chosen: string | null = null;
-  /** Whether a group is folded, where the person has chosen it. */
+  /** The groups that the person has folded or unfolded. */
   const folded = new Map<RoomGroup, boolean>();
   let isWaiting = false;
   /** The room whose row has the focus, or had it last. */
@@ -61,7 +61,7 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
     const place = inSight.findIndex(({ roomId }) => roomId === focused);
     inSight = sections.flatMap((section) => section.rows);
     const isFocused = ({ roomId }: RoomRow) => roomId === focused;
-    // where its row is gone, the next one takes the focus
+    // when the focused row is gone, the next one takes the focus
     const next = hadFocus ? inSight[Math.min(place, inSight.length - 1)] : undefined;
     const tabStop = inSight.find(isFocused) ?? next ?? inSight.find(({ shown }) => shown) ?? inSight[0];
 

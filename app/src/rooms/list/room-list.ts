@@ -1,13 +1,12 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
-import type { NodeAsk } from '../../../../lib/home-node/ask.ts';
-import { callsAmong } from '../../../../lib/session/people-view.ts';
 import { formatClock } from '../../../../lib/ui/dates.ts';
 import type { Person } from '../../account/person.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
-import { isReadingLatest, noteWhatIsRead } from '../../conversation/log/read-marks.ts';
+import { isReadingLatest } from '../../conversation/log/read-marks.ts';
 import { startNodeRoomKeepers } from '../../home-node/background-keepers.ts';
+import { tellOfKnock } from '../../joining/letting-in/knock-at-closed-room.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { CallNews } from '../../notifications/call-news.ts';
 import type { Notices, RoomNews } from '../../notifications/notices.ts';
@@ -15,441 +14,274 @@ import type { PersonNotifications } from '../../notifications/room-notifications
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
 import type { RoomBlocks } from '../../people/blocks.ts';
-import { onForgottenRoom } from '../../records/forgotten-rooms.ts';
-import { unreadLate } from '../../records/late-messages.ts';
-import { keptVisitor } from '../../records/participant-key.ts';
-import { forgetCollections } from '../../records/room-collections.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
-import { isRoomOver, loadSavedRoom, onSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
+import { onSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { rememberRoom, roomTitle } from '../../records/saved-rooms.ts';
-import type { PersonStore } from '../../records/stores.ts';
-import { destructHeadsUp } from '../../room/endings/heads-up.ts';
-import { createRoomEnded } from '../../room/endings/room-ended.ts';
 import { dismissSelfDestructed, recentSelfDestructs } from '../../tidy-up/recent-self-destructs.ts';
-import { createRoomForgetting } from '../forget-room.ts';
-import { followAccount } from '../of-account/follow-account.ts';
+import type { TidyUpRoom } from '../forgetting/tidy-up-flow.ts';
 import { followOpenRoomAppearance, type OpenRoomAppearance } from '../room-appearance.ts';
-import { followSelfDestructs } from '../self-destructs.ts';
-import { createForgetFlow } from './forget-flow.ts';
+import { followRoomsOfPerson } from '../rooms-of-person.ts';
 import { createLeaving, type Leaving } from './leaving.ts';
+import { isOpen, type ListState, newsOf, roomsToWatch, withoutSeen } from './list-state.ts';
+import { followLiveRooms } from './live-rooms.ts';
+import { noteReadingOfRoom } from './note-reading.ts';
 import { pinnedRooms, pinRoom } from './pins.ts';
 import { type ProjectInList, roomsNotOpened } from './project-filter.ts';
-import { createRoomSummaries, type RoomSummaries } from './room-summaries.ts';
-import type { SummaryWithNews } from './room-summary.ts';
+import type { RoomSummaries } from './room-summaries.ts';
+import { createSharedRun } from './shared-run.ts';
 import { createRoomListScreen } from './show-room-list.ts';
 import { summaryOfShownRoom } from './shown-room.ts';
-import { createTidyUpFlow, type TidyUpRoom } from './tidy-up-flow.ts';
-import { watchRooms } from './watch-rooms.ts';
-import { type SavedRoomWatch, watchSavedRoom } from './watch-saved-room.ts';
 
 export type RoomListNeeds = {
-  /** `rooms` of the page's own markup. */
+  /** The element `rooms` of the page's own markup. */
   readonly element: HTMLElement;
-  /** What a conversation is read in. */
+  /** The element in which a conversation scrolls. */
   readonly viewport: HTMLElement;
   open(room: Pick<SavedRoom, 'link'> & { readonly title: string }): void;
   readonly notifications: PersonNotifications;
-  /** A room will soon destroy itself. */
+  /** Tells the person that a room will soon destroy itself. */
   willDestruct: Notices['willDestruct'];
-  /** Somebody asks to come into a room that the person does not have open. */
+  /** Tells the person that a guest asks to come into a room that they do not have open. */
   knocked: Notices['knocked'];
   readonly blocked: RoomBlocks;
-  /** Their rooms stand in the list as well. */
+  /** The person's projects. Their rooms stand in the list as well. */
   readonly projects: {
     readonly rooms: readonly { readonly room: string; readonly name: string; readonly link: string }[];
     readonly inList: readonly ProjectInList[];
     onChange(listener: () => void): () => void;
   };
-  /** Of what the person has made in the room and not sent, nothing comes back. No notice of it stays on the screen. */
+  /** Forgets what the person has made in the room and not sent, and takes its notices off the screen. */
   forgetUnsent(roomId: string): void;
-  /** Told after each drawing. */
+  /** Called after each drawing. */
   onDrawn(list: DrawnList): void;
 };
 
 export type DrawnList = {
   readonly rooms: number;
   readonly news: readonly RoomNews[];
-  /** In private chats that nobody has opened here. */
+  /** The calls in private chats that are not open here. */
   readonly calls: readonly CallNews[];
-  /** The room is on screen, on its way there, or docked. */
+  /** Whether the room is on screen, on its way there, or docked. */
   isOpen(roomId: string): boolean;
 };
 
 /** One person's rooms, what is new in them, and how far the person has read. It ends with them. */
 export type RoomList = {
-  /** As they were read last. */
+  /** The rooms as their records were read last. */
   readonly rooms: readonly SavedRoom[];
   readonly look: RoomSummaries['look'];
-  /** The room with this link is on screen now, or none. */
+  /** Says which link is on screen now, or null for none. */
   show(link: string | null): void;
-  /** One to which somebody else has invited the person. */
+  /** Adds a room to which the person was invited. */
   add(room: Parameters<typeof rememberRoom>[1]): void;
-  /** The person is in the room. Gives what its people call it. */
+  /** Says that the person is in the room. Gives what its members call it. */
   entered(room: OpenRoom): OpenRoomAppearance;
-  /** The room's own conversation is on screen, until `shown` ends. `onRead` hears when the person has read on. */
+  /** Notes how far the person reads the room's own conversation, until `shown` ends. `onRead` hears when they have read on. */
   reads(room: OpenRoom, shown: Life, onRead: () => void): void;
-  /** The person is in the room no more, but keeps it in their list. */
+  /** Notes that the person has left a room that stays in their list. */
   readonly leave: Leaving['leave'];
-  /** Leads to the field in which rooms are looked for by name. */
+  /** Moves the focus to the field in which rooms are looked for by name. */
   find(): void;
   isPinned(roomId: string): boolean;
   /** Puts the room above the others, or back among them. */
   pin(roomId: string): void;
-  /** Told when a room was. */
+  /** The listener is told when a room was put above the others, or back. */
   onPinned(listener: () => void): () => void;
   readonly tidyUp: TidyUpRoom;
 };
 
-const NOTHING_UNREAD: SummaryWithNews['news']['unread'] = [];
 const NOT_PINNED = 'This device could not keep that. Check that its disk has space left, then try again.';
 
 /** A hundred rooms have their first news within seconds, and are drawn a few times meanwhile. */
 const TOGETHER_MS = 100;
-/** By then it is noted how far somebody has read who looks on. */
+/** After this wait it is noted how far the person has read a conversation that they look at. */
 const NOTED_AFTER_MS = 2500;
-
-/** So often it is looked whether a room will soon destroy itself. */
-const HEADS_UP_SECONDS = 10;
 
 /** The engine's formats for times take longer to load than the whole list, so its first picture goes without them. */
 const FORMATS_AFTER_MS = 200;
 
+/**
+ * Keeps what is known of the rooms in one `ListState`, whose rules are pure functions. `rooms-of-person.ts` tells which rooms the
+ * person has, and `live-rooms.ts` what is said in them.
+ */
 export function createRoomList(person: Person, page: Page, needs: RoomListNeeds): RoomList {
-  const { records, account } = person;
-  const { notifications, blocked } = needs;
-  const { store, storage, clock, archives, nodes, network, relays, window, stage, showStatus } = page;
-  /** Who is in a room needs no watch over it. */
-  const entered = new Map<string, OpenRoom>();
-  const watchedChats = new Map<string, SavedRoomWatch>();
-  let shownLink: string | null = null;
+  const { records } = person;
+  const { notifications, blocked, projects, viewport } = needs;
+  const { store, clock, seconds, nodes, network, window, stage, attendance, showStatus } = page;
+  let state: ListState = { rooms: [], pins: pinnedRooms(records), entered: [], shownLink: null, seenRoom: null };
   /** The room whose own conversation is on screen. */
   let readRoom: string | null = null;
-  /** The same, if its latest message is in sight. */
-  let seenRoom: string | null = null;
-  let stopLooking: (() => void) | null = null;
-  let rooms: readonly SavedRoom[] = [];
-  let pins = pinnedRooms(records);
-  const pinned = createListeners('pins');
-  /** Take back what the person was told of rooms that will destroy themselves. */
-  const warnings = new Map<string, () => void>();
-  let stopWaiting: (() => void) | null = null;
-  let stopWaitingToRead: (() => void) | null = null;
   let hasFormats = false;
   let knowsBlocked = false;
-  /** When the next of the rooms ends, in whole seconds. */
-  let nextEnd = Number.POSITIVE_INFINITY;
+  const pinned = createListeners('pins');
 
-  const ended = createRoomEnded({ ...page, person });
-  const summaries = createRoomSummaries(drawSoon, blocked.known);
-  const watches = watchRooms({ clock, open: watch });
-  const forgettingOf = (own: PersonStore, pubkey: () => string | null) =>
-    createRoomForgetting({
-      storage,
-      records: own,
-      archives: {
-        async forgetRoom(roomId) {
-          await archives.forgetRoom(roomId);
-          await page.largeRecords.forgetAccount(roomId);
-        },
-      },
-      collections: {
-        async forget(roomId, participant) {
-          await forgetCollections(page.largeRecords, roomId, participant);
-          await nodes.forget(participant, roomId);
-        },
-      },
-      clock,
-      close,
-      account: pubkey,
-      relays: relays.choices,
+  const drawing = createSharedRun(person, clock, TOGETHER_MS, () => {
+    state = { ...state, seenRoom: readRoom && isReadingLatest(viewport, attendance) ? readRoom : null };
+    const { rooms: listed, shownLink, seenRoom } = state;
+    screen.draw(listed, shownLink);
+    const news = listed.flatMap((room) => newsIn(room) ?? []);
+    needs.onDrawn({
+      rooms: listed.length,
+      news,
+      calls: live.callsIn(news),
+      isOpen: (roomId) => isOpen(state, roomId),
     });
-  const forgetting = forgettingOf(records, () => account.remembered?.pubkey ?? null);
-  // before the account is asked for its rooms: one that is being forgotten must not go there again
-  forgetting.goOn();
-  async function forgetRoomData(roomId: string): Promise<void> {
-    await forgetting.forgetRoomData(roomId);
-    // what was left elsewhere may have to go, too
-    destructs.look();
-  }
-  const savedRooms = followAccount(person, {
-    network,
-    storage,
-    clock,
-    archives,
-    openPool: () => relays.pool('default'),
-    changed: readSoon,
-    forgetRoomData,
+    // the person may look away before it is noted that they have read this
+    if (listed.some((room) => room.roomId === seenRoom && live.summaryOf(room)?.unread)) lookingAgain.soon();
   });
-  const { reading } = savedRooms;
-  const destructs = followSelfDestructs(person, page, {
-    rooms: savedRooms,
-    changed: readSoon,
-    forgetting: (own, pubkey) => forgettingOf(own, () => pubkey),
+  const lookingAgain = createSharedRun(person, clock, NOTED_AFTER_MS, drawing.soon);
+
+  /** Reads the list anew, once for a burst of changes: each record has to be unsealed. */
+  const loading = createSharedRun(person, clock, TOGETHER_MS, () => {
+    const own = rooms.list();
+    state = { ...state, rooms: [...own, ...roomsNotOpened(projects.rooms, own)], pins: pinnedRooms(records) };
+    // another device of the account may have given the rooms other links
+    state.entered.forEach(takeListedLink);
+    drawing.now();
+    const mayWatch = network.nostr && knowsBlocked;
+    live.watch(mayWatch ? roomsToWatch(state, nowSeconds(clock), leaving.isLeaving) : []);
   });
+
+  const summaryOf = (room: SavedRoom) => withoutSeen(state, room.roomId, live.summaryOf(room));
+  const newsIn = (room: SavedRoom) => newsOf(room, summaryOf(room), nowSeconds(clock));
+
+  const live = followLiveRooms(person, page, {
+    blocked,
+    changed: drawing.soon,
+    resaved: loading.soon,
+    followReading: (room) => rooms.account.reading.follow(room),
+    knocked(room, guest) {
+      const { roomId } = room;
+      const news = newsIn(room) ?? { roomId, title: roomTitle(room), nameOf: labelPeople([]) };
+      return tellOfKnock(news, guest, { notify: needs.knocked, say: showStatus });
+    },
+  });
+  const rooms = followRoomsOfPerson(person, page, {
+    changed: loading.soon,
+    willDestruct: needs.willDestruct,
+    async close(roomId) {
+      live.end(roomId);
+      for (const room of [stage.shown, stage.docked]) if (room?.access?.roomId === roomId) stage.close(room);
+      needs.forgetUnsent(roomId);
+      loading.soon();
+      await stage.settled();
+    },
+  });
+  const leaving = createLeaving({ records, clock, life: person, say: showStatus, changed: loading.soon });
   person.onClose(
     startNodeRoomKeepers({
       records,
       requests: nodes.requests,
-      owner: () => account.current?.signer ?? null,
-      isListed: (roomId) => rooms.some((room) => room.roomId === roomId),
+      owner: () => person.account.current?.signer ?? null,
+      isListed: (roomId) => state.rooms.some((room) => room.roomId === roomId),
       entered(roomId) {
-        watches.end(roomId);
-        readSoon();
+        live.end(roomId);
+        loading.soon();
       },
     }),
   );
-  const forget = createForgetFlow({ person, dialogs: page.dialogs, rooms: savedRooms, say: showStatus });
-  const tidyUp = createTidyUpFlow({ window, showStatus, account, rooms: savedRooms, plan: destructs.tidyUpPlan });
-  const leaving = createLeaving({ records, clock, life: person, say: showStatus, changed: readSoon });
-  const screen = createRoomListScreen({
-    element: needs.element,
-    seconds: page.seconds,
-    actions: {
-      open: needs.open,
-      forget,
-      tidyUp: ({ roomId }) => tidyUp(roomId),
-      pin: ({ roomId }) => pin(roomId),
-      notifications: ({ roomId }) => notifications.in(roomId),
-      dismiss(id) {
-        dismissSelfDestructed(store, nowSeconds(clock), id);
-        draw();
-      },
-    },
-    timeOfDay: (seconds) => (hasFormats ? formatClock(seconds) : null),
-    summary: summaryOf,
-    pins: () => pins,
-    projects: () => needs.projects.inList,
-    selfDestructed: () => recentSelfDestructs(store, nowSeconds(clock)),
-    isMuted: notifications.isMuted,
-    sync: savedRooms,
-  });
-
-  function watch(room: SavedRoom): SavedRoomWatch | null {
-    const watched = watchSavedRoom(room, person, page, {
-      participant: newcomer,
-      blocked,
-      changed: drawSoon,
-      resaved: readSoon,
-      ended,
-      knocked: (guest) => knocked(room, guest),
-    });
-    if (!watched) return null;
-    summaries.ask(room.roomId, watched);
-    const { participant, keys, watch } = watched;
-    if (watched.isPrivate) watchedChats.set(room.roomId, watched);
-    const stopReading = reading.follow({ participant, keys, endsAt: room.endsAt, chat: watch.chat });
-    return {
-      ...watched,
-      close() {
-        watchedChats.delete(room.roomId);
-        stopReading();
-        watched.close();
-      },
-    };
-  }
-
-  function warn(room: Pick<RoomNews, 'roomId' | 'title'>, text: string): void {
-    warnings.set(room.roomId, needs.willDestruct(room, text));
-  }
-
-  function knocked(room: SavedRoom, { participant, name }: NodeAsk): () => void {
-    const { roomId } = room;
-    const { title = roomTitle(room), nameOf = labelPeople([]) } = newsIn(room)[0] ?? {};
-    const who = nameOf(participant, name ?? undefined);
-    const text = `${who} wants to join ${title}. Open the room to let them in.`;
-    const takeBack = needs.knocked({ roomId, title }, who);
-    showStatus({ kind: 'progress', text });
-    return () => {
-      takeBack();
-      showStatus({ kind: 'done', text: '', insteadOf: text });
-    };
-  }
-
-  /** The room is being forgotten. */
-  async function close(roomId: string): Promise<void> {
-    warnings.get(roomId)?.();
-    watches.end(roomId);
-    for (const room of [stage.shown, stage.docked]) if (room?.access?.roomId === roomId) stage.close(room);
-    needs.forgetUnsent(roomId);
-    readSoon();
-    await stage.settled();
-  }
 
   function pin(roomId: string): void {
     try {
-      pinRoom(records, roomId, !pins.has(roomId));
+      pinRoom(records, roomId, !state.pins.has(roomId));
     } catch (error) {
       console.warn('A pin could not be kept:', error);
       showStatus({ kind: 'problem', text: NOT_PINNED });
     }
-    read();
+    loading.now();
     pinned.tell();
   }
 
-  /** As whom the person goes into rooms that are new to them. */
-  const newcomer = () => account.remembered?.pubkey ?? keptVisitor(records) ?? '';
-
-  const isToBeWatched = (room: SavedRoom) =>
-    room.link !== shownLink &&
-    !room.left &&
-    !leaving.isLeaving(room.roomId) &&
-    !room.invited &&
-    !entered.has(room.roomId) &&
-    !isRoomOver(room, nowSeconds(clock));
-
-  function forgetSummaries(): void {
-    watches.close();
-    summaries.clear();
-  }
-
-  function read(): void {
-    stopWaitingToRead?.();
-    stopWaitingToRead = null;
-    const saved = savedRooms.list();
-    rooms = [...saved, ...roomsNotOpened(needs.projects.rooms, saved)];
-    const ends = rooms.flatMap((room) => (isRoomOver(room, nowSeconds(clock)) ? [] : (room.endsAt ?? [])));
-    nextEnd = Math.min(...ends, Number.POSITIVE_INFINITY);
-    pins = pinnedRooms(records);
-    // another device of the account may have given them other links
-    for (const room of entered.values()) takeListedLink(room);
-    draw();
-    watches.watch(network.nostr && knowsBlocked ? rooms.filter(isToBeWatched) : []);
-  }
-
-  /** Every record has to be unsealed, and changes come in bursts. */
-  function readSoon(): void {
-    if (person.current()) stopWaitingToRead ??= clock.later(read, TOGETHER_MS);
-  }
-
-  /** What the person sees coming is not new to them. */
-  function summaryOf(room: SavedRoom): SummaryWithNews | null {
-    const summary = summaries.of(room);
-    if (!summary?.unread || room.roomId !== seenRoom) return summary;
-    // they may look away before it is noted
-    stopLooking ??= clock.later(() => {
-      stopLooking = null;
-      drawSoon();
-    }, NOTED_AFTER_MS);
-    return { ...summary, unread: 0, news: { ...summary.news, unread: NOTHING_UNREAD } };
-  }
-
-  function draw(): void {
-    stopWaiting?.();
-    stopWaiting = null;
-    seenRoom = readRoom && isReadingLatest(needs.viewport, page.attendance) ? readRoom : null;
-    screen.draw(rooms, shownLink);
-    const news = rooms.flatMap(newsIn);
-    needs.onDrawn({ rooms: rooms.length, news, calls: news.flatMap(callIn), isOpen });
-  }
-
-  const isOpen = (roomId: string) =>
-    entered.has(roomId) || rooms.some((room) => room.roomId === roomId && room.link === shownLink);
-
-  function callIn({ roomId, title, nameOf }: RoomNews): readonly CallNews[] {
-    const { watch, participant: reader } = watchedChats.get(roomId) ?? {};
-    const [call] = callsAmong(watch?.present() ?? []);
-    if (!watch || !call) return [];
-    const isAnswered = call.participants.some(({ participant }) => participant === reader);
-    return [{ roomId, title, nameOf, call, seconds: watch.secondsOn(call.id), isAnswered }];
-  }
-
-  function newsIn(room: SavedRoom): readonly RoomNews[] {
-    const summary = !room.left && !isRoomOver(room, nowSeconds(clock)) && summaryOf(room);
-    return summary ? [{ roomId: room.roomId, title: summary.name ?? roomTitle(room), ...summary.news }] : [];
-  }
-
-  function drawSoon(): void {
-    if (person.current()) stopWaiting ??= clock.later(draw, TOGETHER_MS);
-  }
-
-  const stopFormats = clock.later(() => {
-    hasFormats = true;
-    drawSoon();
-  }, FORMATS_AFTER_MS);
-  const stopWaitingForEnds = page.seconds.listen((now) => {
-    if (now >= nextEnd) {
-      readSoon();
-      destructs.look();
-    }
-    if (now % HEADS_UP_SECONDS === 0) destructHeadsUp(records, rooms, now, warn);
+  const screen = createRoomListScreen({
+    element: needs.element,
+    seconds,
+    actions: {
+      open: needs.open,
+      forget: rooms.forget,
+      tidyUp: ({ roomId }) => rooms.tidyUp(roomId),
+      pin: ({ roomId }) => pin(roomId),
+      notifications: ({ roomId }) => notifications.in(roomId),
+      dismiss(id) {
+        dismissSelfDestructed(store, nowSeconds(clock), id);
+        drawing.now();
+      },
+    },
+    timeOfDay: (at) => (hasFormats ? formatClock(at) : null),
+    summary: summaryOf,
+    pins: () => state.pins,
+    projects: () => projects.inList,
+    selfDestructed: () => recentSelfDestructs(store, nowSeconds(clock)),
+    isMuted: notifications.isMuted,
+    sync: rooms.account,
   });
-  const stopListening = network.listen(() => {
-    // the connections of all watches have ended with the choice before
-    forgetSummaries();
-    draw();
-    readSoon();
-  });
-  window.addEventListener('online', savedRooms.wake, { signal: person.signal });
+
+  const endings = [
+    clock.later(() => {
+      hasFormats = true;
+      drawing.soon();
+    }, FORMATS_AFTER_MS),
+    network.listen(() => {
+      // the connections of all watches have ended with the account's earlier choice of networks
+      live.clear();
+      drawing.now();
+      loading.soon();
+    }),
+    notifications.onChange(drawing.soon),
+    projects.onChange(loading.soon),
+    live.clear,
+  ];
+  for (const end of endings) person.onClose(end);
   onRotatedRoom(window, person.signal, (roomId) => {
-    watches.endReplaced(roomId);
-    readSoon();
+    live.endReplaced(roomId);
+    loading.soon();
   });
-  person.onClose(notifications.onChange(drawSoon));
-  person.onClose(needs.projects.onChange(readSoon));
-  onSavedRoom(window, person.signal, readSoon);
-  onForgottenRoom(window, person.signal, (roomId) => {
-    if (!loadSavedRoom(records, roomId)) void forgetting.forgottenElsewhere(roomId);
-  });
-  person.onClose(() => {
-    stopFormats();
-    stopListening();
-    stopWaitingForEnds();
-    stopWaiting?.();
-    stopWaitingToRead?.();
-    stopLooking?.();
-    forgetSummaries();
-  });
-  read();
+  onSavedRoom(window, person.signal, loading.soon);
+  loading.now();
   void blocked.opened.then(() => {
     knowsBlocked = true;
-    readSoon();
+    loading.soon();
   });
 
   return {
     get rooms() {
-      return rooms;
+      return state.rooms;
     },
-    look: summaries.look,
-    show(link) {
-      shownLink = link;
-      // at once, because the person may have pressed on a row
-      draw();
-      readSoon();
+    look: live.look,
+    show(shownLink) {
+      state = { ...state, shownLink };
+      // the list is drawn at once, because the person may have pressed on a row
+      drawing.now();
+      loading.soon();
     },
     add(room) {
       rememberRoom(records, { ...room, invited: true });
-      readSoon();
+      loading.soon();
     },
     entered(room) {
-      const { session } = room;
-      const { roomId } = session;
-      entered.set(roomId, room);
+      const { roomId } = room.session;
+      state = { ...state, entered: [...state.entered, room] };
       leaving.isBack(roomId);
       room.onClose(() => {
-        entered.delete(roomId);
-        readSoon();
+        state = { ...state, entered: state.entered.filter((each) => each !== room) };
+        loading.soon();
       });
-      savedRooms.entered(room);
-      const appearance = followOpenRoomAppearance(room, drawSoon);
-      summaries.ask(roomId, summaryOfShownRoom(room, { appearance, name: person.name(), changed: drawSoon }));
-      room.on('title', readSoon);
-      readSoon();
+      rooms.account.entered(room);
+      const appearance = followOpenRoomAppearance(room, drawing.soon);
+      live.ask(roomId, summaryOfShownRoom(room, { appearance, name: person.name(), changed: drawing.soon }));
+      room.on('title', loading.soon);
+      loading.soon();
       return appearance;
     },
-    reads({ session }, shown, onRead) {
-      const { roomId, chat } = session;
-      const needed = { viewport: needs.viewport, clock, attendance: page.attendance };
-      const end = noteWhatIsRead(chat, {
-        ...needed,
-        onRead(at, ids) {
-          reading.read(roomId, at, ids);
-          const saved = loadSavedRoom(records, roomId);
-          rooms = rooms.map((each) => (saved && each.roomId === roomId ? saved : each));
-          drawSoon();
+    reads(room, shown, onRead) {
+      const { roomId } = room.session;
+      const end = noteReadingOfRoom(room, {
+        viewport,
+        reading: rooms.account.reading,
+        onRead(read) {
+          state = { ...state, rooms: state.rooms.map((each) => (each.roomId === roomId ? (read ?? each) : each)) };
+          drawing.soon();
           onRead();
         },
-        late: () => unreadLate(loadSavedRoom(records, roomId) ?? {}),
-        onSeen: (late) => reading.saw(roomId, late),
       });
       readRoom = roomId;
       shown.onClose(() => {
@@ -459,9 +291,9 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     },
     leave: leaving.leave,
     find: screen.find,
-    isPinned: (roomId) => pins.has(roomId),
+    isPinned: (roomId) => state.pins.has(roomId),
     pin,
     onPinned: pinned.add,
-    tidyUp,
+    tidyUp: rooms.tidyUp,
   };
 }

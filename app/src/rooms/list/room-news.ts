@@ -11,7 +11,7 @@ export const roomNews =
     const read = loadSavedRoom(person.records, roomId) ?? { readAt: 0, readIds: [] };
     const search = createUnreadSearch({ participant, guest, name: person.name() }, access?.policy ?? undefined);
     return {
-      // whoever made the room has missed nothing that was said before they came
+      // the member who made the room has missed nothing that was said before they came
       hasRead: read.readAt > 0 || access?.startedHere === true,
       first: (messages) => search(messages, participants(), read),
     };

@@ -10,24 +10,26 @@ import type { RoomNotifications } from '../../notifications/room-notifications.t
 import { type RoomEnding, roomCountdown } from '../../room/endings/countdown.ts';
 import { FusePill } from '../../room/endings/fuse-pill.tsx';
 import { useNow } from '../../room/endings/use-now.ts';
-import { WAY_BACK } from './forget-flow.ts';
+import { WAY_BACK } from '../forgetting/forget-flow.ts';
 import type { RoomRow } from './room-list-model.ts';
 
-/** What can be done with a room of the list. They stay the same ones: a row is drawn anew only when it tells something else. */
+/**
+ * What can be done with a room of the list. The functions stay the same: a row is drawn anew only when it tells something else.
+ */
 export type RowActions = {
   open(row: RoomRow): void;
   pin(row: RoomRow): void;
-  /** The person leaves it, and wants nothing of theirs to stay behind. */
+  /** Leaves the room, and deletes what the person has left there. */
   tidyUp(row: RoomRow): void;
   forget(row: RoomRow): void;
-  /** What the person wants to hear of it. */
+  /** What the person wants to hear of the room. */
   notifications(row: RoomRow): RoomNotifications;
 };
 
 type RowProps = {
   readonly row: RoomRow;
   readonly seconds: SecondHand;
-  /** Tab leads here. */
+  /** Whether Tab leads to this row. */
   readonly isTabStop: boolean;
   readonly actions: RowActions;
 };
@@ -139,7 +141,7 @@ type EndingNewsProps = Pick<NewsProps, 'note'> &
     readonly seconds: SecondHand;
   };
 
-/** In a room's last minutes, how long it has left is the news. */
+/** The news in a room's last minutes is how long it has left. */
 function EndingNews({ note, latest, ending, seconds }: EndingNewsProps) {
   const { stage } = roomCountdown(ending, useNow(seconds));
   const pill = <FusePill ending={ending} seconds={seconds} />;

@@ -44,7 +44,7 @@ test('a room is looked through again only when something has changed in it', () 
   expect([choir.unread.mock.calls.length, attic.unread.mock.calls.length]).toEqual([4, 1]);
 });
 
-test('nobody is said to be there while no relay can tell', () => {
+test('a summary names no one as present while no relay can tell', () => {
   const summaries = createRoomSummaries(() => {});
   const { source } = createWatchedRoom();
   summaries.ask('choir', source);

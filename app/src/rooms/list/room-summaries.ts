@@ -5,13 +5,15 @@ import { type SummarySource, type SummaryWithNews, summaryOf } from './room-summ
 
 /** Knows whom to ask about a room: its watch, or its session while it is on screen. */
 export interface RoomSummaries {
-  /** From now on, as soon as the source has heard what relays hold: until then the one before knows more. */
+  /**
+   * Asks another source about the room from now on, once that has heard what relays hold: until then the one before knows more.
+   */
   ask(roomId: string, source: SummarySource): void;
-  /** Null while nobody has looked into the room. */
+  /** The summary of a room. Null while this device has not looked into it. */
   of(room: SavedRoom): SummaryWithNews | null;
-  /** What is seen and heard of the room. Null while nobody has looked into it. */
+  /** The source that tells of the room. Null while this device has not looked into it. */
   look(roomId: string): SummarySource['watch'] | null;
-  /** For somebody else. */
+  /** Forgets all sources and summaries. */
   clear(): void;
 }
 
@@ -31,7 +33,7 @@ export function createRoomSummaries(changed: () => void, names?: SessionPerson['
     changed();
   }
 
-  /** All rooms are drawn again when something changes in one of them. */
+  /** Makes a summary only when a fact has changed: all rooms are drawn again when something changes in one of them. */
   function summaryFrom(source: SummarySource, room: SavedRoom): SummaryWithNews {
     const facts = [...factsOf(source, room), names?.()];
     const known = made.get(source);
@@ -55,7 +57,7 @@ export function createRoomSummaries(changed: () => void, names?: SessionPerson['
   };
 }
 
-/** The lists are the same arrays until something in them changes. */
+/** The facts from which a summary is made. Lists are the same arrays until something in them changes. */
 const factsOf = ({ watch }: SummarySource, { readAt, readIds, late }: SavedRoom): readonly unknown[] => [
   watch.name,
   watch.logo,

@@ -12,24 +12,24 @@ import type { RoomWatch } from './room-watch.ts';
 
 /** What the list says of a room beside its name. */
 export type RoomSummary = {
-  /** Null while only its link names it. */
+  /** The name that its people gave the room. Null while only its link names it. */
   readonly name: string | null;
   readonly logo: StillImage | null;
   readonly unread: number;
-  /** Such as "Ann and Ben are here". Null when nobody else is. */
+  /** Who is there, such as "Ann and Ben are here". Null when the reader would be alone. */
   readonly here: string | null;
   readonly latest: LatestMessage | null;
 };
 
-/** The same, with the unread messages themselves. */
+/** A summary with the unread messages themselves. */
 export type SummaryWithNews = RoomSummary & { readonly news: Pick<RoomNews, 'unread' | 'nameOf'> };
 
 export type LatestMessage = { readonly by: string; readonly text: string; readonly sentAt: number };
 
-/** Whose list it is. */
+/** A room as its reader sees it. */
 export type SummarySource = Oneself & {
   readonly watch: Pick<RoomWatch, 'name' | 'logo' | 'chat' | 'present' | 'connected' | 'unread'> &
-    // an open room has its own
+    // an open room has data channels of its own
     Partial<Pick<RoomWatch, 'dataChannel'>>;
 };
 

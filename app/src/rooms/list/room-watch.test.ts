@@ -46,7 +46,7 @@ async function createRoom() {
   return { world, ann, ben, device, kept: () => epoch };
 }
 
-/** What is stored arrives all at once, the newest last. */
+/** A relay line on which all that is stored arrives at once, the newest last. */
 function inOneGo(transport: Transport): Transport {
   return {
     ...transport,
@@ -116,7 +116,7 @@ test('a watch shows what is new in a room with one subscription, and says nothin
   await clock.pass(30_000);
   expect([watch.name, names(), count]).toEqual(['Garden', ['Ann'], { opened: 1, open: 1 }]);
   expect(told.onName.mock.calls).toEqual([[expect.objectContaining({ name: 'Garden' })]]);
-  // the name and Ann; that she is still there is no news
+  // the list hears of the name and of Ann; that she is still there is no news
   expect(told.change.mock.calls.length - before).toBeLessThanOrEqual(3);
 
   watch.close();
@@ -176,7 +176,7 @@ test('once relays have answered, nothing in a watch wakes up by itself', async (
   expect([names(), waiting.size]).toEqual([['Ann', 'Ben'], 0]);
 });
 
-test('whoever was heard of within 100 seconds is there, once for all their devices, until they say goodbye', async () => {
+test('a member who was heard of within 100 seconds is there, once for all their devices, until they say goodbye', async () => {
   const world = createWorld();
   const { clock, relay } = world;
   const { watch, names } = openWatch(world);
@@ -246,7 +246,7 @@ test('a watch follows the room to its newest key, in whichever order relays tell
   expect(told.closed.mock.calls).toEqual([[expect.objectContaining({ epoch: 4 })]]);
 });
 
-test('a key that is not for this device leaves the watch where it was, and nobody is asked', async () => {
+test('a key that is not for this device leaves the watch where it was, and no member is asked for it', async () => {
   const { world, ann, ben, device } = await createRoom();
   await ann.says('Hello');
   await ben.goes();
@@ -259,7 +259,7 @@ test('a key that is not for this device leaves the watch where it was, and nobod
   expect(world.relay.events.map(({ pubkey }) => pubkey)).not.toContain(localIdentity(stranger.deviceSk).pubkey);
 });
 
-test('whoever was removed has no say in the name of the room, also where both are heard of at once', async () => {
+test('a removed member has no say in the name of the room, also where both are heard of at once', async () => {
   const { world, ann, ben, device } = await createRoom();
   const { clock, relay } = world;
   const cat = { deviceSk: generateDeviceKeys().secretKey, identity: localIdentity(generateDeviceKeys().secretKey) };
@@ -288,7 +288,7 @@ test('whoever was removed has no say in the name of the room, also where both ar
   expect([watch.name, told.onName.mock.calls]).toEqual([null, []]);
 });
 
-test('nobody has the last word in the list under a key that the room has left', async () => {
+test('a name given under a key that the room has left is not the last word in the list', async () => {
   const { world, ann, ben, device } = await createRoom();
   const mallory = createPerson(world, 'Ann', { room: { authority: undefined } });
   await ann.says('Good night');
@@ -342,7 +342,7 @@ test('a watch confirms what blocked people say, and shows nothing of it', async 
   expect(heard).toHaveBeenCalledWith(expect.objectContaining({ participant: ben.pubkey }));
 });
 
-test('of a private chat, a watch knows who calls there: neither somebody with the link nor whoever is blocked', async () => {
+test('a watch over a private chat tells when the other person calls, but not blocked people or strangers with the link', async () => {
   const { world, ann, ben, device } = await createRoom();
   await ben.goes();
   const cem = createPerson(world, 'Cem');

@@ -22,67 +22,69 @@ import type { ReadUpTo } from '../../records/late-messages.ts';
 import { type AppearanceNeeds, followAppearance } from '../room-appearance.ts';
 
 /**
- * A saved room as the room list sees it: nobody in the room is told that anybody looks. On the device that keeps the room, it
- * hands its key to members who missed a change, and repeats removals that were lost.
+ * A saved room as the room list sees it: its members do not hear that this device looks. A device that keeps the room hands its
+ * key to members who missed a change, and repeats removals that were lost.
  */
 export interface RoomWatch {
   readonly roomId: string;
-  /** What its people call it now. Null while only the link names it. */
+  /** The name that its people gave the room. Null while only the link names it. */
   readonly name: string | null;
-  /** Null for none, undefined while this device does not know. */
+  /** The room's logo. Null for none, undefined while this device does not know. */
   readonly logo: StillImage | null | undefined;
-  /** Begins at `since`. Null in a quiet room, whose messages never were on relays. */
+  /** The room's own conversation, from `since` on. Null in a quiet room, whose messages never were on relays. */
   readonly chat: ConversationLog | null;
-  /** What is no conversation, such as the room's tasks. The same name gives the same channel. */
+  /** A channel for data that is no conversation, such as the room's tasks. The same name gives the same channel. */
   dataChannel(name: string): RoomChannel;
-  /** Everybody who is there now. The same array until something changes. */
+  /** All members who are there now. The same array until something changes. */
   present(): readonly Participant[];
   /** How long others have been on the call, by their own clocks. */
   secondsOn(callId: string): number;
-  /** Nobody knows who is there otherwise. */
+  /** Whether a relay is connected. Without one, this device cannot tell who is there. */
   readonly connected: boolean;
-  /** What came since the person read here last. */
+  /** The messages that came since the person read here last. */
   unread(read: ReadUpTo): readonly UnreadMessage[];
-  /** Who keeps the room has let them in. */
+  /** Notes that the keeper has let this member in. */
   letIn(participant: string): void;
   isRemoved(participant: string): boolean;
   /** How many times the room's key has changed. */
   readonly epoch: number;
-  /** Notices who went without a word. To be called every few seconds, for all watches together: none wakes up by itself. */
+  /**
+   * Notices members who went without a word. To be called every few seconds, for all watches together: none wakes up by itself.
+   */
   sweep(): void;
-  /** May be called twice. */
+  /** Ends the watch. May be called twice. */
   close(): void;
 }
 
 export type RoomWatchNeeds = Omit<AppearanceNeeds, 'onChange'> & {
   readonly room: KnownRoom;
-  /** As others in the room know it. Null for a room in which this device never was: its keys are not followed then. */
+  /** This device as others in the room know it. Null for a room in which it never was: its keys are not followed then. */
   readonly device: WatchingDevice | null;
   readonly transport: Line;
   readonly archive: ArchivePort;
   readonly blocked?: BlockList | undefined;
-  /** Only where this device keeps the room. */
+  /** The keys of the room's keeper, only on their own devices. */
   readonly keeper?: WatchingKeeper | undefined;
-  /** Whose list it is. */
+  /** The participant whose list it is. */
   readonly participant: string;
   readonly guest?: string | null;
   readonly selfName: string | null;
-  /** Nothing older is asked for. Whole seconds, 0 for never. */
+  /** The second from which on messages are asked for, 0 for all. */
   readonly since: number;
   readonly on: WatchEvents;
 };
 
 export type WatchEvents = Pick<SessionEvents, 'epoch' | 'removed' | 'closed'> & {
-  /** There may be something else to show. */
+  /** Called when there may be something else to show. */
   readonly change: () => void;
-  /** The room has moved to a key that this device does not hold. */
+  /** Called when the room has moved to a key that this device does not hold. */
   readonly unreachable?: (() => void) | undefined;
 };
 
 export type WatchingDevice = {
   readonly deviceSk: Uint8Array;
   readonly sealSks: () => readonly Uint8Array[];
-  /** With a valid one, the watch can confirm what has arrived: `chat.receipts`. */
+  /** The device's pass for the room. With a valid one, the watch can confirm what has arrived: `chat.receipts`. */
   readonly credential: NostrEvent | null;
 };
 
@@ -135,7 +137,10 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
       : null;
 
   const writer = device?.credential ? { credential: device.credential, deviceSk: device.deviceSk } : undefined;
-  /** Most rooms have nothing to confirm, and this check takes longer than all else that opens a watch. */
+  /**
+   * Whether the device's pass for the room is valid. Worked out only when it is first needed: that takes longer than all else
+   * that opens a watch, and most rooms have nothing to confirm.
+   */
   let isOwn: boolean | null = null;
   function canSend(): boolean {
     if (!writer || followed.standing !== 'current') return false;
@@ -157,14 +162,14 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
 
   function changed(): void {
     if (life.signal.aborted) return;
-    // before that, somebody who was removed may seem to have had the last word
+    // before that, a removed member may seem to have had the last word
     if (followed.standing !== 'unknown') appearance.keep();
     on.change();
   }
 
   function presenceChanged(): void {
     const now = peopleHere(followed.devices.present());
-    // most say only that they are still there
+    // most messages of presence say only that a member is still there
     if (JSON.stringify(now) === JSON.stringify(present)) return;
     present = now;
     changed();

@@ -178,7 +178,7 @@ test('A row reads out what is new in its room, and shows texts of others as they
   await expect.element(named('Loft Ann and Ben are here 08:31 AM Ann: <b>See you</b> 99+ unread')).toBeVisible();
   await expect.element(named('Boats 08:31 AM')).toBeVisible();
   await expect.element(named('Choir Ends in 23 hours 59 minutes 08:31 AM Ann: <b>See you</b>')).toBeVisible();
-  // how long it has left is the news then
+  // in a room's last minutes, the news is how long it has left
   await expect.element(named('Dance 08:31 AM Ends in under 1 minute')).toBeVisible();
   await expect.poll(() => document.querySelector('.avatar-picture.loaded')).not.toBeNull();
 });

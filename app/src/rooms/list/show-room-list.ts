@@ -10,24 +10,24 @@ import type { RoomSummary } from './room-summary.ts';
 export type RoomListScreenNeeds = {
   readonly element: HTMLElement;
   readonly seconds: SecondHand;
-  /** Null before the first picture. */
+  /** Gives the time in words. Null until the list was drawn once. */
   timeOfDay(seconds: number): string | null;
-  /** Null while nothing is known of the room but its record. */
+  /** Sums up what is said in the room. Null while only its record is known. */
   summary(room: SavedRoom): RoomSummary | null;
   isMuted(roomId: string): boolean;
   readonly actions: Omit<RoomListActions, 'retry'>;
-  /** Those that the person has put above the others. */
+  /** The rooms that the person has put above the others. */
   pins(): ReadonlySet<string>;
-  /** Those of which some rooms stand here. */
+  /** The projects of which some rooms stand in the list. */
   projects(): readonly ProjectInList[];
-  /** That some have destroyed themselves, not which. */
+  /** Says that rooms have destroyed themselves, not which. */
   selfDestructed(): readonly SelfDestructed[];
-  /** How it stands with the rooms that follow the person's account, and how to look for them once more. */
+  /** The state of the rooms that follow the person's account, and how to look for them once more. */
   readonly sync: { readonly status: Status | null; readonly lost: number; retry(): void };
 };
 
 export type RoomListScreen = Pick<RoomListView, 'find'> & {
-  /** With the link of the room on screen, or null. */
+  /** Draws the list. `shownLink` is the link of the room on screen, or null. */
   draw(rooms: readonly SavedRoom[], shownLink: string | null): void;
 };
 

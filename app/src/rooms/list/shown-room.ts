@@ -5,7 +5,7 @@ import type { SummarySource } from './room-summary.ts';
 
 export type ShownRoomNeeds = {
   readonly appearance: RoomAppearance;
-  /** The reader's own. */
+  /** The reader's own name. */
   readonly name: string | null;
   changed(): void;
 };

@@ -44,7 +44,7 @@ test('rooms are opened bit by bit, swept by one timer, and closed when they are 
   await clock.pass(10_000);
   expect([sweep.mock.calls.length, later.mock.calls.length]).toEqual([2 * 98, 2]);
 
-  // what cannot be opened is not tried again and again
+  // a room that cannot be opened is not tried again and again
   watches.watch(rooms.slice(0, 10));
   await clock.pass(5000);
   expect([open.size, asked.length]).toEqual([8, 100]);

@@ -4,7 +4,7 @@ import type { SavedRoomWatch } from './watch-saved-room.ts';
 
 export type WatchRoomsNeeds = {
   readonly clock: Clock;
-  /** Null for a room that this device cannot read without asking somebody. */
+  /** Opens a watch. Null for a room that this device cannot read without being let in. */
   open(room: SavedRoom): SavedRoomWatch | null;
 };
 
@@ -15,7 +15,7 @@ export interface RoomWatches {
   endReplaced(roomId: string): void;
   /** Ends the watch over this room, which is gone from the list. */
   end(roomId: string): void;
-  /** Ends them all. */
+  /** Ends all watches. */
   close(): void;
 }
 
@@ -27,7 +27,7 @@ const SWEEP_MS = 5000;
 export function watchRooms({ clock, open }: WatchRoomsNeeds): RoomWatches {
   const watches = new Map<string, SavedRoomWatch | null>();
   let waiting: readonly SavedRoom[] = [];
-  /** One for all rooms. */
+  /** Stops the one timer that serves all rooms. */
   let stopTimer = () => {};
 
   function goOnAfter(milliseconds: number): void {

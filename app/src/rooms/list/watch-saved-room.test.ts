@@ -89,7 +89,7 @@ async function setUp() {
   return { ...world, store, ann, ben, pool, resaved, ended, saved, remember, watch, open };
 }
 
-test('what a watch learns is there on the next visit, and people hear that their messages arrived', async () => {
+test('what a watch learns is there on the next visit, and senders hear that their messages arrived', async () => {
   const { clock, relay, store, ann, resaved, ended, saved, watch, open } = await setUp();
   open();
   const deviceRecord = store.get(`quendle.device.${roomId}`);
@@ -124,7 +124,7 @@ test('the list hands on the key of a room that the person keeps', async () => {
   await ann.here().rekey({ removed: ['d'.repeat(64)] });
   for (const each of [phone, ann]) await each.goes();
   const owner = { key: toHex(authoritySk), members: [], removed: [] };
-  saveRoomOwnerRecord(store, ben.pubkey, roomId, owner);
+  saveRoomOwnerRecord(store, roomId, ben.pubkey, owner);
 
   const watched = watch();
   await laptop.comes();
@@ -143,12 +143,12 @@ test('a watch is over when another window has replaced the key by which it goes'
   watched?.close();
 });
 
-test('a room to which somebody would have to open the door is left alone', async () => {
+test('a room into which this device would have to be let is left alone', async () => {
   const { pool, watch } = await setUp();
   expect([watch(), pool.mock.calls]).toEqual([null, []]);
 });
 
-test('nobody reads along in a chat of other people', async () => {
+test('a private chat of two other people is not watched', async () => {
   const { ann, ben, remember, watch, open } = await setUp();
   open();
   remember({ tier: 'open', members: [ann.pubkey, 'c'.repeat(64)] });

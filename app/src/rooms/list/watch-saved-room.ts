@@ -35,34 +35,34 @@ export type WatchingPage = Pick<Page, 'store' | 'clock' | 'random' | 'lock' | 'k
 
 export type SavedRoomWatchNeeds = {
   readonly blocked?: BlockList;
-  /** As whom the person goes into rooms that are new to them. */
+  /** The key as which the person goes into rooms that are new to them. */
   participant(): string;
-  /** There is other news. */
+  /** Called when there is other news. */
   changed(): void;
-  /** The room is over, or has lost its name, and is saved as such. */
+  /** Called when the room was saved anew, because it is over or has lost its name. */
   resaved(): void;
   ended(end: RoomEnd): void;
-  /** Somebody who never was there asks to come into a room that the person keeps. Gives what is to be called when they no longer wait. */
+  /**
+   * Called when a guest who never was there asks to come into a room that the person keeps. Gives what is to be called when they
+   * no longer wait.
+   */
   knocked(guest: NodeAsk): () => void;
 };
 
 export type SavedRoomWatch = {
   readonly watch: RoomWatch;
   readonly participant: string;
-  /** As whom they were there before they signed in. */
+  /** The person's key in the room from before they signed in. */
   readonly guest: string | null;
   readonly keys: RoomKeys;
-  /** Between the person and one other. */
+  /** Whether it is a private chat between the person and one other. */
   readonly isPrivate: boolean;
-  /** It goes by a key that another window has replaced. */
+  /** Whether another window has replaced the key by which the watch goes. */
   isReplaced(): boolean;
   close(): void;
 };
 
-/**
- * Looks into a saved room, and keeps what it learns for the next visit. Null when somebody would have to be asked for the way
- * in.
- */
+/** Looks into a saved room, and keeps what it learns for the next visit. Null when this device would have to be let in. */
 export function watchSavedRoom(
   saved: SavedRoom,
   person: Pick<Person, 'records' | 'name' | 'account'>,
@@ -77,7 +77,7 @@ export function watchSavedRoom(
   const { invitation, secret, policy, relays, authority, node } = parseLink(saved.link);
   if (isClosedTo(policy, [participant, needs.participant()])) return null;
   const known = createKnownAdmissions({ store, clock, approved, participant: () => participant });
-  const home = node && page.nodes.open(person, participant, roomId);
+  const home = node && page.nodes.open(person, roomId, participant);
   const ownSecret = home?.secret ?? secret;
   const admission = invitation ? known(invitation) : ownSecret && { roomSecret: ownSecret };
   if (!admission || (!admission.approved && hasRotatedRoom(store, roomId))) return null;
@@ -96,7 +96,7 @@ export function watchSavedRoom(
     needs.resaved();
   };
   let stopNotices = () => {};
-  /** Where the room's keys cannot be followed, its end is only said at its link. */
+  /** Listens for the room's end at its link. That is the only sign of it where the room's keys cannot be followed. */
   function awaitNotice(): void {
     const openPool = () => page.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
     stopNotices();
@@ -130,7 +130,7 @@ export function watchSavedRoom(
     blocked: needs.blocked,
     selfName: person.name(),
     kept: keptAppearance(store, roomId, needs.resaved),
-    // of a key that this device lacks hears whoever opens the room, and asks for it
+    // the person asks for a key that this device lacks when they open the room
     on: {
       change: needs.changed,
       epoch: (kept) => orWarn(keys.moved(kept)),
@@ -183,7 +183,7 @@ export function watchSavedRoom(
   };
 }
 
-/** Null when the person has not been in the room for long, or never. */
+/** The device as it was known in the room. Null when the person has not been there for long, or never. */
 function deviceIn(store: PersonStore, roomId: string, participant: string, now: number): WatchingDevice | null {
   const deviceSk = keptDeviceKey(store, roomId, now);
   const passes = [pairedCredential(store, roomId, now), ownCredential(store, roomId, now)];

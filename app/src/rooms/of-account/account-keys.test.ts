@@ -10,7 +10,7 @@ import { createAccountKeys } from './account-keys.ts';
 
 const NOTHING = { secret: null, owner: null };
 
-test('whoever goes into a room at its maker’s computer does not take the right to keep it home with them', () => {
+test('a guest who goes into a room at its maker’s computer does not take the right to keep it home with them', () => {
   const [records, clock] = [personInMemory(), createFakeClock()];
   const keysOf = (digit: string) => createAccountKeys({ records, clock, pubkey: digit.repeat(64) });
   const [ann, ben] = [keysOf('a'), keysOf('b')];

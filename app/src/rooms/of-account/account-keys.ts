@@ -29,7 +29,7 @@ export interface AccountKeys {
 
 export type AccountKeysNeeds = { readonly records: PersonStore; readonly pubkey: string; readonly clock: Clock };
 
-/** Whatever an account may do in a group room, it may do on all its devices. */
+/** Brings the keys of group rooms to each device of an account: what it may do there, it may do on all of them. */
 export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds): AccountKeys {
   return {
     join(roomId, room, known) {
@@ -63,15 +63,18 @@ export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds):
     return known;
   }
 
-  /** Whoever keeps such a room does so from each computer. The others are let in anew there, and nobody has to be asked. */
+  /**
+   * Gets the keys of a room on a home node. Its keeper keeps it from each computer. Other members are let in anew on each device,
+   * and need not ask.
+   */
   function joinOnNode(node: NodeRoomDescriptor, known: RoomKeys): RoomKeys {
     const owner = joinOwners(known.owner, node.authority, node.room);
     const now = nowSeconds(clock);
-    takeNewerNode(records, pubkey, node, now);
-    const kept = readNodeRoom(records, pubkey, node.room, now);
+    takeNewerNode(records, node, pubkey, now);
+    const kept = readNodeRoom(records, node.room, pubkey, now);
     const secret = kept ? toHex(kept.secret) : known.secret;
     wipeNodeRoom(kept);
-    if (!kept && owner && secret !== null) adoptNodeRoom(records, pubkey, node, { secret, key: owner.key }, now);
+    if (!kept && owner && secret !== null) adoptNodeRoom(records, node, pubkey, { secret, key: owner.key }, now);
     return { secret, owner };
   }
 
@@ -82,19 +85,19 @@ export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds):
     ownerHere: () => RoomOwnerRecord | null = () => null,
   ) {
     const isSound = ({ key }: RoomOwnerRecord) => isKeyOf(fromHex(key), authority);
-    const kept = readRoomOwnerRecord(records, pubkey, roomId);
+    const kept = readRoomOwnerRecord(records, roomId, pubkey);
     const isForHere = known && (kept ? kept.key === known.key : isSound(known));
-    if (isForHere && roomOwnerRecordAdds(kept, known)) saveRoomOwnerRecord(records, pubkey, roomId, known);
+    if (isForHere && roomOwnerRecordAdds(kept, known)) saveRoomOwnerRecord(records, roomId, pubkey, known);
 
     const here = kept ?? ownerHere();
     if (!here || !roomOwnerRecordAdds(known, here) || !isSound(here)) return known;
     return known && isSound(known) ? mergeRoomOwnerRecord(known, here) : here;
   }
 
-  /** Whoever made the link at this device keeps the room. */
+  /** The keeper's record, if the link was made on this device. */
   function ownerByLink(invitation: RoomInvitation, roomId: string): RoomOwnerRecord | null {
     const made = invitationOwner(records, invitation);
-    if (!made || isOwnedByOther(records, pubkey, roomId)) return null;
+    if (!made || isOwnedByOther(records, roomId, pubkey)) return null;
     return { key: toHex(made.inviterSk), members: [], removed: [] };
   }
 }

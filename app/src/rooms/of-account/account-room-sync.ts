@@ -12,7 +12,7 @@ import { createRoomBookmarks, type RoomBookmarks } from './room-bookmarks.ts';
 /** What follows a signed-in account from device to device. It ends with the sign-in, and when the account's network changes. */
 export type AccountRoomSync = {
   readonly bookmarks: RoomBookmarks;
-  /** Null when nothing may be sent, or the signer cannot encrypt. */
+  /** How far the person has read. Null when nothing may be sent, or the signer cannot encrypt. */
   readonly reads: ReadPositionSync | null;
   close(): void;
 };
@@ -20,15 +20,15 @@ export type AccountRoomSync = {
 export type AccountRoomSyncNeeds = {
   readonly account: Account;
   readonly network: Pick<AccountNetwork, 'nostr'>;
-  /** The account's own. */
+  /** The account's own records. */
   readonly records: PersonStore;
   readonly clock: Clock;
   readonly rooms: AccountRooms;
-  /** The account's own relays. */
+  /** Opens a connection to the account's own relays. */
   openPool(): Transport;
   changed(): void;
   say(status: Status): void;
-  /** The person has read further on another device. */
+  /** Called when the person has read further on another device. */
   onRead(roomId: string, positions: ReadPositions): void;
 };
 

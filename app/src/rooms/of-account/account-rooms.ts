@@ -16,26 +16,26 @@ import { type AccountKeys, createAccountKeys, type RoomKeys } from './account-ke
 import type { BookmarkedRoom } from './bookmark-record.ts';
 
 /**
- * What this device keeps of the rooms that follow an account. They stand apart from those of whoever else uses the device, who
- * sees them only while this account acts here.
+ * What this device keeps of the rooms that follow an account. They stand apart from those of other people who use the device, who
+ * see them only while this account acts here.
  */
 export interface AccountRooms {
-  /** Those that the account has on any device, and everything else in the list of this one. Newest first. */
+  /** The rooms that the account has on any device, and all others in the list of this one. Newest first. */
   list(): readonly SavedRoom[];
-  /** Where the record of the room lies that stands in the list. */
+  /** The records in which the room lies that stands in the list. */
   recordsOf(roomId: string): PersonStore;
-  /** The account has joined the room here. From now on the record of that is the only one. Gives it. */
+  /** Makes the record of this room the only one, because the account has joined it here. Gives that record. */
   claim(room: SavedRoom): SavedRoom;
   put(roomId: string, room: BookmarkedRoom, known: RoomKeys): void;
   drop(roomId: string): void;
-  /** What the account may do in its rooms, here and elsewhere. */
+  /** The keys of the account in its rooms, here and elsewhere. */
   readonly keys: AccountKeys;
 }
 
 export type AccountRoomsNeeds = {
-  /** Of all who use the device. */
+  /** The records of all people who use the device. */
   readonly storage: KeyValueStore;
-  /** In which rooms are opened now: the account's own, or those that everybody here shares. */
+  /** The records in which rooms are opened now: the account's own, or those that all people here share. */
   readonly records: PersonStore;
   readonly pubkey: string;
   readonly clock: Clock;
@@ -55,7 +55,7 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
         const other = room.joinedAs === pubkey ? undefined : followed.get(room.roomId);
         followed.delete(room.roomId);
         if (!other) return room;
-        // the account may have another link by now than whoever was in the room here
+        // the account may have another link by now than the person who was in the room here
         return { ...(room.joinedAs ? room : joinReading(room, other)), link: other.link };
       });
       return [...here, ...followed.values()].sort((a, b) => b.openedAt - a.openedAt);
@@ -68,7 +68,7 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
       const name = nameByPeople(records, roomId) ?? followed?.name ?? room.name;
       const claimed = { ...joinReading(room, followed), name, chatLabel: room.chatLabel ?? followed?.chatLabel };
       writeSavedRoom(records, claimed);
-      // an account that has its records to itself has the very same one in either place
+      // an account with records of its own has the very same one in either place
       if (!followed?.joinedAs) removeSavedRoom(own, roomId);
       return claimed;
     },
@@ -84,7 +84,7 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
     drop(roomId) {
       const here = loadSavedRoom(records, roomId);
       const holders = roomHolders(storage).get(roomId) ?? [];
-      // where everybody here shares one list, somebody else may be in the room; an account's own list holds nobody else's
+      // where all people here share one list, another person may be in the room; an account's own list holds no one else's
       const isJoinedByAccount =
         (here?.joinedAs ?? pubkey) === pubkey || loadSavedRoom(own, roomId)?.joinedAs !== undefined;
       const isOwn = here ? isJoinedByAccount : holders.join() === pubkey;
@@ -92,7 +92,7 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
         needs.forgetRoomData(roomId);
         return;
       }
-      removeRoomOwnerRecord(records, pubkey, roomId);
+      removeRoomOwnerRecord(records, roomId, pubkey);
       removeSavedRoom(own, roomId);
     },
     keys,

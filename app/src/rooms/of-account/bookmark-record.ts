@@ -11,13 +11,13 @@ import type { SavedRoom } from '../../records/saved-room.ts';
 /** A room as it follows its person from device to device: sealed to their own key, on the relays of their account. */
 export type BookmarkValue = {
   readonly roomId: string;
-  /** When it was changed, in milliseconds. The event says the same in whole seconds. */
+  /** When the bookmark was changed, in milliseconds. The event says the same in whole seconds. */
   readonly at: number;
-  /** Null once the person has forgotten the room, which then goes from all their devices. */
+  /** The room. Null once the person has forgotten it: then it goes from all their devices. */
   readonly room: BookmarkedRoom | null;
   /** The room's secret, for a link that does not carry it. */
   readonly secret: string | null;
-  /** With what the account keeps the room, when it does. */
+  /** The account's keeper record, when it keeps the room. */
   readonly owner: RoomOwnerRecord | null;
 };
 
@@ -30,7 +30,10 @@ export const BOOKMARK_KIND = 30078;
 export const BOOKMARK_LABEL = 'quendle.rooms.v1';
 export const MAX_BOOKMARK_LENGTH = 60_000;
 
-/** Clocks differ. What lies further ahead would win over every change of the next time. */
+/**
+ * How far ahead a bookmark may be dated, since clocks differ. One that lies further ahead would win over every change of the next
+ * time.
+ */
 const MAX_AHEAD_SECONDS = 60;
 const PLACE = /^quendle\.rooms\.v1\.[0-9a-f-]{36}$/;
 
@@ -51,24 +54,27 @@ export function bookmarkPlace(event: NostrEvent, pubkey: string): string | null 
 
 export const secondOf = ({ at }: Pick<BookmarkValue, 'at'>): number => Math.floor(at / 1000);
 
-/** Relays and the person's other devices refuse it. `now` is in whole seconds. */
+/**
+ * Whether the bookmark is dated too far ahead, so that relays and the person's other devices refuse it. `now` is in whole
+ * seconds.
+ */
 export const liesAhead = (value: Pick<BookmarkValue, 'at'>, now: number): boolean =>
   secondOf(value) > now + MAX_AHEAD_SECONDS;
 
-/** The value as JSON has it, for `readBookmark`. */
+/** Gives the bookmark as JSON has it, for `readBookmark`. */
 export function writeBookmark({ roomId, at, room, secret, owner }: BookmarkValue): object {
   if (!room) return { roomId, at };
   return {
     roomId,
     at,
-    // how far the room was read travels by itself
+    // how far the room was read travels on its own
     room: { roomId, ...room, readAt: 0 },
     admission: secret === null ? undefined : { secret },
     owner: owner ?? undefined,
   };
 }
 
-/** `createdAt` is that of the event, `now` the time here, both in whole seconds. */
+/** Reads an opened bookmark. `createdAt` is the time of the event, `now` the time here, both in whole seconds. */
 export function readBookmarkText(text: string, createdAt: number, now: number): BookmarkValue | null {
   const value = readBookmark(parseJson(text));
   return value && secondOf(value) === createdAt && !liesAhead(value, now) ? value : null;
@@ -82,7 +88,7 @@ export function readBookmark(value: unknown): BookmarkValue | null {
   return room && { roomId, at, room, secret: readSecret(value.admission, roomId), owner: readRoomOwner(value.owner) };
 }
 
-/** Only what a device has to say to the others: not what was read or joined there. */
+/** The part of a saved room that other devices have to know: not what was read or joined here. */
 export function bookmarkedRoom(room: SavedRoom): BookmarkedRoom {
   const { link, openedAt, name, chatLabel, endsAt, destruct, startsAt } = room;
   return { link, openedAt, name, chatLabel, endsAt, destruct, startsAt };

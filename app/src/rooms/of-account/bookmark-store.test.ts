@@ -10,7 +10,7 @@ const PLACE = 'quendle.rooms.v1.00000000-0000-4000-8000-000000000000';
 const value = { roomId: ROOM, at: 5000 };
 const event = signEvent({ kind: 30078, created_at: 5, tags: [['d', PLACE]], content: '' }, new Uint8Array(32).fill(1));
 
-test('bookmarks lie here as other versions of the program keep them, and as this one did', () => {
+test('bookmarks are stored as other versions of the program keep them, and as this one did', () => {
   const before = { known: { value, event }, queued: { value: { ...value, at: 6000 }, place: PLACE, event: null } };
   const other = {
     record: { value, d: PLACE, id: event.id, event },

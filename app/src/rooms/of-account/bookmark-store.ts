@@ -12,20 +12,20 @@ export type KnownBookmark = { readonly value: BookmarkValue; readonly event: Nos
 export type QueuedBookmark = {
   readonly value: BookmarkValue;
   readonly place: string;
-  /** Once it is signed: a repetition sends the same event. */
+  /** The signed event, once there is one: a repetition sends the same. */
   readonly event: NostrEvent | null;
 };
 
 export type StoredBookmark = {
   readonly known: KnownBookmark | null;
   readonly queued: QueuedBookmark | null;
-  /** The room in this device's list is as the bookmark has it. */
+  /** Whether the room in this device's list is as the bookmark has it. */
   readonly isApplied: boolean;
 };
 
 const BOOKMARKS = 'quendle.bookmarks.';
 
-const recordOf = (pubkey: string, roomId: string) => `${BOOKMARKS}${pubkey}.${roomId}`;
+const prefixOf = (pubkey: string) => `${BOOKMARKS}${pubkey}.`;
 
 /** The accounts that have, or had, the room. */
 export const bookmarkOwners = (store: PersonStore, roomId: string): readonly string[] =>
@@ -35,8 +35,8 @@ export const bookmarkOwners = (store: PersonStore, roomId: string): readonly str
     .map((name) => name.slice(BOOKMARKS.length, -1 - roomId.length));
 
 /** Whether the account has forgotten the room, on any of its devices. */
-export function isForgottenByAccount(store: PersonStore, pubkey: string, roomId: string): boolean {
-  return standing(readRecord(store, recordOf(pubkey, roomId), readStored) ?? NOTHING)?.room === null;
+export function isForgottenByAccount(store: PersonStore, roomId: string, pubkey: string): boolean {
+  return standing(readRecord(store, prefixOf(pubkey) + roomId, readStored) ?? NOTHING)?.room === null;
 }
 
 const NOTHING: StoredBookmark = { known: null, queued: null, isApplied: true };
@@ -50,12 +50,12 @@ const NOTHING: StoredBookmark = { known: null, queued: null, isApplied: true };
 export class BookmarkStore {
   readonly #store: PersonStore;
   readonly #prefix: string;
-  /** The same object stands for the same text. */
+  /** The bookmarks as they were read last. The same text gives the same object. */
   readonly #read = new Map<string, { readonly text: string; readonly stored: StoredBookmark }>();
 
   constructor(store: PersonStore, pubkey: string) {
     this.#store = store;
-    this.#prefix = recordOf(pubkey, '');
+    this.#prefix = prefixOf(pubkey);
     this.look();
   }
 
@@ -75,12 +75,12 @@ export class BookmarkStore {
     return stored ?? NOTHING;
   }
 
-  /** What holds for the room: a change from here, or what the relays have. */
+  /** The bookmark that counts for the room: a change from here, or the one that relays have. */
   value(roomId: string): BookmarkValue | null {
     return standing(this.of(roomId));
   }
 
-  /** The same for each room. */
+  /** The bookmark that counts for each room. */
   values(): readonly BookmarkValue[] {
     return this.all().flatMap((stored) => standing(stored) ?? []);
   }
@@ -103,8 +103,8 @@ export class BookmarkStore {
   }
 
   /**
-   * Puts the change after everything that is known of the room, also when the clock was set back. Without a time it comes right
-   * behind that: whatever has happened since, somewhere else, still counts.
+   * Queues a change behind all that is known of the room, also when the clock was set back. Without a time it comes right behind
+   * that, so that whatever has happened since on another device still counts.
    */
   queue(value: Omit<BookmarkValue, 'at'>, atMs = 0): QueuedBookmark {
     const { known, queued } = this.of(value.roomId);
@@ -115,7 +115,7 @@ export class BookmarkStore {
     return next;
   }
 
-  /** For a change that was made while the date lay ahead: nobody knows when that was. Keeps nothing. */
+  /** Dates a change anew that was made while the clock was ahead: its true time is unknown. Stores nothing. */
   dateAnew(queued: QueuedBookmark, nowMs: number): QueuedBookmark {
     const { value, place } = queued;
     const { known } = this.of(value.roomId);
@@ -125,7 +125,7 @@ export class BookmarkStore {
     return at < value.at ? { value: { ...value, at }, place, event: null } : queued;
   }
 
-  /** The next look-up finds it on the relays as if it were new. */
+  /** Forgets the room's bookmark. The next look-up finds it on the relays as if it were new. */
   forget(roomId: string): void {
     this.#store.remove(this.#prefix + roomId);
     this.#read.delete(roomId);
@@ -141,7 +141,7 @@ export class BookmarkStore {
 
 const standing = ({ known, queued }: StoredBookmark): BookmarkValue | null => (queued ?? known)?.value ?? null;
 
-/** As other versions of the program keep it, but for `isApplied`, which they don't know. */
+/** Writes a bookmark as other versions of the program keep it, but for `isApplied`, which they don't know. */
 const writeStored = ({ known, queued, isApplied }: StoredBookmark) => ({
   ...(known && {
     record: {
@@ -161,7 +161,7 @@ const writeStored = ({ known, queued, isApplied }: StoredBookmark) => ({
   isApplied,
 });
 
-/** Some devices have `known`, `queued` and `place` from before. */
+/** Reads a stored bookmark. Some devices have `known`, `queued` and `place` from before. */
 function readStored(value: unknown): StoredBookmark | null {
   if (!isRecord(value)) return null;
   const known = readKept(value.record ?? value.known);

@@ -2,8 +2,8 @@ import type { PersonStore } from '../../records/stores.ts';
 import { BookmarkStore, bookmarkOwners } from './bookmark-store.ts';
 
 /**
- * A room that is gone must not come back with an account that still has it. Their other devices hear of it as soon as the
- * account is here again, and its relays.
+ * Keeps a room that is gone from coming back with an account that still has it. The account's other devices hear of it as soon as
+ * the account is here again, and its relays.
  */
 export function buryRoom(records: PersonStore, roomId: string, nowMs: number): void {
   for (const pubkey of bookmarkOwners(records, roomId)) {

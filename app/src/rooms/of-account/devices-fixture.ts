@@ -16,18 +16,18 @@ import { readRoomOwnerRecord, saveRoomOwnerRecord } from '../../records/room-own
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import { createPersonStore, createSharedStore } from '../../records/stores.ts';
-import { createRoomForgetting } from '../forget-room.ts';
+import { createRoomForgetting } from '../forgetting/forget-room.ts';
 import { createAccountRooms } from './account-rooms.ts';
 import { createRoomBookmarks } from './room-bookmarks.ts';
 
-/** An account with several devices, over weeks. */
+/** The world of an account with several devices, over weeks. */
 type World = { readonly clock: FakeClock; readonly random: () => number; readonly relays: readonly Relay[] };
 
-/** A room as its people know it. */
+/** A room as its members know it. */
 export type Room = {
   readonly roomId: string;
   readonly secret: Uint8Array;
-  /** Of the account, when it made the room. */
+  /** The key that signs for the invitation, when the account made the room. */
   readonly inviterSk: Uint8Array | null;
   invitation: RoomInvitation;
   name: string;
@@ -37,10 +37,10 @@ export type Relay = ReturnType<typeof createRelay>;
 export type Device = ReturnType<typeof createDevice>;
 
 const LATEST_MS = 5000;
-/** What is dated further ahead, relays refuse. */
+/** How far ahead an event may be dated before relays refuse it. */
 const MOST_AHEAD_MS = 900_000;
 
-/** Keeps the newest event of each place, as relays do. */
+/** A relay that keeps the newest event of each place. */
 export function createRelay(clock: FakeClock, random: () => number) {
   const lines = new Set<(event: NostrEvent) => void>();
   const connection = createListeners('connection of a relay');
@@ -61,7 +61,7 @@ export function createRelay(clock: FakeClock, random: () => number) {
       connection.tell();
       for (const line of lines) for (const event of kept.values()) line(event);
     },
-    /** From now on it does its work. */
+    /** Makes the relay do its work from now on. */
     calm() {
       isCalm = true;
       relay.comeBack();
@@ -103,7 +103,8 @@ function connect({ relays, clock, random }: World, isOn: () => boolean): Transpo
     },
     subscribe(_filters, onEvent, onStoredEnd) {
       const ends = relays.map((relay) => relay.listen((event) => isOn() && onEvent(event)));
-      clock.later(() => isOn() && onStoredEnd?.(), Math.floor(random() * LATEST_MS)); // nobody says that this was all
+      // a relay does not say that this was all
+      clock.later(() => isOn() && onStoredEnd?.(), Math.floor(random() * LATEST_MS));
       return () => {
         for (const end of ends) end();
       };
@@ -138,7 +139,7 @@ export function makeRoom(name: string, isOwn: boolean): Room {
 const linkOf = ({ invitation, name }: Room) =>
   encodeRoomLink('https://quendle.example/j/', { invitation, relays: [], iceUrls: [], name });
 
-/** Everybody who uses the device shares one list of rooms, or each persona has its own. The person may use several windows. */
+/** A device on which all people share one list of rooms, or each persona has its own. The person may use several windows. */
 export function createDevice(world: World, hasPersonas: boolean) {
   const storage = createMemoryStore();
   let windows: ReturnType<typeof startProgram>[] = [];
@@ -217,7 +218,7 @@ export function createDevice(world: World, hasPersonas: boolean) {
       for (const { bookmarks } of windows) bookmarks.close();
       windows = [];
     },
-    /** In the middle of something. */
+    /** Ends the program in the middle of something, after so many writes. */
     endsAfter: (writes: number) => here().endsAfter(writes),
     retry: () => here().bookmarks.retry(),
     has: (room: Room) => linkTo(room) !== null,
@@ -235,26 +236,28 @@ export function createDevice(world: World, hasPersonas: boolean) {
       const link = linkTo(room);
       if (link !== null) enter(room, link);
     },
-    /** By the link that the room has now. */
+    /** The person joins the room by the link that it has now. */
     joins(room: Room) {
       const { records } = here();
       keepAdmission(records, room.invitation, { roomSecret: room.secret }, now());
       enter(room, linkOf(room));
     },
     forgets: ({ roomId }: Room) => here().bookmarks.remove(roomId),
-    owner: ({ roomId }: Room) => readRoomOwnerRecord(here().records, ACCOUNT, roomId),
-    /** As a home node does it. */
+    owner: ({ roomId }: Room) => readRoomOwnerRecord(here().records, roomId, ACCOUNT),
+    /** Notes that a member was removed, as a home node does. */
     notesRemoval({ roomId }: Room, person: string) {
-      const owner = readRoomOwnerRecord(here().records, ACCOUNT, roomId);
-      if (owner) saveRoomOwnerRecord(here().records, ACCOUNT, roomId, { ...owner, removed: [person] });
+      const owner = readRoomOwnerRecord(here().records, roomId, ACCOUNT);
+      if (owner) saveRoomOwnerRecord(here().records, roomId, ACCOUNT, { ...owner, removed: [person] });
     },
-    /** Whether the room is still here, for more than that it was forgotten and to delete elsewhere what was left in it. */
+    /**
+     * Whether this device still has more of the room than that it was forgotten, and what deletes the person's words elsewhere.
+     */
     holds: ({ roomId, secret }: Room) =>
       storage
         .keys()
         .filter((key) => !key.includes('deletion-material'))
         .some((key) => storage.get(key)?.includes(toHex(secret)) || (key.includes(roomId) && !/bookmarks/.test(key))),
-    /** What the account has here: its rooms, the way into them, and its rights. */
+    /** The account's rooms here, the way into them, and its rights. */
     standing() {
       const { records } = here();
       return list()
@@ -262,7 +265,7 @@ export function createDevice(world: World, hasPersonas: boolean) {
           const { invitation } = parseRoomLink(link);
           const admission =
             invitation && (invitationOwner(records, invitation) ?? keptAdmission(records, invitation, now()));
-          const owner = readRoomOwnerRecord(records, ACCOUNT, roomId);
+          const owner = readRoomOwnerRecord(records, roomId, ACCOUNT);
           const removed = owner?.removed.toSorted();
           return { roomId, link, name, secret: admission && toHex(admission.roomSecret), key: owner?.key, removed };
         })

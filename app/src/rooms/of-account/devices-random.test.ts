@@ -8,18 +8,18 @@ import { createDevice, createRelay, type Device, makeRoom, type Relay, type Room
 
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
 
-/** Many more by hand: DEVICES_RUNS=5000 */
+/** How many runs there are. Many more by hand: DEVICES_RUNS=5000 */
 const RUNS = Number(process.env.DEVICES_RUNS ?? 50);
 const FIRST_RUN = Number(process.env.DEVICES_FIRST_RUN ?? 0);
 const STEPS = 60;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const WEEK_MS = 7 * DAY_MS;
 
-// of relays that are away, and programs that have ended
+// the program warns of relays that are away, and of programs that have ended
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
-/** Which of two events counts may depend on their ids. */
+/** Makes keys repeatable: which of two events counts may depend on their ids. */
 function seedKeys(random: () => number): void {
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
     if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
@@ -42,18 +42,21 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const devices = [addDevice(), addDevice(), addDevice()];
     const rooms = ['Choir', 'Office', 'Garden'].map((name, index) => makeRoom(name, index > 0));
     const made = new Set<Room>();
-    /** Which devices had a room's key. */
+    /** The devices that had a room's key. */
     const keepers = new Map<Room, Set<Device>>(rooms.map((room) => [room, new Set()]));
-    /** What the person did last, where nothing has become of it that nobody can tell. */
+    /** The person's last choice for each room, where its outcome is certain. */
     const choices = new Map<Room, { readonly by: Device; readonly link: string | null }>();
     const forgotten = new Set<Room>();
-    /** The program ended on the way in. Whoever goes in later chooses the room then, by the link that lies there. */
+    /**
+     * The rooms whose program ended on the way in. A device that goes in later chooses the room then, by the link that lies
+     * there.
+     */
     const halfJoined = new Set<Room>();
 
-    /** Something was chosen while the date was wrong: nobody can tell before or after what else that was. */
+    /** The rooms for which the person chose something while the date was wrong: the order of such choices is unknown. */
     const undated = new Set<Room>();
 
-    /** Gives whether it was a choice, and not only a visit. */
+    /** The person does something with a room. Gives whether it was a choice, and not only a visit. */
     function act(device: Device, room: Room): boolean {
       const dice = random();
       if (!device.has(room)) {
@@ -94,7 +97,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       }
     }
 
-    /** For half a minute the date is wrong, and further ahead than all this lasts. */
+    /** Uses the device for half a minute while its date is wrong, and further ahead than this whole test lasts. */
     async function useAhead(device: Device): Promise<void> {
       const ahead = Math.ceil(400 + random() * 400) * DAY_MS;
       const room = pick(rooms);

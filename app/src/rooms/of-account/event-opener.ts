@@ -2,7 +2,7 @@ import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 
 /** Opens what the person has sealed to themselves, by their signer, a few at a time, and leaves a signer alone that refuses. */
 export interface EventOpener {
-  /** The same event is opened once, and one that failed only after `forgetFailures`. */
+  /** Opens an event. The same one is opened once, and one that failed only after `forgetFailures`. */
   open(event: NostrEvent): void;
   readonly isBusy: boolean;
   readonly hasFailures: boolean;
@@ -12,9 +12,9 @@ export interface EventOpener {
 export type EventOpenerNeeds = {
   decrypt(content: string): Promise<string>;
   onOpened(event: NostrEvent, text: string): void;
-  /** The signer has failed so often that it is not asked any more. */
+  /** Called when the signer has failed so often that it is not asked any more. */
   onRefused(): void;
-  /** Nothing is being opened any more. */
+  /** Called when no event is being opened any more. */
   onIdle(): void;
 };
 

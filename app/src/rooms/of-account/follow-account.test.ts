@@ -80,7 +80,7 @@ test('what was read on another device is read here, and the list of rooms hears 
   expect(laptop.changed).toHaveBeenCalled();
 });
 
-test('whoever comes back to a room while its last mark is still on its way goes on with the next', async () => {
+test('a person who comes back to a room while its last mark is still on its way goes on with the next', async () => {
   const [phone, laptop] = [await device(), await device()];
   const room = phone.open();
   laptop.open();
@@ -102,7 +102,7 @@ test('whoever comes back to a room while its last mark is still on its way goes 
   expect(laptop.readAt()).toBe(300);
 });
 
-test('what the people of a room call it counts on all devices, also where its link tells an older name', async () => {
+test('the name that its members give a room counts on all devices, also where its link tells an older name', async () => {
   const phone = await device();
   phone.hearsName(phone.open(), 'Big choir');
   await clock.pass(10_000);

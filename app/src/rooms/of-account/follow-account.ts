@@ -16,37 +16,37 @@ export type FollowAccountNeeds = Pick<Page, 'network' | 'storage' | 'clock' | 'a
   /** Removes what this device has of a room. */
   forgetRoomData(roomId: string): Promise<void>;
   openPool(): Transport;
-  /** The list of rooms, or what there is to say about it, is another. */
+  /** Called when the list of rooms has changed, or what there is to say about it. */
   changed(): void;
 };
 
 /** A person's rooms, wherever they were opened. */
 export interface PersonsRooms {
-  /** How far the person has read in them. */
+  /** Knows how far the person has read in the rooms. */
   readonly reading: Pick<Reading, 'follow' | 'read' | 'saw'>;
-  /** Newest first. */
+  /** The rooms, newest first. */
   list(): readonly SavedRoom[];
-  /** How many rooms were missing in the list the last time, because this device cannot read what it kept of them. */
+  /** How many rooms were missing when the list was read last, because this device cannot read what it kept of them. */
   readonly lost: number;
-  /** How it stands with the rooms of the account. Null for somebody without one. */
+  /** The state of the rooms that follow the account. Null for a person without one. */
   readonly status: Status | null;
-  /** The person is in the room. From now on it follows their account. */
+  /** Makes a room that the person is in follow their account. */
   entered(room: RoomContext): void;
   /** Whether the room follows the account, as far as this device has heard. */
   isOnAccount(roomId: string): boolean;
   /** Takes the room from this device and, while the person is signed in, from all others. */
   forget(roomId: string): void;
-  /** The room is gone for everybody, and must not come back with the account. */
+  /** Keeps a room that is gone for all its members from coming back with the account. */
   bury(roomId: string): void;
   retry(): void;
-  /** There may be a connection again. */
+  /** Tries again at once, because there may be a connection again. */
   wake(): void;
 }
 
 export function followAccount(person: Person, needs: FollowAccountNeeds): PersonsRooms {
   const { account, records } = person;
   const { network, storage, clock, archives, changed, forgetRoomData } = needs;
-  /** Those that the person is in. */
+  /** The rooms that the person is in. */
   const entered = new Set<RoomContext>();
   let sync: AccountRoomSync | null = null;
   let status: Status | null = null;
@@ -94,7 +94,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     status = null;
   }
 
-  /** Gives the saved room, when the person is in it with the account that is followed here. */
+  /** Saves the room for the account. Gives its record, when the person is in it with the account that is followed here. */
   function save({ access, joined }: RoomContext): SavedRoom | null {
     const saved = access && loadSavedRoom(records, access.roomId);
     if (!sync || !saved || joined?.session.participant !== account.current?.pubkey) return null;
@@ -108,7 +108,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     if (saved?.name) room.rename(roomTitle(saved));
   }
 
-  /** As this device last heard of them. */
+  /** The account's bookmarks as this device last heard of them. */
   const bookmarks = () => account.remembered && new BookmarkStore(records, account.remembered.pubkey);
 
   const endings = [
@@ -141,7 +141,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     entered(room) {
       entered.add(room);
       room.onClose(() => entered.delete(room));
-      // its people have given it another name, or the person another link
+      // its members may give the room another name, and the person another link
       room.on('title', () => save(room));
       room.on('link', () => save(room));
       follow(room);
@@ -156,11 +156,11 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
       const known = sync ? null : bookmarks();
       if (known?.value(roomId)?.room) known.forget(roomId);
       sync?.bookmarks.remove(roomId);
-      // also where somebody else had joined it, in the list that all share
+      // the data also goes where another person had joined the room, in the list that all share
       void forgetRoomData(roomId);
     },
     bury(roomId) {
-      // or it would be told anew as soon as the relays had lost it
+      // the read position goes first, or it would be sent anew as soon as relays had lost it
       sync?.reads?.forget(roomId);
       if (sync && bookmarks()?.value(roomId)?.room) sync.bookmarks.remove(roomId);
       buryRoom(records, roomId, clock.nowMs());

@@ -72,7 +72,7 @@ test.each([
   expect(room.unread()).toEqual(unread);
 });
 
-test('whoever copies the id of a late message does not hide it', async () => {
+test('a sender who copies the id of a late message does not hide it', async () => {
   const room = openRoom();
   const late = says(CLEO, 'late', T + 90);
   await room.comes(late, 'live');
@@ -105,6 +105,6 @@ test.each([
   const room = openRoom([], isKept);
   room.reading.read(roomId, T + 200, ['newest']);
   await room.clock.pass(0);
-  // else it would come once more, and pass for late
+  // a message that is not kept would come once more, and pass for late
   expect(room.saved()).toMatchObject({ readAt: T + 200, readHereAt });
 });

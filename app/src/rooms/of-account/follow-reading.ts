@@ -8,48 +8,43 @@ import { type LateArrivalNeeds, type LateArrivals, noticeLateArrivals } from './
 import { lateIn, positionsOf, type ReadPositions } from './read-position-record.ts';
 import type { ReadPositionSync } from './read-positions.ts';
 
-/** A room into which somebody looks here: its watch, or the person who is in it. */
+/** A room that is open or watched in this window. */
 export type LookedInto = {
   readonly keys: RoomKeys;
-  /** As whom. */
+  /** The key by which the person is in the room. */
   readonly participant: string;
   /** Whole seconds. */
   readonly endsAt?: number | undefined;
-  /** Null for one whose messages never were on relays. */
+  /** The room's own conversation. Null when its messages never were on relays. */
   readonly chat: LateArrivalNeeds['chat'] | null;
 };
 
-/**
- * What a person has read in their rooms, here and on their other devices.
- *
- *     sent:     10:00 Cleo, offline    10:05 Bob    (Ann reads Bob)
- *     arrives:                         Bob          Cleo
- *
- * Ann has read up to 10:05, and Cleo's message counts as unread all the same.
- */
+/** Knows what a person has read in their rooms, here and on their other devices. */
 export interface Reading {
-  /** Until the end that it gives. */
+  /** Follows a room, until the end that this gives. */
   follow(room: LookedInto): () => void;
-  /** The newest message that the person saw, by the second in which it was sent, with the ids of that second. */
+  /** Notes the newest message that the person saw, by the second in which it was sent, with the ids of that second. */
   read(roomId: string, at: number, ids: readonly string[]): void;
-  /** They saw these late ones. */
+  /** Notes that the person saw these late messages. */
   saw(roomId: string, late: readonly LateMessage[]): void;
-  /** The account's other devices can be told, and tell what was read there; or not any more. */
+  /** Connects with the account's other devices, which tell each other what was read. Null ends that. */
   connect(sync: { readonly account: string; readonly reads: ReadPositionSync } | null): void;
   heard(roomId: string, positions: ReadPositions): void;
 }
 
 export type ReadingNeeds = {
   readonly clock: Clock;
-  /** Where the list has its record of the room. */
+  /** The records in which the list has the room. */
   recordsOf(roomId: string): PersonStore;
   /** Resolves when what has arrived is written, with false when the disk does not take it. */
   kept(): Promise<boolean>;
-  /** There is other news, but for what the person has just read. */
+  /** Called when there is other news than what the person has just read. */
   changed(): void;
 };
 
-/** A room that is opened or closed goes from its watch to the person in it, or back. */
+/**
+ * How long a room is followed after its end: when it is opened or closed, it goes from its watch to the person in it, or back.
+ */
 const CHANGE_HANDS_MS = 10_000;
 
 export function createReading({ clock, recordsOf, kept, changed }: ReadingNeeds): Reading {
@@ -82,7 +77,7 @@ export function createReading({ clock, recordsOf, kept, changed }: ReadingNeeds)
   async function stopSharing(roomId: string): Promise<void> {
     const reads = sync?.reads;
     await reads?.settle();
-    // whoever asks for it anew has to ask the signer, too
+    // to ask for the mark anew, this device would have to ask the signer, too
     await pause(clock, CHANGE_HANDS_MS);
     if (!isOpen(roomId)) reads?.forget(roomId);
   }
@@ -111,7 +106,7 @@ export function createReading({ clock, recordsOf, kept, changed }: ReadingNeeds)
       const from = load(roomId)?.readAt ?? 0;
       if (!markRoomRead(records, roomId, at, ids)) return;
       tell(roomId);
-      // a program that ends before that gets it once more, and must not take it for new
+      // a program that ends before the messages are kept gets them once more, and must not take them for new
       kept()
         .then((isKept) => isKept && markReadHere(records, roomId, from, at))
         .catch((error) => console.warn('How far a room was read could not be noted:', error));

@@ -8,26 +8,26 @@ import type { SavedRoom } from '../../records/saved-room.ts';
 export type LateArrivalNeeds = {
   readonly clock: Clock;
   readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'onArrival'>;
-  /** Whose messages are never new. */
+  /** The person's own key: their own messages are never new. */
   readonly participant: string;
-  /** The room's record. */
+  /** Loads the room's record. */
   load(): SavedRoom | null;
   found(late: readonly LateMessage[]): void;
 };
 
 /** Notices messages of one conversation that come after the person has read beyond them. */
 export type LateArrivals = {
-  /** Another device of the person may have got late what this one had in time: it was read here, then. */
+  /** Tells the person's other devices which of the messages that came late to them this one had in time: those were read here. */
   answer(): void;
   close(): void;
 };
 
-/** No answer has longer pauses. */
+/** The longest pause within one answer of a relay. */
 const ANSWER_MS = 30_000;
 
 export function noticeLateArrivals({ clock, chat, participant, load, found }: LateArrivalNeeds): LateArrivals {
   let waiting: Arrival[] = [];
-  /** What came when the person had read beyond it, so that nobody can tell whether they saw it. */
+  /** Messages that came when the person had read beyond them, so that it is uncertain whether they saw them. */
   const doubtful = new Set<string>();
   let mayAnswer = true;
   /** How far the person had read here before relays began to say what is new: they give the newest first. */
@@ -74,7 +74,7 @@ export function noticeLateArrivals({ clock, chat, participant, load, found }: La
   const endings = [
     chat.onArrival((arrival) => {
       if (arrival.message.participant === participant || !isPlainMessage(arrival.message)) return;
-      // a record has to be unsealed, and messages come in bursts
+      // the record is read once for a burst of messages, since it has to be unsealed
       if (waiting.length === 0) queueMicrotask(look);
       waiting.push(arrival);
     }),

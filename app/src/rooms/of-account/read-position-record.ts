@@ -7,15 +7,17 @@ import { LABELS } from '../../../../lib/room/labels.ts';
 import { keepNewest, type LateMessage } from '../../records/late-messages.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 
-/** How far somebody has read: the newest message that they saw. */
+/** How far a person has read: the newest message that they saw. */
 export type ReadMark = {
-  /** When it was sent, in whole seconds. */
+  /** When the message was sent, in whole seconds. */
   readonly at: number;
-  /** Which one it was, of those sent in that second. */
+  /** The message's id, to tell it from others of that second. */
   readonly id?: string | undefined;
 };
 
-/** By channel; the empty name stands for the room as a whole. Late messages have names of their own. */
+/**
+ * How far the person has read, by channel. The empty name stands for the room as a whole. Late messages have names of their own.
+ */
 export type ReadPositions = ReadonlyMap<string, ReadMark>;
 
 export const READ_POSITION_KIND = 30078;
@@ -25,7 +27,7 @@ const MAX_CHANNEL_NAME_LENGTH = 64;
 const LATE = 'late:';
 const READ = 'read';
 
-/** What the person's other devices have to know of how far they have read. */
+/** The positions that the person's other devices have to know. */
 export const positionsOf = ({ readAt, late = [] }: Pick<SavedRoom, 'readAt' | 'late'>): ReadPositions =>
   new Map([
     ['', { at: readAt, id: undefined }],
@@ -79,7 +81,10 @@ function readMark(value: unknown): ReadMark | null {
 const isAhead = (a: ReadMark, b: ReadMark | undefined): boolean =>
   !b || a.at > b.at || (a.at === b.at && (a.id ?? '') > (b.id ?? ''));
 
-/** `ahead`: some mark of the second is ahead of the first. Of late messages, those that are too old are left out. */
+/**
+ * Merges two sets of positions. `ahead` tells whether some mark of the second is ahead of the first. Late messages that are too
+ * old are left out.
+ */
 export function mergePositions(
   positions: ReadPositions,
   others: ReadPositions,

@@ -18,9 +18,12 @@ import {
 
 /** Keeps what a person has read equal on all their devices. */
 export interface ReadPositionSync {
-  /** `positions` are those that this device knows. `endsAt` is the room's end, in whole seconds. */
+  /**
+   * Keeps a room's positions equal from now on. `positions` are those that this device knows. `endsAt` is the room's end, in
+   * whole seconds.
+   */
   follow(room: RoomKeys, positions: ReadPositions, endsAt?: number): void;
-  /** The person has read on, here. */
+  /** Tells the other devices that the person has read on here. */
   note(roomId: string, positions: ReadPositions): void;
   positions(roomId: string): ReadPositions;
   forget(roomId: string): void;
@@ -33,28 +36,28 @@ export type ReadPositionNeeds = {
   readonly signer: Pick<Signer, 'pubkey' | 'signEvent'> & Required<Pick<Signer, 'nip44'>>;
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   readonly clock: Clock;
-  /** The person has read further on another device. */
+  /** Called when the person has read further on another device. */
   onRemoteAhead(roomId: string, positions: ReadPositions): void;
 };
 
 type Followed = {
   readonly roomId: string;
-  /** Of the read position. */
+  /** The id of the read position. */
   readonly id: string;
   readonly endsAt: number | undefined;
   positions: ReadPositions;
   /** The latest event of this room that was sent or read here. */
   latest: NostrEvent | null;
-  /** Relays hold some mark of the room. */
+  /** Whether relays hold some mark of the room. */
   isKept: boolean;
   stopWaiting: (() => void) | null;
   publishing: Promise<void> | null;
   isAskedAgain: boolean;
 };
 
-/** Rooms come several at a time, and each question brings the marks of all. */
+/** How long to wait before relays are asked: rooms come several at a time, and each question brings the marks of all. */
 const ASK_AFTER_MS = 500;
-/** Whoever reads on moves the mark with every message. */
+/** How long to wait before a mark is sent: a person who reads on moves it with every message. */
 const PUBLISH_AFTER_MS = 4000;
 const PUBLISH_AGAIN_MS = 60_000;
 const ROOMS_IN_A_FILTER = 100;
@@ -100,7 +103,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
 
   const isFollowed = (room: Followed) => !isClosed && rooms.get(room.roomId) === room;
 
-  /** It may never have reached a relay, or they have lost it. */
+  /** Sends marks again that relays do not hold: they may never have had them, or have lost them. */
   function sendLost(asked: readonly Followed[]): void {
     for (const room of asked) {
       const hasRead = [...room.positions.values()].some(({ at }) => at > 0);

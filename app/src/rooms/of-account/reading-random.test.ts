@@ -25,13 +25,13 @@ import { createReadPositionSync } from './read-positions.ts';
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
 vi.mock('../../../../lib/crypto/nip44.ts', () => import('../../../../testing/quick-crypto.ts'));
 
-/** Many more by hand: READING_RUNS=5000 */
+/** How many runs there are. Many more by hand: READING_RUNS=5000 */
 const RUNS = Number(process.env.READING_RUNS ?? 30);
 const FIRST_RUN = Number(process.env.READING_FIRST_RUN ?? 0);
 const STEPS = 60;
 const MINUTE_MS = 60_000;
 const HOUR_MS = 3_600_000;
-/** So many messages fit on a screen. */
+/** How many messages fit on a screen. */
 const IN_SIGHT = 4;
 const URLS = ['wss://a.example/', 'wss://b.example/'];
 
@@ -49,9 +49,9 @@ const signer = {
 type World = {
   readonly clock: FakeClock;
   readonly random: () => number;
-  /** Those of the room. */
+  /** Opens a connection to the room's relay. */
   openSocket(url: string): ScriptedSocket;
-  /** Of the account. */
+  /** The account's relay, which holds the marks. */
   readonly marks: ReturnType<typeof createRelay>;
   /** What Ann has seen anywhere. */
   readonly seen: Set<string>;
@@ -66,7 +66,9 @@ function createDevice({ clock: time, random, openSocket, marks, seen }: World) {
   const clock = clockAhead(time, (random() - 0.5) * 500);
   writeSavedRoom(createSharedStore(storage), { roomId, link: 'link', openedAt: 1, readAt: 0, readIds: [] });
   let lastRead = { from: 0, at: 0 };
-  /** The program ended before it was known whether this was kept, so what else was sent then may have been read, too. */
+  /**
+   * The marks of programs that ended before it was known whether they were kept. What else was sent then may have been read, too.
+   */
   let doubts: readonly (typeof lastRead)[] = [];
   let windows: readonly ReturnType<typeof openWindow>[] = [];
 
@@ -119,7 +121,7 @@ function createDevice({ clock: time, random, openSocket, marks, seen }: World) {
       endsAfter(writes: number) {
         writesLeft = writes;
       },
-      /** Ann looks at the end of the conversation. Whatever was new before comes by on her way there, or all of it. */
+      /** Ann looks at the end of the conversation. Of what was new before, she sees some on her way there, or all. */
       looks(isThorough: boolean) {
         const messages = log.messages();
         const newest = messages.at(-1);
@@ -162,7 +164,7 @@ function createDevice({ clock: time, random, openSocket, marks, seen }: World) {
       for (const each of windows) each.close();
       windows = [];
     },
-    /** The engine ends in the middle of something. */
+    /** The engine crashes in the middle of something. */
     crash() {
       if ((saved().readHereAt ?? 0) < lastRead.at) doubts = [...doubts, lastRead];
       device.off();
@@ -180,7 +182,7 @@ function createDevice({ clock: time, random, openSocket, marks, seen }: World) {
 }
 
 test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
-  'in the end all devices show the same as unread, and nothing that nobody saw counts as read (%i)',
+  'in the end all devices show the same as unread, and no message counts as read that the person never saw (%i)',
   async (seed) => {
     const random = seededRandom(seed);
     const happens = (chance: number) => random() < chance;

@@ -16,7 +16,7 @@ import { readRoomOwnerRecord, roomOwnerKey } from '../../records/room-owner.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, markRoomRead, rememberRoom, setRoomKept } from '../../records/saved-rooms.ts';
 import { createPersonStore } from '../../records/stores.ts';
-import { createRoomForgetting } from '../forget-room.ts';
+import { createRoomForgetting } from '../forgetting/forget-room.ts';
 import { createAccountRooms } from './account-rooms.ts';
 import { bookmarkTags } from './bookmark-record.ts';
 import { createRoomBookmarks } from './room-bookmarks.ts';
@@ -62,7 +62,7 @@ function setUp() {
       said,
       forgetRoom,
       titles: () => rooms.list().map(({ name }) => name),
-      /** As when the person goes into a room by its group link. */
+      /** The person joins a room by its group link. */
       join(name: string) {
         const secret = generateRoomSecret();
         const { roomId } = deriveRoom(secret);
@@ -115,7 +115,7 @@ test('a room follows its person to another device, with the way in, and is forgo
   expect(loadSavedRoom(laptop.records, roomId)?.name).toBe('Choir again');
   expect(keptAdmission(laptop.records, invitation, 0), 'not kept here').toBeNull();
 
-  // twice in a second: relays keep only one event of each second for sure
+  // the room changes twice in a second: relays keep only one event of each second for sure
   laptop.bookmarks.remove(roomId);
   await clock.pass(0);
   expect([phone.titles(), laptop.titles()]).toEqual([[], []]);
@@ -128,7 +128,7 @@ test('a room follows its person to another device, with the way in, and is forgo
   expect(tablet.titles()).toEqual([]);
 });
 
-test('whoever made a room keeps it on all their devices, and nobody else who uses them does', async () => {
+test('the member who made a room keeps it on all their devices, and other people who use those do not', async () => {
   const { clock, start } = setUp();
   const desk = start();
   await clock.pass(0);
@@ -137,7 +137,7 @@ test('whoever made a room keeps it on all their devices, and nobody else who use
   const laptop = start();
   await clock.pass(0);
   const keyOn = ({ records }: typeof desk, account = ACCOUNT, authority = invitation.inviter) =>
-    roomOwnerKey(records, account, { roomId, authority });
+    roomOwnerKey(records, { roomId, authority }, account);
   expect([keyOn(desk), keyOn(laptop)]).toEqual([null, null]);
 
   // the account knows the room from a version that kept the key for itself
@@ -175,9 +175,9 @@ test('the last key to a room survives a bookmark with damaged lists, and a false
   await tell(1, { key: 'e'.repeat(64), members: [], removed: [] });
   const laptop = start();
   await clock.pass(0);
-  const kept = readRoomOwnerRecord(laptop.records, ACCOUNT, roomId);
+  const kept = readRoomOwnerRecord(laptop.records, roomId, ACCOUNT);
   expect(kept).toEqual({ key, members: [ACCOUNT], removed: [] });
-  // and the others hear of it
+  // the other devices hear of it
   const last = relay.events.at(-1)?.content ?? '';
   expect(JSON.parse((await signer.nip44?.decrypt(ACCOUNT, last)) ?? '')).toMatchObject({ at: at + 2000, owner: kept });
 });

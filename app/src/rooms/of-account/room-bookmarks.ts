@@ -28,13 +28,13 @@ import { createUnfinishedWork } from './unfinished-work.ts';
 export interface RoomBookmarks {
   /** Looks for the account's rooms, and goes on listening. */
   start(): void;
-  /** After the room was joined here, or changed. Does nothing when the account knows all of it. */
+  /** Tells the account of a room that was joined here, or changed. Does nothing when the account knows all of it. */
   save(room: Pick<SavedRoom, 'roomId'>): void;
   /** Takes the room from all devices of the person. */
   remove(roomId: string): void;
   /** Sends what is queued. When nothing is, looks for the rooms once more. */
   retry(): void;
-  /** There may be a connection again. */
+  /** Tries again at once, because there may be a connection again. */
   wake(): void;
   close(): void;
 }
@@ -42,15 +42,15 @@ export interface RoomBookmarks {
 type AccountRelays = Pick<Transport, 'publish' | 'subscribe' | 'connected' | 'onConnection'>;
 
 export type RoomBookmarksNeeds = {
-  /** The account's own. */
+  /** The account's own records. */
   readonly records: PersonStore;
   readonly signer: Pick<Signer, 'pubkey' | 'signEvent' | 'nip44'>;
-  /** Null while the account may not use public relays: what happens meanwhile is sent later. */
+  /** The account's relays. Null while it may not use public ones: what happens meanwhile is sent later. */
   readonly transport: AccountRelays | null;
   readonly clock: Clock;
   /** What this device keeps of the account's rooms. */
   readonly rooms: AccountRooms;
-  /** The list of rooms is another. */
+  /** Called when the list of rooms has changed. */
   changed(): void;
   say(status: Status): void;
 };
@@ -69,14 +69,14 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   /** The latest second that the relays hold for each place. */
   const onRelays = new Map<string, number>();
   const unfinished = createUnfinishedWork(clock);
-  /** On a full disk no event is kept, and the signer is not to be asked every minute. */
+  /** Events that were signed but not kept, because the disk is full: the signer is not to be asked every minute. */
   const signed = new WeakMap<QueuedBookmark, NostrEvent>();
   let isClosed = false;
   let isWriting = false;
-  /** Everything that the relays hold has arrived, and may still have to be opened. */
+  /** Whether all that the relays hold has arrived. Some may still have to be opened. */
   let isDelivered = false;
   let isLookedUp = false;
-  /** Lost bookmarks are also put back when the relays hold none at all. */
+  /** Whether lost bookmarks are put back even when the relays hold none at all. */
   let isRestoreAsked = false;
   let lost = 0;
   let unsubscribe = () => {};
@@ -139,7 +139,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   }
 
   function take(event: NostrEvent, text: string): void {
-    // this clock may be behind
+    // an event that lies ahead waits, since this clock may be behind
     if (liesAhead({ at: event.created_at * 1000 }, nowSeconds(clock))) {
       unfinished.later(event.id, () => take(event, text));
       return;
@@ -155,10 +155,10 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
       const left = isOvertaken ? null : queued;
       bookmarks.put(roomId, { known: { value, event }, queued: left, isApplied: isApplied && left !== null });
     }
-    // also for a window that ended before it came to that
+    // another window may have ended before it applied the change
     apply(roomId);
     const now = bookmarks.value(roomId);
-    // an older one, too: it may be the last that has the owner's key
+    // an older bookmark counts, too: it may be the last that has the owner's key
     if (now?.room && value.room) rooms.keys.join(roomId, value.room, { secret: null, owner: value.owner });
     if (now && isLookedUp) complete(now);
     if (!bookmarks.nextQueued()) say(SYNC.loaded);
@@ -190,7 +190,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     else if (whatMatters(before) !== whatMatters(next)) queue(next);
   }
 
-  /** A room that was joined here, or has another link, and the program ended before it had told the account. */
+  /** Tells the account of a room that it does not know, since the program may have ended after the person joined it. */
   function offer(room: SavedRoom): void {
     const known = bookmarks.value(room.roomId);
     if (room.joinedAs !== pubkey || room.link === known?.room?.link) return;
@@ -211,14 +211,14 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     return { roomId, room, ...rooms.keys.join(roomId, room, { secret, owner }) };
   }
 
-  /** Without a time, the change adds to what the account knows, and overrules nothing else. */
+  /** Queues a change. Without a time, it adds to what the account knows, and overrules nothing else. */
   function queue(value: Omit<BookmarkValue, 'at'>, atMs?: number): void {
     bookmarks.queue(value, atMs);
     apply(value.roomId);
     void write();
   }
 
-  /** Relays lose events, and a person adds relays that never had them. */
+  /** Puts back bookmarks that relays lack: they lose events, and a person adds relays that never had them. */
   function putBackLost(): void {
     if (onRelays.size === 0 && !isRestoreAsked) return;
     const held: NostrEvent[] = [];
@@ -269,7 +269,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
 
   async function send(roomId: string, encryption: NonNullable<Signer['nip44']>): Promise<void> {
     const waiting = bookmarks.of(roomId).queued;
-    // another window has sent it meanwhile
+    // another window has sent the change meanwhile
     if (!waiting) return;
     const queued = inTime(waiting);
     const event = queued.event ?? signed.get(queued) ?? (await sign(queued, encryption));
@@ -282,7 +282,8 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
       await transport.publish(event);
       if (!isClosed) accept(next, event);
     } catch (error) {
-      // not when the signer has refused: whoever sits there would be asked again and again
+      // without a relay, the next connection starts the next try; after a refusal it does not, or the signer would ask the person
+      // again and again
       waitsForRelays = transport.connected === false;
       if (!waitsForRelays) unfinished.later('sending', () => void write());
       throw error;
@@ -302,7 +303,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     return event;
   }
 
-  /** A relay has the change. */
+  /** Notes that a relay has the change. */
   function accept({ value }: QueuedBookmark, event: NostrEvent): void {
     const { known, queued } = bookmarks.of(value.roomId);
     const isNews = !known || isNewer(event, known.event);
@@ -314,7 +315,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
 
   return {
     start() {
-      // the program may have ended in the middle of it
+      // the program may have ended before it had applied all changes
       for (const { roomId } of bookmarks.unapplied()) apply(roomId);
       lookUp();
     },
@@ -343,7 +344,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   };
 }
 
-/** That a room was opened again is no news for the other devices. */
+/** The part of a bookmark that other devices have to know. That a room was opened again is no news for them. */
 function whatMatters({ room, secret, owner }: Pick<BookmarkValue, 'room' | 'secret' | 'owner'>): string {
   if (!room) return '';
   const { link, name, chatLabel, endsAt, destruct } = room;

@@ -1,10 +1,10 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 
-/** Work that cannot be done now, because the disk is full, a clock is behind or no relay is there, is tried again within minutes. */
+/** Tries work again within minutes that cannot be done now, because the disk is full, a clock is behind or no relay is there. */
 export interface UnfinishedWork {
-  /** Now, and again when it throws. */
+  /** Does the work now, and again when it throws. */
   try(about: string, work: () => void): void;
-  /** What was still to be done about the same thing gives way. */
+  /** Does the work later, in place of what was still to be done about the same thing. */
   later(about: string, work: () => void): void;
   close(): void;
 }
@@ -23,7 +23,7 @@ export function createUnfinishedWork(clock: Clock): UnfinishedWork {
     if (isClosed) return;
     undone.set(about, work);
     if (stopWaiting) return;
-    // relays take a while to say no
+    // the work counts as failed again when it comes back soon, since relays take a while to say no
     const hasFailedAgain = clock.steadyMs() - triedAt < wait;
     wait = hasFailedAgain ? Math.min(2 * wait, LONGEST_WAIT_MS) : FIRST_WAIT_MS;
     stopWaiting = clock.later(again, wait);

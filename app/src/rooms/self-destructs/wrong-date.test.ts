@@ -1,20 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { seededRandom } from '../../../testing/moody-relay.ts';
-import { DESTRUCT_STATUS } from '../room/endings/end-texts.ts';
+import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { DESTRUCT_STATUS } from '../../room/endings/end-texts.ts';
 import { createDevice, createWorld, makeRoom } from './destruct-fixture.ts';
 
-vi.mock('../../../lib/crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
-vi.mock('../room/endings/destruct-effect.tsx', () => ({ showDestructEffect() {} }));
+vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
+vi.mock('../../room/endings/destruct-effect.tsx', () => ({ showDestructEffect() {} }));
 
 const [ANN, BEN] = [1, 2].map((digit) => new Uint8Array(32).fill(digit)) as [Uint8Array, Uint8Array];
 const [SECOND, MINUTE, HOUR, DAY] = [1000, 60_000, 3_600_000, 86_400_000];
-/** So often the program looks at the date. */
+/** How often the program looks at the date. */
 const READING = 10 * SECOND;
-/** Within it a room is gone, once the date is right. */
+/** How soon a room is gone, once the date is right. */
 const SOON = 5 * MINUTE;
 const STEPS = 40;
 
-/** Many more by hand: DATE_RUNS=5000 */
+/** How many runs there are. Many more by hand: DATE_RUNS=5000 */
 const RUNS = Number(process.env.DATE_RUNS ?? 20);
 const FIRST_RUN = Number(process.env.DATE_FIRST_RUN ?? 0);
 

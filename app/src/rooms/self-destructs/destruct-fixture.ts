@@ -1,39 +1,39 @@
 import type { Event } from 'nostr-tools/core';
-import { toHex } from '../../../lib/crypto/bytes.ts';
-import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { every, nowSeconds, pause } from '../../../lib/flow/clock.ts';
-import { createLife } from '../../../lib/flow/life.ts';
-import { createListeners } from '../../../lib/flow/listeners.ts';
-import { type Filter, type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
-import { matchesAny } from '../../../lib/nostr/filter.ts';
-import { RelayFailure } from '../../../lib/nostr/relay-client.ts';
-import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
-import { encodeInvitationRetirement } from '../../../lib/room/invitations/retirement.ts';
-import { KINDS } from '../../../lib/room/kinds.ts';
-import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
-import { deriveRoom, generateRoomSecret } from '../../../lib/room/room-keys.ts';
-import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
-import { createEndingProgram } from '../../../testing/ending-program.ts';
-import { EventStore } from '../../../testing/event-store.ts';
-import { createFakeClock, type FakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
-import { type Account, createAccountContext } from '../account/account-context.ts';
-import { createAccountNetwork } from '../account/network/account-network.ts';
-import type { Person } from '../account/person.ts';
-import type { RoomArchives } from '../archive/archive-streams.ts';
-import { readUploadRecords, recordUpload } from '../files/upload-records.ts';
-import type { Page } from '../open/page.ts';
-import { createRoomContext, type JoinedRoom, type RoomAccess } from '../open/room-context.ts';
-import { createRoomStage } from '../open/room-stage.ts';
-import { roomDeviceKey } from '../records/device-records.ts';
-import { invitationOwner, keepAdmission, writeInvitationOwner } from '../records/kept-admissions.ts';
-import { isRoomOver, loadSavedRoom } from '../records/saved-room.ts';
-import { markRoomJoined, rememberRoom } from '../records/saved-rooms.ts';
-import { createDeviceStore, createPersonStore, type PersonStore } from '../records/stores.ts';
-import { RelayChoices } from '../relays/relay-choices.ts';
-import { createRoomEnded } from '../room/endings/room-ended.ts';
-import { createDeletionMaterials } from '../tidy-up/deletion-material.ts';
-import { createRoomForgetting } from './forget-room.ts';
-import { followAccount } from './of-account/follow-account.ts';
+import { toHex } from '../../../../lib/crypto/bytes.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { every, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
+import { createLife } from '../../../../lib/flow/life.ts';
+import { createListeners } from '../../../../lib/flow/listeners.ts';
+import { type Filter, type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
+import { matchesAny } from '../../../../lib/nostr/filter.ts';
+import { RelayFailure } from '../../../../lib/nostr/relay-client.ts';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { encodeInvitationRetirement } from '../../../../lib/room/invitations/retirement.ts';
+import { KINDS } from '../../../../lib/room/kinds.ts';
+import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createEndingProgram } from '../../../../testing/ending-program.ts';
+import { EventStore } from '../../../../testing/event-store.ts';
+import { createFakeClock, type FakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
+import { type Account, createAccountContext } from '../../account/account-context.ts';
+import { createAccountNetwork } from '../../account/network/account-network.ts';
+import type { Person } from '../../account/person.ts';
+import type { RoomArchives } from '../../archive/archive-streams.ts';
+import { readUploadRecords, recordUpload } from '../../files/upload-records.ts';
+import type { Page } from '../../open/page.ts';
+import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/room-context.ts';
+import { createRoomStage } from '../../open/room-stage.ts';
+import { roomDeviceKey } from '../../records/device-records.ts';
+import { invitationOwner, keepAdmission, writeInvitationOwner } from '../../records/kept-admissions.ts';
+import { isRoomOver, loadSavedRoom } from '../../records/saved-room.ts';
+import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
+import { createDeviceStore, createPersonStore, type PersonStore } from '../../records/stores.ts';
+import { RelayChoices } from '../../relays/relay-choices.ts';
+import { createRoomEnded } from '../../room/endings/room-ended.ts';
+import { createDeletionMaterials } from '../../tidy-up/deletion-material.ts';
+import { createRoomForgetting } from '../forgetting/forget-room.ts';
+import { followAccount } from '../of-account/follow-account.ts';
 import { followSelfDestructs } from './self-destructs.ts';
 
 export const RELAYS = ['wss://one.example/', 'wss://two.example/'] as const;
@@ -45,7 +45,7 @@ export type Relay = ReturnType<typeof createRelay>;
 export type Device = ReturnType<typeof createDevice>;
 export type Room = ReturnType<typeof makeRoom>;
 
-/** Gives what it keeps in short pages, while it answers. */
+/** A relay that gives what it keeps in short pages, while it answers. */
 function createRelay(url: string, clock: FakeClock, deleted: (request: NostrEvent) => void) {
   const store = new EventStore(() => nowSeconds(clock));
   const lines = new Set<(event: NostrEvent) => void>();
@@ -55,7 +55,7 @@ function createRelay(url: string, clock: FakeClock, deleted: (request: NostrEven
     lines,
     mood: 'well' as 'well' | 'silent' | 'busy',
     has: (filter: Filter) => store.find([filter as Parameters<EventStore['find']>[0][number]]) as readonly NostrEvent[],
-    /** Everything but what says that a room has ended: whoever lost that could not know it. */
+    /** Loses some of its events, but never the one that says that a room has ended: members who miss that one cannot know it. */
     loses(random: () => number) {
       for (const [address, { kind }] of store.events) {
         if (kind !== KINDS.INVITATION_RETIREMENT && random() < 0.3) store.events.delete(address);
@@ -125,12 +125,12 @@ export function createWorld(lookMs = LOOK_MS) {
 }
 
 export type RoomEnds = {
-  /** In seconds. */
+  /** How long the room lasts, in seconds. */
   readonly lifetime: number;
   readonly destruct: boolean;
 };
 
-/** Without `ends` it lasts. */
+/** Makes a room that lasts, or one with an end. */
 export function makeRoom(world: World, ends: RoomEnds | null = null) {
   const secret = generateRoomSecret();
   const { roomId } = deriveRoom(secret);
@@ -147,7 +147,7 @@ export function makeRoom(world: World, ends: RoomEnds | null = null) {
     inviterSk,
     link,
     endsAt,
-    /** Everybody has to delete it. */
+    /** Whether all members have to delete the room. */
     get isGone() {
       return endedAt !== null || (destruct && endsAt !== null && endsAt <= now());
     },
@@ -155,7 +155,7 @@ export function makeRoom(world: World, ends: RoomEnds | null = null) {
       return endedAt !== null || (endsAt !== null && endsAt <= now());
     },
     destruct,
-    /** "Self-destruct now…", as far as anybody hears of it. */
+    /** The keeper chooses "Self-destruct now…". Members hear of it by the relays that are well. */
     end() {
       const terms = { ended: true, destruct: true, now: now(), endsAt: now() + 30 * 24 * 60 * 60 };
       const notice = encodeInvitationRetirement({ invitation, inviterSk, ...terms });
@@ -174,7 +174,7 @@ const createDisk = () => ({
   locks: new Set<string>(),
 });
 
-/** One of somebody's computers, or another window of it. `personas` are the secret keys of those who use it. */
+/** One computer of a person, or another window of it. `personas` are the secret keys of the people who use it. */
 export function createDevice(world: World, personas: readonly Uint8Array[], disk = createDisk()) {
   const { clock } = world;
   const { storage, archive, locks } = disk;
@@ -201,7 +201,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       },
       flushed: async () => true,
     } as unknown as RoomArchives;
-    /** It reads and writes only where the person does. */
+    /** A pool that reads and writes only on the relays that the person uses for that. */
     function pool(scope: string, hints?: readonly string[]) {
       const used = choices.effective(scope, hints);
       const may = (url: string, what: 'read' | 'write') => {
@@ -227,7 +227,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       archives,
       storage: kept,
       destructs: createListeners(),
-      // whoever plays weeks looks less often
+      // a test that plays weeks looks less often
       seconds: { now: 0, listen: (run: () => void) => every(clock, world.lookMs, run) },
       relays: { choices, pool, settled: async () => {} },
       async lock(name: string, work: () => Promise<unknown>) {
@@ -308,7 +308,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       here()
         .rooms.list()
         .some((room) => room.roomId === roomId),
-    /** By its link, also when the person had forgotten it. */
+    /** The person joins the room by its link, also when they had forgotten it. */
     joins(room: Room, isKeeper = false) {
       const { records, pubkey, rooms, page } = here();
       const { roomId, secret, invitation, inviterSk, link, endsAt, destruct } = room;
@@ -325,7 +325,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       page.stage.show(context);
       rooms.entered(context);
     },
-    /** Gives the ids of what it has said, and the address of a file that it has shared. */
+    /** The person writes a message and shares a file. Gives the id of the one and the address of the other. */
     says({ roomId }: Room): { readonly id: string; readonly file: string } {
       const { records } = here();
       const deviceSk = roomDeviceKey(records, roomId, now());
@@ -350,7 +350,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
     },
     forgets: ({ roomId }: Room) => here().rooms.forget(roomId),
     tidiesUp: ({ roomId }: Room) => here().tidyUpPlan(roomId)?.run(),
-    /** As its sessions and watches hear it. */
+    /** The device hears that the room has ended, as its sessions and watches would. */
     hears(room: Room) {
       const { records, ended, page } = here();
       const saved = loadSavedRoom(records, room.roomId);
@@ -360,7 +360,7 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       if (!world.relays.some((relay) => relay.mood === 'well' && relay.has(filter).length > 0)) return;
       ended({ roomId: room.roomId, how: 'byKeeper', at: now(), destruct: true });
     },
-    /** What still tells of the room, but for what must outlive it. */
+    /** Gives the records that still tell of the room, but for those that must outlive it. */
     traces: ({ roomId, secret }: Room) =>
       storage
         .keys()

@@ -1,39 +1,42 @@
-import type { DeletionPool } from '../../../lib/deletion/sweep-own-events.ts';
-import { inTime } from '../../../lib/flow/until-aborted.ts';
-import { openNodeRoomRelay } from '../../../lib/home-node/room-relay.ts';
-import type { NostrEvent } from '../../../lib/nostr/event.ts';
-import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
-import { deriveRoom } from '../../../lib/room/room-keys.ts';
-import type { Person } from '../account/person.ts';
-import type { Page } from '../open/page.ts';
-import { type PersonStore, personStore } from '../records/stores.ts';
-import type { PoolView } from '../relays/pool-view.ts';
-import { showDestructEffect } from '../room/endings/destruct-effect.tsx';
-import { DESTRUCT_STATUS, gaveUpText } from '../room/endings/end-texts.ts';
-import type { DeletionMaterial } from '../tidy-up/deletion-material.ts';
-import { createRoomTabs } from '../tidy-up/room-tabs.ts';
-import type { TidyUpAccount } from '../tidy-up/run-tidy-up.ts';
-import { createSettledDate } from '../tidy-up/settled-date.ts';
-import { createSweep } from '../tidy-up/sweep.ts';
-import { type TidyUpPlan, type TidyUpPlanNeeds, tidyUpPlanFromSavedRoom } from '../tidy-up/tidy-up-plan.ts';
-import type { RoomForgetting } from './forget-room.ts';
-import { BookmarkStore, bookmarkOwners } from './of-account/bookmark-store.ts';
-import { buryRoom } from './of-account/bury-room.ts';
-import type { PersonsRooms } from './of-account/follow-account.ts';
-import { readPositionId } from './of-account/read-position-record.ts';
+import type { DeletionPool } from '../../../../lib/deletion/sweep-own-events.ts';
+import { inTime } from '../../../../lib/flow/until-aborted.ts';
+import { openNodeRoomRelay } from '../../../../lib/home-node/room-relay.ts';
+import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import type { Person } from '../../account/person.ts';
+import type { Page } from '../../open/page.ts';
+import { type PersonStore, personStore } from '../../records/stores.ts';
+import type { PoolView } from '../../relays/pool-view.ts';
+import { showDestructEffect } from '../../room/endings/destruct-effect.tsx';
+import { DESTRUCT_STATUS, gaveUpText } from '../../room/endings/end-texts.ts';
+import type { DeletionMaterial } from '../../tidy-up/deletion-material.ts';
+import { createRoomTabs } from '../../tidy-up/room-tabs.ts';
+import type { TidyUpAccount } from '../../tidy-up/run-tidy-up.ts';
+import { createSettledDate } from '../../tidy-up/settled-date.ts';
+import { createSweep } from '../../tidy-up/sweep.ts';
+import { type TidyUpPlan, type TidyUpPlanNeeds, tidyUpPlanFromSavedRoom } from '../../tidy-up/tidy-up-plan.ts';
+import type { RoomForgetting } from '../forgetting/forget-room.ts';
+import { BookmarkStore, bookmarkOwners } from '../of-account/bookmark-store.ts';
+import { buryRoom } from '../of-account/bury-room.ts';
+import type { PersonsRooms } from '../of-account/follow-account.ts';
+import { readPositionId } from '../of-account/read-position-record.ts';
 
 export type SelfDestructsNeeds = {
-  /** Of whoever these records are. */
+  /** Gives how rooms are forgotten in the records of any person at this device. */
   forgetting(records: PersonStore, account: string | null): RoomForgetting;
   readonly rooms: Pick<PersonsRooms, 'bury'>;
-  /** A room is gone, or the person's list has one less. */
+  /** Called when a room is gone, or the person's list has one less. */
   changed(): void;
 };
 
 export type SelfDestructs = {
-  /** For a room that the person leaves, and wants deleted what they left there. Null when it is not in their list. */
+  /**
+   * Plans how the words and files that the person left in a room are deleted as they leave it. Null when the room is not in their
+   * list.
+   */
   tidyUpPlan(roomId: string): TidyUpPlan | null;
-  /** The time of a room may have come. */
+  /** Looks whether the time of a room has come. */
   look(): void;
 };
 
@@ -42,7 +45,10 @@ type RelaysToTidy = DeletionPool & Pick<PoolView, 'describe' | 'close'>;
 
 const SIGNER_MS = 5 * 60_000;
 
-/** As long as somebody acts here, rooms go when their time has come: their own, and those of the others at this device. */
+/**
+ * Makes rooms destroy themselves when their time has come, as long as the person acts here: their own rooms, and those of the
+ * others at this device.
+ */
 export function followSelfDestructs(
   person: Person,
   page: Page,
@@ -52,7 +58,7 @@ export function followSelfDestructs(
     page;
   const { account, signal } = person;
   const date = createSettledDate({ clock, seconds, engineMs: () => window.performance.now() });
-  /** The person has just been in them. */
+  /** The rooms in which the person has just been. */
   const wereOpen = new Set<string>();
 
   const openRooms = (roomId: string) =>
@@ -68,15 +74,15 @@ export function followSelfDestructs(
 
   const openPool: TidyUpPlanNeeds['openPool'] = ({ roomId, relays: named, visits }, node) => {
     const own = relays.pool(`room:${roomId}`, named);
-    // while it goes over a relay of the person's own, public ones hear nothing of it
+    // while the room goes over a relay of the person's own, public ones hear nothing of it
     const pools: RelaysToTidy[] = own.ownRelay ? [own] : [own, relays.pool('default')];
     const poolOf = (url: string) =>
       pools.find((pool) => pool.describe().some((relay) => relay.url === url && relay.read && relay.write));
-    // the person may only write to some, and whatever they wrote there has to be found
+    // the person may only write to some relays, and whatever they wrote there has to be found
     const others = own.ownRelay ? [] : [...new Set([...named, ...ownRelays()])].filter((url) => !poolOf(url));
     if (others.length > 0) pools.push(relays.pool('tidy-up', others));
     const device = visits.at(-1)?.deviceSk;
-    // the room may not be open any more
+    // the node's relay is opened here, because the room may not be open any more
     if (node && device && !poolOf(node.relay)) {
       pools.push(openNodeRoomRelay(node, localIdentity(device), 'room', { ...nodes.relays, allowed: () => true }));
     }
@@ -96,7 +102,9 @@ export function followSelfDestructs(
 
   const ownRelays = () => relays.choices.effective('default').flatMap(({ url, write }) => (write ? url : []));
 
-  /** Only whoever acts here can sign for their account. For others it waits until they do. */
+  /**
+   * The account that signs for what is deleted. Only the person who acts here can sign; for the others it waits until they act.
+   */
   function accountIn(
     own: PersonStore,
     pubkey: string | null,
@@ -110,7 +118,7 @@ export function followSelfDestructs(
       async sign(event) {
         const { current } = account;
         if (current?.pubkey !== pubkey) throw new Error('Your Nostr account is not connected.');
-        // an extension may ask the person, and other rooms wait for the end of this one
+        // the signer gets only so long: an extension may ask the person, and other rooms wait for the end of this one
         return inTime(clock, SIGNER_MS, 'Your signer has not answered.', (late) =>
           current.signer.signEvent(event, late),
         );
@@ -138,7 +146,7 @@ export function followSelfDestructs(
           if (pubkey === acting()) rooms.bury(roomId);
           buryRoom(records, roomId, clock.nowMs());
         } catch (error) {
-          // the disk may be full, and nothing stays readable for that
+          // a full disk is no reason to leave the room readable here
           console.warn('The other devices of an account do not hear yet that a room is gone:', error);
         }
         await forgetting(records, pubkey).forgetRoomData(roomId);
@@ -161,7 +169,7 @@ export function followSelfDestructs(
       changed();
       if (!wereOpen.has(roomId)) return;
       if (at === 'gone' || at === 'unfinished') wereOpen.delete(roomId);
-      // whoever is in another room by now has nothing to do with this one there
+      // a person who is in another room by now has nothing to do with this one there
       if (stage.shown) return;
       if (at === 'erased') {
         showStatus({ kind: 'done', text: '', insteadOf: DESTRUCT_STATUS.erasing.text });

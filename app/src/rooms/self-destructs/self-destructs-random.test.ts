@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
-import { seededRandom } from '../../../testing/moody-relay.ts';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { seededRandom } from '../../../../testing/moody-relay.ts';
 import { createDevice, createWorld, type Device, makeRoom, type Room } from './destruct-fixture.ts';
 
-vi.mock('../../../lib/crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
-vi.mock('../room/endings/destruct-effect.tsx', () => ({ showDestructEffect() {} }));
+vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
+vi.mock('../../room/endings/destruct-effect.tsx', () => ({ showDestructEffect() {} }));
 
-/** Many more by hand: DESTRUCT_RUNS=5000 */
+/** How many runs there are. Many more by hand: DESTRUCT_RUNS=5000 */
 const RUNS = Number(process.env.DESTRUCT_RUNS ?? 10);
 const FIRST_RUN = Number(process.env.DESTRUCT_FIRST_RUN ?? 0);
 const STEPS = 25;
@@ -17,13 +17,13 @@ type Said = ReturnType<Device['says']> & {
   readonly room: Room;
   readonly device: Device;
   readonly by: string;
-  /** The person wants it deleted. */
+  /** Whether the person wants their words deleted. */
   isUnwanted: boolean;
-  /** They have forgotten the room, which was not to destroy itself then. */
+  /** Whether the person forgot the room while it was not to destroy itself. */
   isLeft: boolean;
 };
 
-// of relays that are away, and programs that have ended
+// the program warns of relays that are away, and of programs that have ended
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
@@ -53,18 +53,18 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       makeRoom(world),
     ] as const;
     const said: Said[] = [];
-    /** Where somebody has chosen to leave and tidy up, and is not out yet. */
+    /** The rooms that a person has chosen to leave and tidy up, while they are not out yet. */
     const leaving = new Set<string>();
-    /** Whoever has ever forgotten a room, or tidied it up. */
+    /** The people who have ever forgotten a room or tidied it up, by room. */
     const gone = new Set<string>();
     let checked = 0;
-    /** The program in which somebody acts. */
+    /** Whether the program in which the person acts is about to end. */
     let willEnd = false;
 
     const nameOf = (room: Room, by: string) => `${rooms.indexOf(room)} ${by}`;
     const own = (room: Room, by: string) => said.filter((each) => each.room === room && each.by === by);
 
-    /** Somebody does something in a room of theirs, or comes into it. */
+    /** The person does something in one of their rooms, or comes into it. */
     function act(device: Device, room: Room = pick(rooms)): void {
       const by = device.here().pubkey;
       const dice = random();
@@ -108,12 +108,12 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       else relay.loses(random);
     }
 
-    /** By whoever keeps it, also before the end that it was given. */
+    /** The keeper ends the room now, also before the end that it was given. */
     function endNow(room: Room): void {
       if (!room.isOver) room.end();
     }
 
-    /** What was deleted since the last time. */
+    /** Checks what was deleted since the last time. */
     function check(): void {
       for (const { id } of world.deletions.slice(checked)) {
         const message = said.find((each) => each.id === id);

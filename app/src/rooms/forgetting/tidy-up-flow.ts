@@ -8,11 +8,14 @@ import { SIGNERS } from './forget-flow.ts';
 export type TidyUpFlowNeeds = Pick<Page, 'window' | 'showStatus'> & {
   readonly account: Person['account'];
   readonly rooms: Pick<PersonsRooms, 'isOnAccount'>;
-  /** Null when this device has nothing of the room. */
+  /** Plans what is deleted. Null when this device has nothing of the room. */
   plan(roomId: string): TidyUpPlan | null;
 };
 
-/** Opens the dialog in which the person leaves a room without a trace. `endRoom` is for whoever may end it for everybody. */
+/**
+ * Opens the dialog in which the person leaves a room without a trace. `endRoom` is there for a keeper, who may end it for all
+ * members.
+ */
 export type TidyUpRoom = (roomId: string, endRoom?: () => Promise<void>) => void;
 
 export const createTidyUpFlow =

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { signEvent } from '../../../lib/nostr/event.ts';
-import { deriveRoom } from '../../../lib/room/room-keys.ts';
-import { leaveSavedRoom } from '../records/saved-rooms.ts';
-import { recentSelfDestructs } from '../tidy-up/recent-self-destructs.ts';
-import { tidyUpSummary } from '../tidy-up/tidy-up-texts.ts';
+import { signEvent } from '../../../../lib/nostr/event.ts';
+import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import { leaveSavedRoom } from '../../records/saved-rooms.ts';
+import { recentSelfDestructs } from '../../tidy-up/recent-self-destructs.ts';
+import { tidyUpSummary } from '../../tidy-up/tidy-up-texts.ts';
+import { readPositionId } from '../of-account/read-position-record.ts';
 import { createDevice, createWorld, makeRoom, RELAYS, type World } from './destruct-fixture.ts';
-import { readPositionId } from './of-account/read-position-record.ts';
 
-vi.mock('../../../lib/crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
+vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
 
 const [ANN, BEN, CLEO] = [1, 2, 3].map((digit) => new Uint8Array(32).fill(digit)) as [
   Uint8Array,
@@ -22,12 +22,12 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
-vi.mock('../room/endings/destruct-effect.tsx', () => ({ showDestructEffect }));
+vi.mock('../../room/endings/destruct-effect.tsx', () => ({ showDestructEffect }));
 const { showDestructEffect } = vi.hoisted(() => ({ showDestructEffect: vi.fn() }));
 
 const isOn = ({ relays }: World, id: string) => relays.map((relay) => relay.has({ ids: [id] }).length > 0);
 
-/** One of those who use a device has just said something in a room that lasts. */
+/** One of the people who use a device has just said something in a room that lasts. */
 function speakInRoom(personas: readonly Uint8Array[], acting = 0) {
   const world = createWorld();
   const room = makeRoom(world);
@@ -58,7 +58,7 @@ test('a room with an end that is forgotten on one device lives on for the others
   for (const device of [laptop, phone]) await device.off();
 });
 
-test('a room that somebody has left stays as it is, and goes from their device when it was destroyed since', async () => {
+test('a room that its member has left stays as it is, and goes from their device when it was destroyed since', async () => {
   const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
   leaveSavedRoom(ben.here().records, room.roomId);
   await ben.off();
@@ -118,7 +118,7 @@ test('of two windows one removes the room and says so, and the other only leaves
   }
 });
 
-test('whoever tidies up takes nothing from another persona, and a room that destroys itself goes from both', async () => {
+test('a person who tidies up takes nothing from another persona, and a room that destroys itself goes from both', async () => {
   const world = createWorld();
   const { clock } = world;
   const room = makeRoom(world);
@@ -159,8 +159,8 @@ test('whoever tidies up takes nothing from another persona, and a room that dest
   for (const device of [laptop, elsewhere]) await device.off();
 });
 
-test('a program that ends at any moment leaves nothing of the room, whoever uses the device next', async () => {
-  // before that it has not even noted that the room is gone
+test('a program that ends at any moment leaves nothing of the room, for any person who uses the device next', async () => {
+  // a program that ends before its third write has not even noted that the room is gone
   for (let writes = 3; writes < 30; writes++) {
     const { world, clock, room, device: laptop, said } = speakInRoom([ANN, BEN], 1);
     await clock.pass(MINUTE);
@@ -202,7 +202,7 @@ test('a full disk keeps nothing of a room from being deleted', async () => {
   await ben.off();
 });
 
-test('whoever tidies up leaves nothing that was still on its way while they were asked', async () => {
+test('a person who tidies up leaves nothing that was still on its way while they were asked', async () => {
   const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
   await clock.pass(MINUTE);
   const plan = ben.here().tidyUpPlan(room.roomId);
@@ -216,7 +216,7 @@ test('whoever tidies up leaves nothing that was still on its way while they were
   await ben.off();
 });
 
-test('whoever tidies up on a full disk leaves nothing on relays, and hears when the rest cannot be finished', async () => {
+test('a person who tidies up on a full disk leaves nothing on relays, and hears when the rest cannot be finished', async () => {
   const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
   await clock.pass(MINUTE);
   const full = vi.spyOn(ben.storage, 'set').mockImplementation(() => {
@@ -231,9 +231,9 @@ test('whoever tidies up on a full disk leaves nothing on relays, and hears when 
   await ben.off();
 });
 
-test('nothing is called gone whose key is no longer here', async () => {
+test('words whose key is no longer here are never reported as deleted', async () => {
   const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
-  // the first month that says so counts for nothing: the clock may be wrong
+  // the first month in which a key counts as unused changes nothing: the clock may be wrong
   for (const days of [31, 30]) {
     await clock.pass(days * DAY);
     ben.joins(makeRoom(world));
@@ -293,7 +293,7 @@ test('a signer that never answers keeps no other room from being deleted', async
 });
 
 test.each([0, 1])(
-  'whoever lures one persona into a room by a link of their own cannot end it for the others at the device (%i)',
+  'a stranger who lures one persona into a room by a link of their own cannot end it for the others at the device (%i)',
   async (acting) => {
     const { world, clock, room, device: laptop, said } = speakInRoom([ANN, BEN], 1);
     const { secret, roomId } = room;

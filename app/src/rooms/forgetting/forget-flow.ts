@@ -3,8 +3,8 @@ import type { SessionMethod } from '../../../../obrin-login/src/login-types.ts';
 import type { Person } from '../../account/person.ts';
 import { shortNpub } from '../../account/short-npub.ts';
 import type { Status } from '../../shell/status-line.ts';
+import type { RoomRow } from '../list/room-list-model.ts';
 import type { PersonsRooms } from '../of-account/follow-account.ts';
-import type { RoomRow } from './room-list-model.ts';
 
 export type ForgetFlowNeeds = {
   readonly person: Pick<Person, 'account' | 'signIn'>;
@@ -33,7 +33,7 @@ export function createForgetFlow({ person, dialogs, rooms, say }: ForgetFlowNeed
     const { roomId, title } = room;
     if (!account.current && rooms.isOnAccount(roomId)) return reconnectFirst(room);
     const where = account.current ? 'from your Nostr room bookmarks on all devices' : 'on this device';
-    // what the question says holds only as long as nobody signs in or out
+    // the question is right only until the person signs in or out
     const isConfirmed = await dialogs.confirmInRoom(account.life, {
       title: `Forget ${title}?`,
       message: `Remove it ${where}. ${WHAT_STAYS}`,
@@ -43,7 +43,7 @@ export function createForgetFlow({ person, dialogs, rooms, say }: ForgetFlowNeed
     if (isConfirmed) rooms.forget(roomId);
   }
 
-  /** Nobody else could tell the person's other devices of it. */
+  /** Offers to reconnect the signer first: only the signed-in account can tell the person's other devices. */
   async function reconnectFirst(room: Pick<RoomRow, 'roomId' | 'title'>): Promise<void> {
     const { remembered } = account;
     if (!remembered) return;
