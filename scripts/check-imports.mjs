@@ -33,7 +33,7 @@ const isTest = (file) => /(\.(test|page)|-fixture)\.tsx?$/.test(file);
 const WITH_SUBJECTS = /^((?:app\/src|lib|plosket\/src)\/[^/]+)/;
 
 /** Subjects so large that the same holds for what lies in them. */
-const LARGE_SUBJECTS = /^(lib\/board\/[^/]+)/;
+const LARGE_SUBJECTS = /^(lib\/(?:board|mls)\/[^/]+)/;
 
 function problem({ file, specifier, target }) {
   if (target === null) {

@@ -3,7 +3,7 @@ import { verifyEvent } from 'nostr-tools/pure';
 import { fromHex, fromUtf8, toBase64, toHex, utf8 } from '../lib/crypto/bytes.ts';
 import { sha256 } from '../lib/crypto/hash.ts';
 import type { LinkAnswer, LinkRequest } from '../lib/device-link/ports.ts';
-import { encodePackageRegistration } from '../lib/mls/delivery/package-registration.ts';
+import { encodePackageRegistration } from '../lib/mls/formats/package-registration.ts';
 import { toBase32 } from '../lib/nostr/onion-host.ts';
 import type { Journal } from './event-journal.ts';
 import type { createMlsBox } from './mls-box.ts';

@@ -14,7 +14,7 @@ export type BoardCommand =
   | { readonly type: 'updateLabel'; readonly id: string; readonly name: string; readonly color: string }
   | { readonly type: 'archiveLabel'; readonly id: string }
   | { readonly type: 'createRecord'; readonly input: NewCard }
-  /** Also makes those labels that are not there yet. */
+  /** Makes a card, and those of its labels that do not exist yet. */
   | { readonly type: 'quickCreateRecord'; readonly input: NewCard; readonly newLabels: readonly string[] }
   | { readonly type: 'updateRecordFields'; readonly id: string; readonly patch: CardPatch }
   | ({ readonly type: 'moveRecord'; readonly id: string; readonly toColumn: string } & Place)
@@ -27,7 +27,7 @@ export type BoardCommand =
   | { readonly type: 'addComment'; readonly recordId: string; readonly authorPubkey: string; readonly text: string }
   | { readonly type: 'removeAttachment'; readonly recordId: string; readonly id: string };
 
-/** Between which two neighbours, by their ids. */
+/** The two neighbours between which something is put, by their ids. */
 export type Place = {
   readonly before: string | null;
   readonly after: string | null;
@@ -40,15 +40,15 @@ export type NewColumn = Partial<Place> & {
 
 export type NewCard = Partial<Place> & {
   readonly id?: string;
-  /** Milliseconds. */
+  /** The present time in milliseconds. */
   readonly now?: number;
-  /** The column. */
+  /** The id of the column. */
   readonly status: string;
   readonly title: string;
   readonly assignees?: readonly string[];
   readonly labels?: readonly string[];
   readonly dueDate?: string | null;
-  /** True for the examples of a new board. */
+  /** Whether the card is an example on a new board. */
   readonly starter?: boolean;
 };
 

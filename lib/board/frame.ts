@@ -4,54 +4,54 @@ import type { CardSnapshot } from './view.ts';
 
 declare global {
   interface Window {
-    /** Only the boards page has it, from its `plosket-ready` on. */
+    /** The boards page sets this before it says `plosket-ready`. */
     plosketEmbed?: BoardsFrame;
   }
 }
 
-/** The program's menu takes these keys before they reach the page in the frame. */
+/** The keys of the program's menu, which takes them before they reach the page in the frame. */
 export type MenuKeys = {
-  /** Opens the search of the board on screen. False when there is none. */
+  /** Opens the search of the board on screen. Gives false when there is none. */
   search(): boolean;
   showShortcuts(): void;
 };
 
-/** The boards page's window as the chat page sees it, which shows it in a frame. */
+/** The window of the boards page, as the chat page around it sees it. */
 export type BoardsFrame = MenuKeys & {
-  /** Once for each window. Resolves when its first screen is shown. */
+  /** Starts the page, once for each window. Resolves when its first screen is shown. */
   start(options?: BoardsStart): Promise<void>;
-  /** Ends what is being written, so that the board can open elsewhere. Rejects while something is still open. */
+  /** Stores what is being written, so that the board can open in another window. Rejects while something is still open. */
   prepareMove(): Promise<void>;
   hasPendingEdits(): boolean;
   /** Shows where a link to a board or a card leads. Rejects as `prepareMove` does. */
   openInvitation(link: string): Promise<void>;
 };
 
-/** Functions, plain data and a signal: errors and files from the other page fail `instanceof` here. */
+/** What the chat page hands in: functions, plain data and a signal. Errors and files from the other page fail `instanceof` here. */
 export type BoardsStart = {
-  /** Who is signed in on the chat page. Without them, the boards page asks by itself. */
+  /** The person who is signed in on the chat page. Without it, the boards page signs people in by itself. */
   readonly person?: BoardPerson;
-  /** A link to open. It never stands in the frame's address, which the engine writes down. */
+  /** A link to open. It never stands in the frame's address, which the browser writes to the disk. */
   readonly invitation?: string;
-  /** The board was moved here from another window: it is written here from now on. */
+  /** Whether the board was moved here from another window: this window writes on it from now on. */
   readonly isMoved?: boolean;
-  /** Another board is on screen, or none. */
+  /** Is told which board is on screen, or that none is. */
   onBoard?(board: NamedBoard | null): void;
-  /** Each time that the person looks at the list of their boards. */
+  /** Is told of the person's boards each time that they look at the list. */
   onBoards?(boards: readonly ListedBoard[]): void;
-  /** The chat to which the board on screen belongs. Rejects with the sentence to show. */
+  /** Gives the chat to which the board on screen belongs. Rejects with the sentence to show. */
   agentRoom?(): Promise<AgentRoom>;
-  /** Puts the card into a message that is being written in that chat. */
+  /** Puts a card into a message that the person is writing in the board's chat. */
   discuss?(boardId: string, card: CardSnapshot): void;
-  /** The chat into which this person can put boards of their own; null when there is none now. */
+  /** Gives the chat into which this person can put boards of their own, or null when there is none now. */
   roomShare?(): RoomShare | null;
-  /** Gives what shares the board on screen with that chat, and null once it cannot be shared. */
+  /** Is given the function that shares the board on screen with that chat, and null once it cannot be shared. */
   onRoomShareReady?(share: (() => void) | null): void;
 };
 
 export type RoomShare = {
   readonly name: string;
-  /** Tells the chat the link by which one joins the board. Rejects with the sentence to show. */
+  /** Sends the board's link to the chat. Rejects with the sentence to show. */
   publish(board: NamedBoard, link: string): Promise<void>;
 };
 

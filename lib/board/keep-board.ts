@@ -21,11 +21,11 @@ import { findSecurityChange } from './people/security-change.ts';
 import type { RelayChange } from './places/change.ts';
 import { changeBoardRelays, type MoveNeeds, type MoveResult } from './places/move.ts';
 import { inspectRelayWayOut, type RelayWayOut } from './places/way-out.ts';
-import type { Duty } from './upkeep/duties.ts';
+import type { CallDuties, Duty } from './upkeep/duties.ts';
 
-/** What whoever keeps a board decides for everybody on it. Once asked for, it goes on whatever happens to this window. */
+/** The decisions of the keeper for all members of a board. Once asked for, each goes on whatever happens to this window. */
 export type KeptBoard = {
-  /** Who asks to come onto the board. */
+  /** The requests of people who ask to come onto the board. */
   readonly approvals: Approvals;
   /** What a change would do, and to whom. Stores nothing. */
   review(change: KeeperChange): Promise<ReviewedPlan>;
@@ -41,14 +41,14 @@ export type KeptBoard = {
   move(change: RelayChange): Promise<MoveResult | null>;
   /** Whether the board should go to other relays, because those that it has don't take its new key. */
   wayOut(): Promise<RelayWayOut>;
-  /** Ends the board for everybody, once all that was written here is out. */
+  /** Ends the board for all members, once all edits of this device are out. */
   close(how?: { readonly discardUnsent?: boolean }): Promise<void>;
 };
 
 type KeepingNeeds = PublishNeeds &
   CloseNeeds &
   MoveNeeds & {
-    call(...duties: readonly string[]): void;
+    readonly call: CallDuties;
     /** The board has a new key here. */
     entered(): void;
   };
@@ -65,7 +65,7 @@ export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; read
     lane: 'keeper',
     async run() {
       const { status } = await resumeCloseBoard(needs);
-      // whoever shows the board opens it for reading
+      // the screen opens the board for reading
       if (status === 'ended') void session.close();
       return { again: status === 'waiting' ? CLOSE_AGAIN_MS : NOTHING_TO_DO_MS };
     },

@@ -3,7 +3,7 @@ import type { AttachmentReference, CardSnapshot } from './view.ts';
 
 declare global {
   interface Window {
-    /** Only the page of a room's board has it, from its `plosket-room-ready` on. */
+    /** The page of a room's board sets this before it says `plosket-room-ready`. */
     plosketRoomBoard?: RoomBoardFrame;
   }
 }
@@ -14,13 +14,13 @@ export type RoomBoardFrame = MenuKeys & {
   start(host: RoomBoardHost): void;
   /** Opens a card, or the board alone. */
   show(cardId?: string): void;
-  /** Words stand in a field that nobody has saved. */
+  /** Whether a field has text that is not saved. */
   readonly hasPendingEdits: boolean;
 };
 
 /** What keeps the board of a room: its chat. The board's page keeps nothing of its own. */
 export type RoomBoardHost = {
-  /** The public key of whoever writes here. */
+  /** The public key of the person who writes here. */
   readonly self: string;
   /** All that the room has of the board, as one update. */
   state(): ArrayLike<number>;

@@ -24,7 +24,7 @@ export type Replaced = Pick<ReplacedChange, 'recordId' | 'field' | 'mine'>;
 type Socket = ReturnType<ReturnType<typeof createMoodyRelay>['openSocket']>;
 
 const ADDRESSES = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'];
-/** As many as widespread relays give for one filter. */
+/** The most events that the relay gives for one filter, as widespread relays do. */
 const MOST_EVENTS = 500;
 
 /** Devices of several people on one board, each with a disk, a clock and windows of its own, and the relays between them. */
@@ -53,7 +53,7 @@ export function createWorld(random: () => number, record: Partial<BoardRecordBod
     let late: (() => void)[] | null = null;
     const windows: ReturnType<typeof openWindow>[] = [];
 
-    /** As the person's programs do it for all their boards. */
+    /** Approves the device, as the person's programs do for all their boards. */
     async function approve(): Promise<void> {
       const now = Math.floor((clock.nowMs() + aheadMs) / 1000);
       const id = `identity:credential:${person}:${device}`;
@@ -187,11 +187,11 @@ export function createWorld(random: () => number, record: Partial<BoardRecordBod
         for (const window of windows) window.noteReplaced();
         return [...replaced.values()];
       },
-      /** Null when nobody can write there now. */
+      /** Null when no window can write there now. */
       session: () => (late ? null : (latest()?.session() ?? null)),
       isOn: () => windows.length > 0,
       kill,
-      /** In the midst of what it does. */
+      /** Kills the program after so many steps, in the midst of its work. */
       killAfter: (steps: number) => latest()?.endAfter(steps),
       stepsTaken: () => latest()?.taken() ?? 0,
       /** When there is a window already, the new one takes the board from that. */
@@ -205,7 +205,7 @@ export function createWorld(random: () => number, record: Partial<BoardRecordBod
         late = null;
         for (const run of runs) run();
       },
-      /** As when the network is back. */
+      /** Wakes the program, as when the network is back. */
       lookAgain: () => latest()?.wake(),
       async setClock(milliseconds: number) {
         aheadMs = milliseconds;
@@ -217,7 +217,7 @@ export function createWorld(random: () => number, record: Partial<BoardRecordBod
   return { clock, relays, addDevice };
 }
 
-/** As the program has one. */
+/** A signer as the program has one. */
 const signerOf = (secretKey: Uint8Array): BoardPerson['signer'] => ({
   ...localIdentity(secretKey),
   nip44: {

@@ -16,15 +16,17 @@ const STEPS = 60;
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 
-/** In so many half minutes all have to have the same board, if no relay has lost anything that others must give back. */
+/**
+ * The number of half minutes after which all members must have the same board, if no relay has lost anything that others must give back.
+ */
 const SOON = 50;
 const LATER = 12;
 
-// of relays that are away, and programs that have ended
+// warnings about relays that are away, and programs that have ended
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
-/** Whose change counts depends on ids. */
+/** Makes keys by chance: which change counts depends on ids. */
 function seedKeys(random: () => number): void {
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
     if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;

@@ -66,7 +66,7 @@ async function remove(ann: Device, member: Device): Promise<boolean> {
   return changeKey(ann, { kind: 'remove', people: [person] });
 }
 
-/** As the keeper's press does it. */
+/** Changes the key, as the keeper's press does. */
 async function changeKey(ann: Device, change: KeeperChange): Promise<boolean> {
   const isBegun = ann.session()?.turn([], async ({ counters, save }) => {
     if (counters.keeperRekeyHold) return false;
@@ -90,7 +90,9 @@ type Ending = {
   readonly kept: readonly string[];
 };
 
-/** All who stay have one board in its newest epoch, with all that was written there, and whoever was removed has read it. */
+/**
+ * The problems at the end: all who stay must have one board in its newest epoch, with all edits, and removed members must have been told.
+ */
 async function findProblems({ staying, removed, kept }: Ending): Promise<readonly string[]> {
   const problems: string[] = [];
   const standing = await Promise.all(staying.map(stand));
@@ -123,7 +125,7 @@ async function expectOneBoard({ clock, relays }: World, devices: readonly Device
   expect(problems).toEqual([]);
 }
 
-test('somebody is removed while everybody types', async () => {
+test('a member is removed while all members type', async () => {
   const { world, ann, ben, carl, dora } = await createBoard();
   const { clock } = world;
   for (const [index, device] of [ann, ben, carl, dora].entries()) void write(device, `first ${index}`);
@@ -148,7 +150,7 @@ test('somebody is removed while everybody types', async () => {
   expect(await stand(ben)).toMatchObject({ ended: { kind: 'removed' } });
 });
 
-/** The same each time. */
+/** Random numbers that are the same in each run. */
 function createRandom(seed: number): () => number {
   let state = seed;
   return () => {
@@ -162,7 +164,7 @@ const SEEDS = Number(process.env.SEEDS ?? 3);
 const RUNS = Array.from({ length: SEEDS }, (_, index) => index + 1);
 
 test.each([...RUNS.map((seed) => [seed, 1] as const), ...RUNS.map((seed) => [seed, 2] as const)])(
-  'two are removed while lids open and close: %i, by %i computers of the keeper',
+  'two members are removed while computers sleep and wake: %i, by %i computers of the keeper',
   async (seed, computers) => {
     const random = createRandom(seed);
     const { world, ann, ben, carl, dora } = await createBoard(random);
@@ -199,7 +201,7 @@ test.each([...RUNS.map((seed) => [seed, 1] as const), ...RUNS.map((seed) => [see
       else if (dice < 0.8) device.sleep();
       else device.wake();
       if (step > 15 && random() < 0.1) {
-        // both computers may do it in the same moment, also to the same person
+        // both computers may remove a member in the same moment, also the same one
         const acting = keepers.filter(() => random() < 0.7);
         for (const keeper of acting) {
           const next = leaving[Math.floor(random() * leaving.length)];
@@ -238,7 +240,7 @@ test.each(RUNS)(
     for (const device of devices) type(device, `first ${device.name}`);
     await clock.pass(20_000);
     expect(kept).toHaveLength(devices.length);
-    // it may be on its way by then, or not
+    // this edit may be on its way by then, or not
     type(phone, 'last of the phone');
     await clock.pass(Math.floor(random() * 1_000));
     if (random() < 0.5) phone.sleep();

@@ -53,7 +53,7 @@ async function createPair() {
 
 const isAllSent = async ({ rows }: Device) => (await rows((all) => all.outbox.all())).length === 0;
 
-test('wherever an edit is on its way when the program is killed, both have it in the end, and once', async () => {
+test('both members get an edit exactly once, wherever it is on its way when the program is killed', async () => {
   const { ann, ben, names, until, hasAll, write } = await createPair();
   await until(() => ann.stepsTaken() > 100, 1_000);
   /** From the press to the last relay's answer. */
@@ -69,14 +69,14 @@ test('wherever an edit is on its way when the program is killed, both have it in
     if (at < 0) steps = ann.stepsTaken() - before;
     if (!ann.isOn()) ann.open();
     await until(() => ann.session());
-    // nobody was told that it is kept
+    // the writer was not told that the edit is kept
     if (!isStored && !hasAll(ann)) names.pop();
     await until(async () => (await isAllSent(ann)) && hasAll(ann) && hasAll(ben));
   }
   expect(steps).toBeGreaterThan(20);
 });
 
-test('when one of three relays falls silent, people have each other’s words within seconds after two minutes', async () => {
+test('two minutes after one of three relays falls silent, members get each other’s edits within seconds again', async () => {
   const { world, ann, ben, until, hasAll, write } = await createPair();
   const [silent] = world.relays;
   if (silent) silent.isSilent = true;
@@ -110,7 +110,7 @@ test('thousands of events that strangers send to the board make no difference', 
   expect(Math.max(...waits)).toBeLessThan(5_000);
 });
 
-test('where the keeper moves the board, all are at once', async () => {
+test('all members follow at once when the keeper moves the board', async () => {
   const { world, ann, ben, until } = await createPair();
   await world.clock.pass(5_000);
   const places = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'];

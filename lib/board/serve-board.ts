@@ -1,4 +1,5 @@
 import type { Clock } from '../flow/clock.ts';
+import { createListeners } from '../flow/listeners.ts';
 import type { Lock } from '../flow/lock.ts';
 import { createEpochDuty } from './epochs/duty.ts';
 import { createEpochWatch } from './epochs/epoch-watch.ts';
@@ -26,8 +27,27 @@ import { readSnapshotOffThread } from './snapshot/read-off-thread.ts';
 import { type StandingWatch, watchStanding } from './standing.ts';
 import type { PlosketDatabase } from './store/open-database.ts';
 import { createApprovalDuty } from './upkeep/approval-duty.ts';
-import { startDuties } from './upkeep/duties.ts';
+import { type CallDuties, type DutyName, startDuties } from './upkeep/duties.ts';
 import { createSignerAsks } from './upkeep/signer-asks.ts';
+
+/*
+ * A card, from a press on one screen to the other screen:
+ *
+ *   plosket/src/board/cards/quick-add.tsx   reads what the writer typed, and sends a command
+ *   session/board-session.ts                runs the command as soon as no other step on the board is under way
+ *   document/run-command.ts                 changes the document
+ *   session/commit.ts                       stores the one edit that comes of it, in the outbox too
+ *   send/edit-sender.ts                     hears of the edit, and waits a moment for others
+ *   send/send-pass.ts                       sees to it that this device may send now, and runs the next steps
+ *   send/batches.ts                         joins the edits that wait, and has them signed
+ *   send/sign-update.ts                     cuts them into parts; each is sealed and signed
+ *   send/serve-relay.ts                     publishes the parts on one relay until that gives them back
+ *   receive/board-feed.ts                   hears each part on the other device
+ *   receive/receive.ts                      checks its sender and date; what comes too early waits
+ *   receive/apply.ts                        brings the edit into the other document
+ *   session/board-view.ts                   tells the other screen
+ *   plosket/src/board/board-page.tsx        draws the card
+ */
 
 export type ServeNeeds = {
   readonly person: BoardPerson;
@@ -36,9 +56,9 @@ export type ServeNeeds = {
   /** A fraction below 1. */
   readonly random: () => number;
   readonly fetch: typeof fetch;
-  /** What the engine says. It is wrong on a computer that has only itself. */
+  /** Whether the browser reports a network. It reports none on a computer whose only relay runs on the same machine. */
   readonly isOnline: () => boolean;
-  /** Whether the person can see the window. Where there is none, somebody else answers for them. */
+  /** Whether the person can see the window. A program without a window answers for its person. */
   readonly isVisible: () => boolean;
   readonly lock: Lock;
   openRelays(addresses: readonly string[], board: KnownBoard): BoardRelays;
@@ -46,7 +66,7 @@ export type ServeNeeds = {
 
 /** A board for which this device sends and receives. */
 export type ServedBoard = {
-  /** Looks again, as when the network is back, or when the window has come into sight or gone. */
+  /** Looks again, as when the network has come or gone, or the window has come into sight or gone. */
   wake(): void;
   /** Sends what waits, without the pause for further edits. */
   sendNow(): void;
@@ -54,7 +74,9 @@ export type ServedBoard = {
   isOnline(): boolean;
   /** Whether any relay of the board is being heard. */
   isHeard(): boolean;
-  /** Looks for the board on a relay that somebody names, as when all that are known have closed down. */
+  /** Calls the listener when a relay of the board has come or gone, or the network may have. Gives what ends it. */
+  onLine(listener: () => void): () => void;
+  /** Looks for the board on a relay that the person names, as when all known ones have closed down. */
   findOnRelay(address: string): Promise<FoundBoard>;
   readonly standing: Pick<StandingWatch, 'now' | 'onChange'>;
   /** Null unless this device keeps it. */
@@ -68,7 +90,7 @@ const REPAIRS = {
   w3: 'out-of-step',
 } as const;
 
-/** Sends and receives for an open board, until it closes. Gives null when there is nobody to hear or to tell. */
+/** Sends and receives for an open board, until it closes. Gives null for a board that has ended or has no relays. */
 export async function serveBoard(session: BoardSession, needs: ServeNeeds): Promise<ServedBoard | null> {
   const { person, database, clock, random, fetch, isOnline, isVisible, lock, openRelays } = needs;
   if (session.snapshot().ended) return null;
@@ -78,11 +100,13 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
   const relays = createMovingRelays(openAt, addresses);
   session.onClose(relays.close);
 
+  const lines = createListeners('relays of a board');
   const feed = startBoardFeed({
     session,
     clock,
     relays,
     person: person.pubkey,
+    onLine: lines.tell,
     hearOther: async (event, source) => {
       const { status } = await receiveMemberNote({ session, clock }, event, source);
       if (status !== 'refused') return status === 'stored';
@@ -90,7 +114,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     },
   });
   const standing = watchStanding(session, database);
-  let call: (...duties: readonly string[]) => void = () => {};
+  let call: CallDuties = () => {};
   const onNews = () => call('epoch', 'relays');
   const serving = {
     session,
@@ -99,7 +123,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     clock,
     relays,
     feed,
-    epochs: createEpochWatch({ session, clock, relays, person: person.pubkey, onNews }),
+    epochs: createEpochWatch({ session, clock, relays, person: person.pubkey, onNews, onLine: lines.tell }),
     pace: createRelayPace(clock),
   };
   const isHeard = () => relays.addresses.some(feed.isCaughtUp);
@@ -133,7 +157,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     show: (isTooLarge) => standing.show({ isTooLarge }),
   });
   const moving = { ...serving, fetch, isOnline: isReachable, openRelays: openAt, isKeeper };
-  /** Under a new key, edits may leave again, and newcomers need another snapshot. */
+  /** Goes on under a new key: edits may leave again, and newcomers need another snapshot. */
   const goOn = () => {
     sender.wake();
     if (isKeeper) lookForSnapshot();
@@ -142,7 +166,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     goOn();
     call('relays', 'look back', 'keeper');
   };
-  const signer = createSignerAsks(person, isVisible, () => call('epoch', 'approval'));
+  const signer = createSignerAsks(person, isVisible, () => call('epoch', 'device approval'));
   const epochDuty = createEpochDuty({
     ...serving,
     giveUpBeaten: giveUpBeatenChange,
@@ -172,7 +196,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     keys,
     entered: goOn,
     flush: sender.flushNow,
-    call: (...names: readonly string[]) => call(...names),
+    call: (...names: readonly DutyName[]) => call(...names),
   };
   const own = isKeeper ? keepBoard(keeping) : null;
   if (own) duties.push(...own.duties);
@@ -186,6 +210,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     wake() {
       sender.wake();
       signer.look();
+      lines.tell();
       call('epoch', 'keeper', 'closing');
     },
     sendNow: sender.wake,
@@ -199,12 +224,13 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     },
     isOnline: isReachable,
     isHeard,
+    onLine: lines.add,
     standing,
     kept: own?.kept ?? null,
   };
 }
 
-/** On which relays the board lies, and how its events are told from those of strangers. */
+/** Reads on which relays the board lies, and the keys by which its events are told from strangers' ones. */
 async function readWhereabouts({ boardId, turn }: BoardSession) {
   const { relays, epochs, isKeeper } = await turn(['epochs', 'keeper', 'relays'], async ({ rows }) => ({
     relays: await rows.all('relays'),

@@ -1,17 +1,17 @@
 import { createListeners } from '../flow/listeners.ts';
 import type { BoardSession } from './ports.ts';
-import { countUnsentChanges } from './sign-out/remove-board.ts';
+import { countUnsentChanges } from './remove-from-device/remove-board.ts';
 import type { PlosketDatabase } from './store/open-database.ts';
 import type { EpochLabel } from './upkeep/duties.ts';
 
 /** What is on its way between this device and the others. */
 export type BoardStanding = {
   readonly epoch: EpochLabel | null;
-  /** How many changes of this device nobody else can have. */
+  /** How many changes of this device no relay can have. */
   readonly unsent: number;
   /** How it goes with a board that differs from those of others. "out-of-step": nothing that this device can do has helped. */
   readonly repair: 'repairing' | 'waiting-snapshot' | 'out-of-step' | null;
-  /** So many changes of this device had no place any more when the board was built anew. */
+  /** How many changes of this device had no place any more when the board was built anew. */
   readonly unrestored: number;
   /** Changes wait until the person's signer vouches for this device once more. */
   readonly needsApproval: boolean;
@@ -23,7 +23,7 @@ export type StandingWatch = {
   readonly now: BoardStanding;
   onChange(listener: () => void): () => void;
   show(news: Partial<Omit<BoardStanding, 'unsent'>>): void;
-  /** Some may have left. */
+  /** Counts the unsent changes anew. */
   count(): void;
 };
 
@@ -36,7 +36,7 @@ const NOTHING: BoardStanding = {
   isTooLarge: false,
 };
 
-/** Counts only while somebody looks. */
+/** Follows how the board stands. It counts unsent changes only while there is a listener. */
 export function watchStanding({ boardId, current }: BoardSession, database: PlosketDatabase): StandingWatch {
   const listeners = createListeners('board standing');
   let now = NOTHING;

@@ -1,22 +1,22 @@
-/** An open board as screens see it. Plain copies: changing them changes nothing in the board. */
+/** An open board as screens see it. All of it is a plain copy: changing it changes nothing on the board. */
 export type BoardView = {
   readonly boardId: string;
-  /** Another one whenever what is on the board has changed, or its key. */
+  /** A text that changes whenever the content of the board or its key has changed. */
   readonly activityKey: string;
   readonly name: string;
-  /** By public key: names that this board shows for people. */
+  /** The names that this board shows for people, by their public keys. */
   readonly memberNames: Readonly<Record<string, string>>;
-  /** The examples of a new board that are still on it. */
+  /** The ids of the example cards that are still on a new board. */
   readonly starterCardIds: readonly string[];
-  /** Archived ones are in all of these lists. */
+  /** This list and the next two include what is archived. */
   readonly columns: readonly ColumnSnapshot[];
   readonly labels: readonly LabelSnapshot[];
   readonly records: readonly CardSnapshot[];
   readonly views: readonly ViewSnapshot[];
   readonly status: BoardStatus;
-  /** True for a board that lies on this device alone. */
+  /** True as long as only this device has the board. */
   readonly localOnly: boolean;
-  /** Only on the device that made the board. */
+  /** How far sharing has come. Only on the device that made the board. */
   readonly creationPhase?: CreationPhase;
   /** Why the last change was not kept. */
   readonly error?: string;
@@ -30,13 +30,13 @@ export type BoardView = {
 
 export type BoardStatus = 'saved' | 'saving' | 'held' | 'read-only' | 'error';
 
-/** In their order. None is left out. */
+/** The steps in which a new board is shared. A board goes through all of them, in this order. */
 export type CreationPhase = 'stash-pending' | 'relay-pending' | 'seed-pending' | 'ready';
 
 /** Why this device may not write on the board for now. */
 export type WriterHold = 'last-id-catchup' | 'voided-last-id' | 'counter-exhausted';
 
-/** What this person wrote on a card, and somebody else wrote over at the same time. */
+/** A value that this person wrote on a card, and that another member replaced at the same time. */
 export type ReplacedChange = {
   readonly id: number;
   readonly recordId: string;
@@ -51,23 +51,23 @@ export type EndedBoard = {
   readonly epoch: number;
   readonly rekeyId: string;
   readonly rekeyCreatedAt: number;
-  /** Whole seconds. */
+  /** When the board ended, in whole seconds. */
   readonly at: number;
-  /** How many changes reached nobody. */
+  /** How many changes of this device reached no relay. */
   readonly unsentChanges: number;
-  /** The person chose to keep the board for reading. */
+  /** Whether the person chose to keep the board for reading. */
   readonly acknowledged: boolean;
 };
 
 export type ColumnSnapshot = {
   readonly id: string;
   readonly name: string;
-  /** Compared as text. Equal ones are ordered by id. */
+  /** Where the column stands: keys are compared as text, and columns with equal keys by id. */
   readonly order: string;
-  /** Cards in it count as done. */
+  /** Whether cards in this column count as done. */
   readonly isDone: boolean;
   readonly archived: boolean;
-  /** How many of its cards are still to be read. Only while the board is being opened. */
+  /** How many cards of the column are still to be read while the board is being opened. */
   readonly unread?: number;
 };
 
@@ -88,22 +88,22 @@ export type CardSnapshot = {
   readonly id: string;
   readonly title: string;
   readonly description: string;
-  /** The column that holds it. */
+  /** The id of the column that holds the card. */
   readonly status: string;
   readonly order: string;
-  /** Public keys. */
+  /** The public keys of the people who look after the card. */
   readonly assignees: readonly string[];
   readonly labels: readonly string[];
-  /** Such as "2026-01-31". */
+  /** A day such as "2026-01-31". */
   readonly dueDate: string | null;
   readonly paper: Paper | null;
   readonly checklist: readonly ChecklistItemSnapshot[];
   readonly comments: readonly CommentSnapshot[];
-  /** The newest entries, oldest first. */
+  /** The newest entries of the card's history, the oldest of them first. */
   readonly activity: readonly ActivityEntry[];
   readonly attachments: readonly AttachmentReference[];
   readonly archived: boolean;
-  /** Milliseconds, as all times on a board. */
+  /** When the card was made, in milliseconds, as all times on a board. */
   readonly createdAt: number;
   readonly updatedAt: number;
 };

@@ -17,7 +17,7 @@ type RoomOptions = {
 /** What a private group's record says of how people get in. */
 type RoomProfile = { readonly profile?: 'Invitation1' | 'InvitationAdmins2'; readonly invitation?: object };
 
-/** For trying out parts of private groups. */
+/** The switches by which parts of private groups can be tried out. */
 const SWITCHES = [
   'BROWSER_MLS_PREVIEW',
   'BROWSER_MLS_INVITATION_PREVIEW',
@@ -38,7 +38,7 @@ export function buildInvitationProfile(settings: BuildSettings): InvitationProfi
   return profile;
 }
 
-/** That of this very build. */
+/** The profile of this very build. */
 const ownProfile = (): InvitationProfile =>
   buildInvitationProfile({
     MLS_INVITATION_PROFILE: import.meta.env.MLS_INVITATION_PROFILE,
@@ -51,7 +51,7 @@ const ownProfile = (): InvitationProfile =>
 
 export const isAdmin2Build = (): boolean => ownProfile() === 'admin2';
 
-/** How this build makes a group for which somebody asks. */
+/** The options with which this build makes a new group. */
 export function withInvitationProfile(options: RoomOptions, profile = ownProfile()): RoomOptions {
   if (profile === 'disabled') return { ...options };
   if (options.experimentalInvitation) throw new Error('Admin2 candidate refuses legacy invitation creation');

@@ -1,4 +1,4 @@
-import { createBoardsAtSignOut } from '../../../lib/board/sign-out/boards-at-sign-out.ts';
+import { createBoardsAtSignOut } from '../../../lib/board/remove-from-device/boards-at-sign-out.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';

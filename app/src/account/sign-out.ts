@@ -1,4 +1,4 @@
-import type { BoardsAtSignOut } from '../../../lib/board/sign-out/boards-at-sign-out.ts';
+import type { BoardsAtSignOut } from '../../../lib/board/remove-from-device/boards-at-sign-out.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import { logout } from '../../../obrin-login/src/logout.ts';

@@ -1,6 +1,6 @@
-import type { PackageRegistrationRequest } from '../../../lib/mls/delivery/package-registration.ts';
 import type { GroupMember, Phase } from '../../../lib/mls/engine/types.ts';
 import type { AdminInvitationContext } from '../../../lib/mls/formats/invitation-context.ts';
+import type { PackageRegistrationRequest } from '../../../lib/mls/formats/package-registration.ts';
 import type { BoxResult, RoomRefusal } from '../../../lib/mls/rooms/types.ts';
 import type { SigningScope } from '../../../lib/mls/vault/vault-record.ts';
 import type { RendezvousReceipt } from '../../../lib/storage/rendezvous-vault.ts';

@@ -2,8 +2,9 @@ import type { StartEngine } from '../../../lib/device-link/engine.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Lock, LockIfFree } from '../../../lib/flow/lock.ts';
 import { loadQmlsEngine, type WholeEngine } from '../../../lib/mls/load-engine.ts';
+import { hasCompromisedDevice } from '../../../lib/mls/revocation/compromised.ts';
 import { createMlsRoomDriver, type MlsRoomDriver } from '../../../lib/mls/rooms/driver.ts';
-import { createInvitationSigning } from '../../../lib/mls/vault/sign-invitation.ts';
+import { createInvitationSigning } from '../../../lib/mls/rooms/sign-invitation.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { RendezvousVault } from '../../../lib/storage/rendezvous-vault.ts';
 import { openRendezvousVault } from '../account/rendezvous-child.ts';
@@ -45,7 +46,7 @@ export function createWindowGroups(needs: WindowGroupsNeeds): WindowGroups {
   const invitationSigning = createInvitationSigning({ coordinator, signal, now });
   return {
     custody,
-    driver: createMlsRoomDriver({ coordinator, vault, invitationSigning, engine, storage, now }),
+    driver: createMlsRoomDriver({ coordinator, vault, invitationSigning, engine, hasCompromisedDevice, storage, now }),
     foreground: createOperationForeground(),
     endpoint: createRoomEndpoint({ lock, lockIfFree, clock, ...(start && { start }) }),
     children: openRendezvousVault(storage, lock),

@@ -19,14 +19,14 @@ export type AgentRoom = {
   readonly destructs: boolean;
   people(): readonly Participant[];
   actionsOf(person: string, device: string): readonly AgentAction[];
-  /** They answer within seconds, in a quiet room within twenty minutes. */
+  /** Asks the agents what they can do. They answer within seconds, in a quiet room within twenty minutes. */
   askForActions(): Promise<void>;
-  /** By then, what they have said may soon hold no more. */
+  /** After so many seconds, the agents' answers may soon no longer hold. */
   readonly askAgainSeconds: number;
-  /** Somebody has come or gone, or agents offer something else. */
+  /** Calls the listener when a member has come or gone, or an agent offers something else. */
   onChange(listener: () => void): () => void;
   readonly log: AssignmentLog;
-  /** One at a time. What `run` sends leaves only while `holds` says yes, also when a relay gets it later. */
+  /** Runs one submission at a time. What `run` sends leaves only while `holds` says yes, also when a relay gets it later. */
   submitReviewed<T>(holds: () => boolean, run: () => Promise<T>): Promise<T>;
   /** Aborts with the room, or the account. */
   readonly signal: AbortSignal;

@@ -8,7 +8,7 @@ import { MOST_ASSOCIATIONS, retainReviewedAgentAction, retainReviewedCardOffer }
 
 const REVIEW = { holds: () => true, isOver: () => false };
 
-/** Somebody's board with one card on it. */
+/** A person's board with one card on it. */
 async function openBoard() {
   const device = await createMemberDevice();
   const session = await device.open();
@@ -49,7 +49,7 @@ test('a decision belongs to an offer', async () => {
   await expect(retainReviewedAgentAction(at, elsewhere, REVIEW)).rejects.toThrow('does not match the disclosure');
 });
 
-test('what has ended gives way when a board has seen many offers, oldest first', async () => {
+test('finished offers give way when a board has seen many, oldest first', async () => {
   const { device, at, offer } = await openBoard();
   const [old, running, newer] = [offer(), offer(), offer()];
   const others = Array.from({ length: MOST_ASSOCIATIONS - 4 }, offer);
@@ -69,7 +69,7 @@ test('what has ended gives way when a board has seen many offers, oldest first',
   await expect(retainReviewedCardOffer(at, offer(), { ...REVIEW, isOver })).rejects.toThrow('assignment limit');
 });
 
-test('what was approved comes onto the card once, as one edit', async () => {
+test('an approved result comes onto the card once, as one edit', async () => {
   const { session, at, offer, card, done, clock } = await openBoard();
   const before = card();
   const change = { title: before.title, dueDate: '2026-05-01', status: done, comment: 'Two rows are enough.' };

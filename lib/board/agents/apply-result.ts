@@ -7,10 +7,10 @@ import { readFacts } from '../session/load-document.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { CardSnapshot } from '../view.ts';
 import { type ApplicationBinding, checkApplicationBinding, type ResultSource } from './binding.ts';
+import { assertOfSession, assertPersonsBoard, type BoardAtWork, isLiveColumn, liveCard } from './board-at-work.ts';
 import { demand, recordHash } from './checks.ts';
 import type { CardDisclosure } from './disclosure.ts';
 import type { ProposalChange } from './proposal.ts';
-import { assertOfSession, assertPersonsBoard, type BoardAtWork, isLiveColumn, liveCard } from './standing.ts';
 
 /** What a person has let an agent change, once. */
 export type AgentApplicationReceipt = {
@@ -20,7 +20,7 @@ export type AgentApplicationReceipt = {
   readonly cardId: string;
   /** Milliseconds. */
   readonly savedAt: number;
-  /** Of the edit. Null when the card said all that already. */
+  /** The number of the edit. Null when the card already had the approved content. */
   readonly docSeq: number | null;
 };
 
@@ -117,7 +117,7 @@ const whatDiffers = (card: CardSnapshot, change: ProposalChange): ProposalChange
     Object.entries(change).filter(([field, value]) => field === 'comment' || card[field as 'title'] !== value),
   );
 
-/** One edit, which can be undone as a whole. */
+/** Writes the approved changes as one edit, which can be undone as a whole. */
 function writeChange(board: BoardDocument, { person, cardId, source }: ApplicationBinding, changes: ProposalChange) {
   const { status, comment, ...patch } = changes;
   const undoable: FieldChange[] = [];

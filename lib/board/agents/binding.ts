@@ -7,7 +7,7 @@ import { checkProposalChange, isDueDate, LONGEST_DESCRIPTION, LONGEST_TITLE, typ
 
 /** Which changes a person approved for a card, and of which result they are. */
 export type ApplicationBinding = Pick<CardDisclosure, 'person' | 'boardId' | 'device' | 'cardId'> & {
-  /** Whoever tries again with the same does it once. */
+  /** The id of the request. Trying again with the same id does it once. */
   readonly requestId: string;
   /** Milliseconds. */
   readonly approvedUntil: number;

@@ -5,7 +5,7 @@ import { isBoardId as isUuid } from '../encoding/scope.ts';
 import type { CardSnapshot } from '../view.ts';
 import { demand, isIdentifier, recordHash } from './checks.ts';
 
-/** A card as it was offered to one agent. Everybody in the room sees `operation`, and nothing else of the board. */
+/** A card as it was offered to one agent. All members of the room see `operation`, and nothing else of the board. */
 export type CardDisclosure = {
   readonly id: string;
   readonly person: string;
@@ -18,7 +18,7 @@ export type CardDisclosure = {
   readonly roomDevice: string;
   readonly requestId: string;
   readonly assignmentId: string;
-  /** Of the card as it was reviewed. */
+  /** The hash of the card as the person reviewed it. */
   readonly cardHash: string;
   readonly disclosureHash: string;
   readonly operation: OperationOf<'create'>;
@@ -41,7 +41,7 @@ const MEMBERS = [
   'phase',
 ];
 
-/** Gives a copy. Throws the first fault. */
+/** Checks a disclosure, and gives a copy. Throws the first fault. */
 export function checkCardDisclosure(value: unknown): CardDisclosure {
   demand(isRecord(value) && hasExactly(value, MEMBERS), 'Invalid card disclosure');
   const { id, boardId, cardId, requestId, phase, operation, person, disclosureHash } = value;
@@ -66,7 +66,7 @@ function checkOffer(operation: unknown): void {
   demand(isOffer({ ...offer, inputs }), 'Invalid assignment inputs');
 }
 
-/** Changes with all of the card that an agent may be shown. */
+/** A hash that changes with everything of the card that an agent may be shown. */
 export const cardDisclosureHash = ({
   id,
   title,
@@ -75,7 +75,7 @@ export const cardDisclosureHash = ({
 }: Pick<CardSnapshot, 'id' | 'title' | 'description' | 'archived'>): string =>
   recordHash({ id, title, description, archived });
 
-/** How the names of all rows begin that keep what a person has offered and decided on a board. */
+/** How the ids of all rows begin that hold a person's offers and decisions on a board. */
 export const associationsOf = ({ person, boardId }: Pick<CardDisclosure, 'person' | 'boardId'>): string =>
   `agent:association:${person}:${boardId}:`;
 

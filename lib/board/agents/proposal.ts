@@ -17,7 +17,7 @@ export const LONGEST_DESCRIPTION = 100_000;
 export const LONGEST_COMMENT = 4000;
 const LONGEST_STATUS = 80;
 
-/** Null for a text that is written for people. Throws for a proposal that nobody can follow. */
+/** Null for a text that is written for people. Throws for a proposal that no program can follow. */
 export function parseResultEvidence(evidence: string): ProposalChange | null {
   demand(evidence.length <= LONGEST_EVIDENCE, 'Result evidence is too long');
   const value = evidence.trimStart().startsWith('{') ? parseJson(evidence) : null;

@@ -2,6 +2,7 @@ import type { BoardTurn } from '../ports.ts';
 import { assertCanWrite } from '../session/fence.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import type { DeviceRows } from '../store/rows.ts';
+import { assertOfSession, assertPersonsBoard, type BoardAtWork, liveCard } from './board-at-work.ts';
 import { demand } from './checks.ts';
 import {
   associationKey,
@@ -11,7 +12,6 @@ import {
   checkCardDisclosure,
 } from './disclosure.ts';
 import { checkReviewedRoomAction, type ReviewedRoomAction, roomActionKey } from './room-action.ts';
-import { assertOfSession, assertPersonsBoard, type BoardAtWork, liveCard } from './standing.ts';
 
 export type Review = {
   /** What the person has looked at is still so. */
@@ -24,7 +24,7 @@ export type Review = {
 export const MOST_ASSOCIATIONS = 1000;
 const FULL = 'This board has reached its retained assignment limit';
 
-/** Keeps an offer before the room hears of it, so that it is made once however often somebody tries. */
+/** Keeps an offer before the room hears of it, so that it is made once, however often the person tries. */
 export async function retainReviewedCardOffer(
   { session, clock }: BoardAtWork,
   offer: CardDisclosure,
@@ -53,7 +53,7 @@ export async function retainReviewedCardOffer(
   });
 }
 
-/** The same for what the person decides about it later. */
+/** Keeps the person's decision on an offer before the room hears of it. */
 export async function retainReviewedAgentAction(
   { session }: BoardAtWork,
   action: ReviewedRoomAction,
@@ -93,7 +93,10 @@ function assertOpen({ counters }: BoardTurn, review: Review, message: string): v
 
 const contentOf = (offer: CardDisclosure): string => JSON.stringify({ ...offer, phase: 'intent' });
 
-/** What has ended gives way, oldest first: else nobody could hand over a card of a board any more that has seen many. */
+/**
+ * Makes room for a new offer: finished ones give way, the oldest first, so that cards can be handed over on a board that has seen many
+ * offers.
+ */
 async function makeRoom(
   device: DeviceRows,
   owner: Pick<CardDisclosure, 'person' | 'boardId'>,

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { createBoardsAtSignOut } from '../sign-out/boards-at-sign-out.ts';
+import { createBoardsAtSignOut } from '../remove-from-device/boards-at-sign-out.ts';
 import { taskRecords } from './task-records.ts';
 
-test('whoever removes their boards leaves nothing of what they handed to agents', async () => {
+test('a person who removes their boards leaves nothing there that they gave to agents', async () => {
   const [ann, ben] = ['a'.repeat(64), 'b'.repeat(64)] as const;
   const records = [ann, ben].map((person) => taskRecords(person, 'room'));
   for (const each of records) await each.write(new Map([['task', 'Sow the beans']]));

@@ -5,7 +5,7 @@ const accountOf = (person: string) => `boards of ${person}`;
 
 const kindIn = (roomId: string) => `tasks in ${roomId}`;
 
-/** What somebody has handed to agents from their boards, in a room that they have chosen for that. */
+/** The records of a person's board work that they gave to agents, in a room that they have chosen for that. */
 export const taskRecords = (person: string, roomId: string): LargeRecords =>
   createLargeRecordStore().of(accountOf(person), kindIn(roomId));
 

@@ -4,10 +4,10 @@ import { joinApprovedBoard } from '../join/rejoin.ts';
 import { restoreBoard } from '../join/restore-board.ts';
 import type { KeeperChange } from '../keeper/change.ts';
 import { type KeeperIntent, requestKeeperChange } from '../keeper/intent.ts';
-import { currentInviteLink } from '../keeper/invite-link.ts';
+import { currentInviteLink } from '../keeper/invitation.ts';
 import { readUnsavedEntry } from '../people/saved-entry.ts';
 import { readCurrentRecord } from '../record/installed-record.ts';
-import { deliveryOf } from '../relays/delivery.ts';
+import { deliveryOf } from '../relays/deliveries.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
 import { createLocks } from '../session/session-fixture.ts';
 import type { Row } from '../store/row-types.ts';
@@ -81,7 +81,7 @@ async function startBoard(people: People) {
   };
 }
 
-/** The program of somebody who asks. */
+/** The program of an asker. */
 function start(person: Person) {
   const needs = person.needs();
   const join = (...[attempt, boardId]: Parameters<Parameters<typeof startAsking>[0]['join']>) =>
@@ -101,7 +101,7 @@ function start(person: Person) {
 const isOn = (person: Person, boardId: string) =>
   person.rows(boardId, async (rows) => (await rows.get('boards'))?.joinPhase === 'ready');
 
-test('somebody who asks is let in, though the two are hardly ever there at the same time', async () => {
+test('an asker is let in, though asker and keeper are hardly ever there at the same time', async () => {
   const people = createPeople();
   const board = await startBoard(people);
   const clara = await people.addPerson();
@@ -125,7 +125,7 @@ test('somebody who asks is let in, though the two are hardly ever there at the s
   expect(await board.waiting()).toEqual([]);
 });
 
-test('whoever is let in while they wait is on the board before they would ask again', async () => {
+test('an asker who is let in while waiting is on the board before they would ask again', async () => {
   const people = createPeople();
   const board = await startBoard(people);
   // newcomers find a picture of the board by then
@@ -139,7 +139,7 @@ test('whoever is let in while they wait is on the board before they would ask ag
   expect(people.clock.steadyMs() - approvedAt).toBeLessThan(50_000);
 });
 
-test('whoever was declined hears it, and can ask once more', async () => {
+test('a declined asker is told, and can ask once more', async () => {
   const people = createPeople();
   const board = await startBoard(people);
   const clara = await people.addPerson();
@@ -160,7 +160,7 @@ test('whoever was declined hears it, and can ask once more', async () => {
   await people.until(() => isOn(clara, board.boardId));
 });
 
-test('the first one who asks is heard at once, and whoever was removed comes back onto their copy once they are let in again', async () => {
+test('the first asker is heard at once, and a removed member gets their copy back once they are let in again', async () => {
   const people = createPeople();
   const board = await startBoard(people);
   const ben = await people.addPerson();
@@ -194,7 +194,7 @@ test('the first one who asks is heard at once, and whoever was removed comes bac
   expect([...board.statuses].filter(Boolean)).toEqual([]);
 });
 
-test('whoever was removed since is not let in again by what the keeper once said', async () => {
+test('an earlier approval does not let a removed member in again', async () => {
   const people = createPeople();
   const board = await startBoard(people);
   const ben = await people.addPerson();
@@ -246,7 +246,7 @@ test.each(['before', 'after'])(
   },
 );
 
-test('when a board goes back to a link for everybody, those who wait read that theirs has ended', async () => {
+test('askers read that their link has ended when a board goes back to a link for all', async () => {
   const people = createPeople();
   const board = await startBoard(people);
   const [clara, dora] = [await people.addPerson(), await people.addPerson()];

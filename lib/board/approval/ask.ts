@@ -18,7 +18,7 @@ import { type JoinRefusalReason, joinRefusalReason } from '../link/refusal.ts';
 import type { BoardPerson } from '../ports.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { DeviceRows } from '../store/rows.ts';
-import { type ApprovalDescriptor, decodeApprovalReply } from '../wire/codec.ts';
+import { type ApprovalDescriptor, decodeApprovalReply } from '../wire/approval-messages.ts';
 import { openChannel } from './channel.ts';
 import {
   approvalKey,
@@ -40,10 +40,10 @@ export type AskNeeds = LinkNeeds & {
 
 /** Asks keepers to let this person in, for as long as they use boards here, whatever is on screen. */
 export type Asking = {
-  /** Also once more, after a question that was declined or taken back. */
+  /** Sends a request to join. It can be sent again after one that was declined or taken back. */
   ask(link: string, descriptor: ApprovalDescriptor): Promise<void>;
   takeBack(id: string): Promise<void>;
-  /** One that is decided. */
+  /** Forgets a request that has been decided. */
   forget(id: string): Promise<void>;
   /** Without those that have led onto their board. */
   list(): Promise<readonly PendingApproval[]>;
@@ -58,7 +58,7 @@ const TAKEN_BACK_MS = 60_000;
 const MOST_REPLAYED = 4;
 const FORGOTTEN_SECONDS = 30 * 24 * 60 * 60;
 
-/** The key that came with the answer is over. The keeper's device answers again without asking anybody. */
+/** Reasons which say that the key in the answer has been replaced. The keeper's device answers again without asking the keeper. */
 const KEY_IS_OVER: ReadonlySet<JoinRefusalReason> = new Set([
   'contested',
   'link-not-current',
@@ -70,7 +70,7 @@ const KEY_IS_OVER: ReadonlySet<JoinRefusalReason> = new Set([
 export function startAsking(needs: AskNeeds): Asking {
   const { person, database, clock, lock, openRelays, join } = needs;
   const changed = createListeners('board approvals');
-  /** By what each is called that somebody waits for, what ends the waiting. */
+  /** What ends the wait for each approval, by its id. */
   const waits = new Map<string, () => void>();
   const followed = new Set<string>();
 
@@ -79,7 +79,7 @@ export function startAsking(needs: AskNeeds): Asking {
     if (person.current()) console.warn('boards: a request to join:', error);
   };
 
-  /** Only as long as nothing else has come of it. */
+  /** Changes a request, as long as nothing else has become of it. */
   async function settle(
     id: string,
     from: PendingApproval['status'],
@@ -110,7 +110,7 @@ export function startAsking(needs: AskNeeds): Asking {
     } finally {
       followed.delete(id);
     }
-    // they may have asked again at that very moment
+    // the person may have asked again at that very moment
     if (person.current() && (await read(id))?.status === 'waiting') await follow(id);
   }
 

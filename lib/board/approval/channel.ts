@@ -15,7 +15,7 @@ export type Channel = {
   readonly relays: Pick<BoardRelays, 'stored'>;
   /** Whether any relay listens now. */
   isHeard(): boolean;
-  /** Reaches whoever listens there as well. */
+  /** Sends an event, which also reaches all who listen on these relays. */
   send(event: NostrEvent): void;
   close(): void;
 };

@@ -1,10 +1,9 @@
 import { wipe } from '../../crypto/bytes.ts';
 import { type Attempt, runAttempt } from '../../flow/attempt.ts';
 import { nowSeconds } from '../../flow/clock.ts';
-import { createListeners } from '../../flow/listeners.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { deriveInvitationId, type EpochInvitation, KINDS } from '../../session/kit.ts';
-import { currentInviteLink } from '../keeper/invite-link.ts';
+import { currentInviteLink } from '../keeper/invitation.ts';
 import { createKeeperTurns, type KeeperTurn, type KeeperTurnNeeds } from '../keeper/keeper-turn.ts';
 import { checkpointOf, signWelcome } from '../keeper/link-event.ts';
 import {
@@ -19,13 +18,13 @@ import type { BoardFeed } from '../receive/feed-types.ts';
 import type { RelayPace } from '../relays/budget.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import { ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
-import type { Duty } from '../upkeep/duties.ts';
+import type { CallDuties, Duty } from '../upkeep/duties.ts';
 import {
   type ApprovalAnswer,
   type ApprovalRequest,
   decodeApprovalRequest,
   encodeApprovalReply,
-} from '../wire/codec.ts';
+} from '../wire/approval-messages.ts';
 import { type Channel, openChannel } from './channel.ts';
 import {
   type Asker,
@@ -40,14 +39,12 @@ import {
 
 /** Lets people onto a board that admits by approval. */
 export type Approvals = {
-  /** Those that the keeper has not decided, the earliest first. */
+  /** The requests that the keeper has not decided, the earliest first. */
   waiting(): Promise<readonly JoinRequest[]>;
-  /** Gives the end of listening. */
-  onChange(listener: () => void): () => void;
-  /** Both throw the reason when that can't be any more. */
+  /** Lets a person in or refuses them. Both calls throw the reason when that is no longer possible. */
   approve(asker: Asker): Promise<void>;
   decline(asker: Asker): Promise<void>;
-  /** From now on everybody with the board's new link may join. */
+  /** Changes the board's mode: everyone with the new link may join. */
   useJoinLink(): Promise<void>;
 };
 
@@ -55,18 +52,16 @@ export type HostNeeds = KeeperTurnNeeds & {
   readonly feed: BoardFeed;
   readonly pace: RelayPace;
   openRelays(addresses: readonly string[]): BoardRelays;
-  /** Has duties run now. */
-  call(...duties: readonly string[]): void;
+  readonly call: CallDuties;
 };
 
-const NAME = 'approvals';
+const NAME = 'join requests';
 const LOOK_AGAIN_MS = 20_000;
 const MOST_AT_ONCE = 16;
 
 export function hostApprovals(needs: HostNeeds): { readonly approvals: Approvals; readonly duty: Duty } {
   const { session, person, clock, epochs, feed, openRelays, call } = needs;
   const turn = createKeeperTurns(needs);
-  const changed = createListeners('board requests');
   let listening: { readonly key: string; readonly channel: Channel } | null = null;
   let busy = 0;
 
@@ -83,13 +78,12 @@ export function hostApprovals(needs: HostNeeds): { readonly approvals: Approvals
   }
 
   async function receive(event: NostrEvent, invitation: EpochInvitation): Promise<void> {
-    // whoever is not heard now asks again
+    // an asker who is not heard now asks again
     const asked = busy < MOST_AT_ONCE ? decodeApprovalRequest(event, invitation, nowSeconds(clock)) : null;
     if (!asked) return;
     busy += 1;
     try {
-      const { verdict, isNews } = await turn((step) => hearRequest(step, asked));
-      if (isNews) changed.tell();
+      const verdict = await turn((step) => hearRequest(step, asked));
       if (verdict) await answer(asked, verdict);
     } catch (error) {
       if (session.current()) console.warn('boards: a request to join waits:', error);
@@ -107,7 +101,7 @@ export function hostApprovals(needs: HostNeeds): { readonly approvals: Approvals
     if (reply) listening?.channel.send(reply);
   }
 
-  /** Null while somebody may have been removed, or a key may have changed, of which this device knows nothing. */
+  /** Null while there may have been a removal or a change of key of which this device has not heard. */
   async function grant(step: KeeperTurn): Promise<ApprovalAnswer | null> {
     const { rows, counters, activity, keeper, current, now } = step;
     const { epoch, roomId } = activity;
@@ -205,15 +199,12 @@ export function hostApprovals(needs: HostNeeds): { readonly approvals: Approvals
         (await turn(readRequests))
           .filter(({ decision }) => decision === 'waiting')
           .toSorted((a, b) => a.changedAt - b.changedAt),
-      onChange: changed.add,
       async approve(asker) {
         await turn((step) => approveRequest(step, asker));
-        changed.tell();
         call(NAME);
       },
       async decline(asker) {
         const declined = await turn((step) => declineRequest(step, asker));
-        changed.tell();
         const invitation = await turn(async (step) => requestInvitation(step));
         const asked = invitation && decodeApprovalRequest(declined.event, invitation, nowSeconds(clock));
         if (asked) await answer(asked, 'declined');

@@ -3,7 +3,7 @@ import { deriveInvitationId, parseEpochInvitationLink } from '../../session/kit.
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import type { DeviceRows } from '../store/rows.ts';
-import type { ApprovalDescriptor } from '../wire/codec.ts';
+import type { ApprovalDescriptor } from '../wire/approval-messages.ts';
 
 /** A board onto which this person has asked to come from this device. Dates are whole seconds. */
 export type PendingApproval = {
@@ -19,10 +19,10 @@ export type PendingApproval = {
     | 'approved'
     | 'declined'
     | 'cancelled'
-    /** The link lets nobody in any more, or nobody asks by it. */
+    /** The link lets no more people in, or it is no link for asking. */
     | 'ended';
   readonly changedAt: number;
-  /** Under these the question went out, the last one at the end. An answer to any of them counts. */
+  /** The ids under which the request went out, the latest last. An answer to any of them counts. */
   readonly requestIds: readonly string[];
   readonly signedAt: number;
   /** The person's word for this device, as it went out last. */

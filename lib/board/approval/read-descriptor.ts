@@ -9,7 +9,7 @@ import {
 } from '../../session/kit.ts';
 import { checkRelaySizes, type LinkNeeds, parseBoardLink } from '../link/read-invitation.ts';
 import { JoinRefusal } from '../link/refusal.ts';
-import { type ApprovalDescriptor, decodeApprovalDescriptor } from '../wire/codec.ts';
+import { type ApprovalDescriptor, decodeApprovalDescriptor } from '../wire/approval-messages.ts';
 
 const MOST_EVENTS = 256;
 
@@ -31,7 +31,7 @@ export async function readApprovalDescriptor(
   try {
     const take = (event: NostrEvent) => void (events.size <= MOST_EVENTS && events.set(event.id, event));
     const outcome = await attempt.step(relays.stored([filter], take, attempt.signal));
-    // a link of another kind, or one whose relay is away: nobody can say which
+    // a link of another kind, or one whose relay is away: there is no telling which
     if (events.size === 0 && outcome.eosed.length === 0) throw new JoinRefusal('unreachable');
     assertCompleteStoredQuery(outcome);
   } finally {

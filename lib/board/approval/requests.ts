@@ -6,11 +6,11 @@ import { readRevokedDevices, withRevoked } from '../keeper/revoked-devices.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 import { readJustRemoved } from '../people/just-removed.ts';
 import type { DeviceRow } from '../store/row-types.ts';
-import { type ApprovalRequest, decodeApprovalRequest } from '../wire/codec.ts';
+import { type ApprovalRequest, decodeApprovalRequest } from '../wire/approval-messages.ts';
 
-/** Somebody who asks to come onto the board, with one of their devices. Dates are whole seconds. */
+/** A person who asks to come onto the board, with one of their devices. Dates are whole seconds. */
 export type JoinRequest = Asker & {
-  /** Of the link by which they ask. */
+  /** The id of the link by which the person asks. */
   readonly invitationId: string;
   /** What came from them last. It is signed anew each time. */
   readonly event: NostrEvent;
@@ -20,7 +20,7 @@ export type JoinRequest = Asker & {
     | 'approving'
     | 'approved'
     | 'declined'
-    /** They have taken it back. */
+    /** The person has taken the request back. */
     | 'cancelled';
   readonly changedAt: number;
   /** When they could first hear that they were declined. */
@@ -34,7 +34,7 @@ export type Verdict = 'approved' | 'declined' | null;
 
 const MOST_REQUESTS = 256;
 const FORGOTTEN_SECONDS = 30 * 24 * 60 * 60;
-/** Whoever did not hear it asks on. Later on it is a new question. */
+/** How long a refusal is repeated to an asker who did not hear it. After that, a request is a new question. */
 const DECLINED_SECONDS = 600;
 const MOST_MEMBERS = 32;
 
@@ -44,13 +44,13 @@ const HAS_ACCESS = 'This request already received access; remove the person to e
 const rowsOf = (boardId: string) => `keeper:request:${boardId}:`;
 const rowId = (boardId: string, { person, device }: Asker) => `${rowsOf(boardId)}${person}:${device}`;
 
-/** Null when everybody with the link may join. */
+/** Null when everyone with the link may join. */
 export const requestInvitation = ({ current: { body } }: Pick<KeeperTurn, 'current'>): EpochInvitation | null =>
   body.mode === 'approve' ? parseEpochInvitationLink(body.invite).invitation : null;
 
 /**
- * All that still count, as the board's record has it now: another device of the keeper may have let somebody in, and whoever asks by a link that
- * has ended reads that on the relays.
+ * All requests that still count, as the board's record has it now: another device of the keeper may have let an asker in, and an asker with
+ * an ended link reads that on the relays.
  */
 export async function readRequests(turn: KeeperTurn): Promise<readonly JoinRequest[]> {
   const { rows, activity } = turn;
@@ -69,53 +69,49 @@ async function settle(turn: KeeperTurn, request: JoinRequest): Promise<JoinReque
   const { decision } = request;
   const isWanted = decision === 'waiting' || decision === 'approving';
   if (isWanted && isListed(turn, request)) return write(turn, request, { decision: 'approved' });
-  // they were removed since
+  // the person was removed since
   if (decision === 'approved' && !isListed(turn, request)) return write(turn, request, { decision: 'declined' });
   return request;
 }
 
-/** Notes what somebody asks, or takes back. `isNews` when the keeper's screen shows something else now. */
-export async function hearRequest(
-  turn: KeeperTurn,
-  asked: ApprovalRequest,
-): Promise<{ readonly verdict: Verdict; readonly isNews: boolean }> {
+/** Notes a request to join, or that its asker has taken it back. Gives what the asker is told now. */
+export async function hearRequest(turn: KeeperTurn, asked: ApprovalRequest): Promise<Verdict> {
   const { now } = turn;
   const { event, person, device, cancel } = asked;
   const invitation = requestInvitation(turn);
-  const nothing = { verdict: null, isNews: false };
-  if (!invitation) return nothing;
+  if (!invitation) return null;
   const all = await readRequests(turn);
   const known = all.find((each) => each.person === person && each.device === device);
   // relays may give them in another order
-  if (known && event.created_at < known.event.created_at) return nothing;
+  if (known && event.created_at < known.event.created_at) return null;
   const next = { person, device, invitationId: deriveInvitationId(invitation), event };
   if (cancel) {
-    if (known?.decision === 'approved') return nothing;
+    if (known?.decision === 'approved') return null;
     if (known?.decision === 'approving') await withdrawAdmission(turn);
     if (known || (await makeRoom(turn, all))) await write(turn, next, { decision: 'cancelled' });
-    return { verdict: null, isNews: known?.decision === 'waiting' };
+    return null;
   }
-  if (known?.decision === 'cancelled' && event.created_at === known.event.created_at) return nothing;
+  if (known?.decision === 'cancelled' && event.created_at === known.event.created_at) return null;
   if (isListed(turn, asked)) {
     if (known || (await makeRoom(turn, all))) await write(turn, next, { decision: 'approved' });
-    return { verdict: (await isRevoked(turn, asked)) ? 'declined' : 'approved', isNews: false };
+    return (await isRevoked(turn, asked)) ? 'declined' : 'approved';
   }
   if (known?.decision === 'declined' && now - (known.toldAt ?? now) < DECLINED_SECONDS) {
     await write(turn, { ...known, event, toldAt: known.toldAt ?? now });
-    return { verdict: 'declined', isNews: false };
+    return 'declined';
   }
   if (known?.decision === 'waiting' || known?.decision === 'approving') {
     await write(turn, { ...known, event });
-    return nothing;
+    return null;
   }
-  if (!known && !(await makeRoom(turn, all))) return nothing;
+  if (!known && !(await makeRoom(turn, all))) return null;
   if (!known && (await isJustRemoved(turn, person))) {
-    // another device of the keeper had let them in
+    // another device of the keeper had let the person in
     await write(turn, { ...next, decision: 'declined', changedAt: now, toldAt: now });
-    return { verdict: 'declined', isNews: false };
+    return 'declined';
   }
   await write(turn, next, { decision: 'waiting' });
-  return { verdict: null, isNews: true };
+  return null;
 }
 
 /** Throws the sentence for the keeper when that can't be any more. */
@@ -144,7 +140,7 @@ export async function declineRequest(turn: KeeperTurn, asker: Asker): Promise<Jo
   return write(turn, request, { decision: 'declined' });
 }
 
-/** Who was let in and can be listed now. The others have to ask once more with what they lack. */
+/** The askers who were let in and can be listed now. The others have to ask once more with what they lack. */
 export async function readAdmitted(turn: KeeperTurn): Promise<readonly string[]> {
   const admitted = new Set<string>();
   for (const request of await readRequests(turn)) {
@@ -183,7 +179,7 @@ async function isRevoked({ rows, activity }: KeeperTurn, { person, device }: Ask
   return entry?.revoked === true;
 }
 
-/** False when nobody can give way. Anybody with the link can ask in the name of as many people as they like. */
+/** False when no request can give way. Anyone with the link can ask in the name of as many people as they like. */
 async function makeRoom(turn: KeeperTurn, all: readonly JoinRequest[]): Promise<boolean> {
   if (all.length < MOST_REQUESTS) return true;
   const rank = ({ decision }: JoinRequest) => (decision === 'waiting' || decision === 'approving' ? 1 : 0);

@@ -3,7 +3,7 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import { parseEpochInvitationLink } from '../../session/kit.ts';
 import { readPersonCredential } from '../keys/authorise-device.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
-import { encodeApprovalRequest } from '../wire/codec.ts';
+import { encodeApprovalRequest } from '../wire/approval-messages.ts';
 import { type PendingApproval, readPendingApproval, writePendingApproval } from './pending.ts';
 
 type SignNeeds = {
@@ -15,7 +15,7 @@ type SignNeeds = {
 const MOST_IDS = 100;
 const SKEW_SECONDS = 300;
 
-/** Asks once more. Gives nothing when nobody waits any more, or while the person does not vouch for this device. */
+/** Signs a request once more. Gives nothing when the person no longer waits, or while they do not vouch for this device. */
 export async function signRequest(id: string, needs: SignNeeds): Promise<readonly NostrEvent[]> {
   const { database, clock, deviceSecretKey } = needs;
   const found = await database.read(['device'], ({ device }) => readPendingApproval(device, id));
@@ -39,7 +39,7 @@ export async function signRequest(id: string, needs: SignNeeds): Promise<readonl
   });
 }
 
-/** Null when there is nothing to take back, as when nobody has heard of it. */
+/** Signs the withdrawal of a request. Null when there is nothing to take back, as when no request has gone out. */
 export const signTakingBack = (id: string, needs: SignNeeds): Promise<NostrEvent | null> =>
   needs.database.write(['device'], async ({ device }) => {
     const approval = await readPendingApproval(device, id);

@@ -29,7 +29,7 @@ export type CreateNeeds = {
 export type NewBoard = {
   readonly name: string;
   readonly template?: string;
-  /** In place of a template, as for an import. */
+  /** The content of the board in place of a template, as for an import. */
   readonly content?: {
     readonly boardId: string;
     fill(board: BoardDocument): void;
@@ -40,7 +40,9 @@ export type NewBoard = {
 
 const MOST_ENDPOINTS = 8;
 
-/** Makes a board on this device, with this person as its keeper, and gives its id. That takes no network: nobody else has it yet. */
+/**
+ * Makes a board on this device, with this person as its keeper, and gives its id. That needs no network: only this device has the board.
+ */
 export async function createOwnedBoard(
   attempt: Attempt,
   { name, template, content }: NewBoard,

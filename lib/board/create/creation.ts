@@ -7,7 +7,7 @@ import { authoriseDevice } from '../keys/authorise-device.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import type { BoardPerson, BoardRelays, BoardSession, BoardTurn } from '../ports.ts';
 import type { KnownBoard } from '../relays/board-relays.ts';
-import { type Deliveries, deliveryOf, NOTHING_SENT } from '../relays/delivery.ts';
+import { type Deliveries, deliveryOf, NOTHING_SENT } from '../relays/deliveries.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
 import type { RecoveryAccess } from '../saved-list/recovery-access.ts';
 import { readSignedBytes } from '../send/sign-update.ts';
@@ -70,7 +70,7 @@ export function nextStep(
   { now, isListed }: { readonly now: number; readonly isListed: boolean },
 ): CreationStep {
   if (phase === 'ready') return 'none';
-  // the clock was ahead when the board was made, and nobody would take it
+  // the clock was ahead when the board was made, and other devices would refuse it
   if (savedBoard.created > now + SKEW_SECONDS) return phase === 'stash-pending' && !isListed ? 'date' : 'wait';
   if (phase === 'stash-pending') return 'save';
   const [, , ...edit] = events;

@@ -6,7 +6,7 @@ import { issueSubKeyCertificate } from '../keys/signing-keys.ts';
 import type { BoardTurn } from '../ports.ts';
 import { createRelayPace } from '../relays/budget.ts';
 import { deliver, type ParcelOwner } from '../relays/deliver.ts';
-import { deliveryOf, NOTHING_SENT, noteAnswer, noteSending } from '../relays/delivery.ts';
+import { deliveryOf, NOTHING_SENT, noteAnswer, noteSending } from '../relays/deliveries.ts';
 import { createKnownKeys } from '../relays/known-board.ts';
 import { refusalOf } from '../send/relay-health.ts';
 import { signUpdateParts } from '../send/sign-update.ts';

@@ -62,7 +62,7 @@ test('a relay that takes small messages only has no part in a new board', async 
   expect([saved?.relays, relays.map(({ relay }) => relay)]).toEqual([[B], [B]]);
 });
 
-test('killed at any step of sharing, the next start goes on there, and the board exists once', async () => {
+test('sharing goes on after the program was killed at any step, and the board exists once', async () => {
   for (let steps = 1; ; steps++) {
     const { addPerson, clock } = createPeople();
     const ann = await addPerson();

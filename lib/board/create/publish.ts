@@ -52,7 +52,7 @@ export async function publishOwnedBoard(attempt: Attempt, needs: ShareNeeds): Pr
   }
 }
 
-/** Everything but the content of the board, with another date or other relays. Nobody has seen any of it. */
+/** Signs everything but the content of the board anew, with another date or other relays. No other device has seen any of it. */
 async function signAnew(
   attempt: Attempt,
   needs: ShareNeeds,

@@ -43,7 +43,7 @@ test('each template is one edit, with its cards in the first list', () => {
   expect(unknown).toThrow('Unknown board template');
 });
 
-test('what is too large for one edit follows in the next ones', () => {
+test('content that is too large for one edit follows in the next ones', () => {
   const text = 'x'.repeat(300_000);
   const edits = seed(({ meta }) => {
     for (let count = 0; count < 10; count++) meta.set(`text${count}`, text);

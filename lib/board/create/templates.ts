@@ -13,7 +13,7 @@ type StarterCard = {
   readonly checklist?: readonly string[];
 };
 
-/** As they are offered. */
+/** The templates in the order in which they are offered. */
 export const BOARD_TEMPLATES: readonly BoardTemplate[] = [
   {
     id: 'default',

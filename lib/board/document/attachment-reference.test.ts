@@ -44,6 +44,6 @@ test.each<[boolean, Partial<Record<keyof typeof file, unknown>>]>([
   expect(isAttachmentReference(Object.assign({}, file, changed))).toBe(isValid);
 });
 
-test('belongs to its own place alone', () => {
+test('a stored file is read from its own place alone', () => {
   expect([isAttachmentReference(file, 'file'), isAttachmentReference(file, 'other')]).toEqual([true, false]);
 });

@@ -26,7 +26,7 @@ export function isAttachmentReference(value: unknown, id?: string): value is Att
   return isWholeNumber(addedAt) && addedAt >= 0 && isServerList(servers);
 }
 
-/** With its own fields alone, so that nothing else enters the board. */
+/** A copy with only the known fields, so that nothing else enters the board. */
 export const copyReference = (reference: AttachmentReference): AttachmentReference => ({
   id: reference.id,
   hash: reference.hash,
@@ -53,14 +53,14 @@ function isServerList(servers: unknown): boolean {
   return servers.every(isFileServerOrigin) || (servers.length === 1 && isNodeStorageAddress(servers[0]));
 }
 
-/** Such as "https://files.example/". */
+/** Whether the value is the origin of a file server, such as "https://files.example/". */
 function isFileServerOrigin(server: unknown): boolean {
   if (!isShortText(server, MOST_SERVER_BYTES) || !URL.canParse(server)) return false;
   const { protocol, origin } = new URL(server);
   return protocol === 'https:' && server === `${origin}/`;
 }
 
-/** The storage of somebody's own node: its key. */
+/** Whether the address names the storage of a person's own node, by its key. */
 const isNodeStorageAddress = (server: unknown): boolean =>
   typeof server === 'string' && /^tvt:\/\/[a-z2-7]{51}[aq]\/$/.test(server);
 

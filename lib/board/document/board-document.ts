@@ -4,8 +4,8 @@ import type { SharedMap } from './shared-map.ts';
 import { forgetSnapshots } from './snapshots.ts';
 
 /**
- * A board as its members share it. Each operation on it is one transaction, and so one edit. None deletes anything: it writes `false` over
- * what goes, and whoever gets the newer value removes the older one by themselves.
+ * A board as its members share it. Each operation on it is one transaction, and so one edit. No operation deletes anything: it writes
+ * `false` over a value, and each device that gets the newer value removes the older one by itself.
  */
 export type BoardDocument = {
   readonly doc: Y.Doc;
@@ -15,7 +15,7 @@ export type BoardDocument = {
   readonly labels: SharedMap;
   readonly records: SharedMap;
   readonly views: SharedMap;
-  /** What `undo` takes back. */
+  /** The changes that `undo` takes back. */
   lastChange: readonly FieldChange[];
 };
 
@@ -25,7 +25,7 @@ export type FieldChange = {
   readonly map: SharedMap;
   readonly key: string;
   readonly before: unknown;
-  /** Builds new entries anew: the library takes each only once. */
+  /** Gives the value after the change. New entries are built anew each time: the library takes each only once. */
   readonly after: () => unknown;
 };
 

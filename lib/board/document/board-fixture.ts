@@ -31,7 +31,7 @@ export function createTestBoard(clientID: number, beginning?: Uint8Array): TestB
   return Object.assign(openBoardDocument(clock, doc), { edits, clock });
 }
 
-/** With two columns. */
+/** A board with two columns. */
 export function createSeededBoard(): TestBoard {
   const board = createTestBoard(1);
   board.doc.transact(() => {

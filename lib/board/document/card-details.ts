@@ -36,7 +36,7 @@ export function checklistReorder(board: BoardDocument, recordId: string, itemId:
   });
 }
 
-/** Nobody can undo this. */
+/** Deletes an entry of the checklist. This cannot be undone. */
 export function checklistDelete(board: BoardDocument, recordId: string, itemId: string): void {
   const card = requireRecord(board, recordId);
   requireItem(card, itemId);
@@ -60,7 +60,7 @@ export function addComment(
   return id;
 }
 
-/** A line in the card's history. It goes with another change, and leaves that one to be undone. */
+/** Adds a line to the card's history. It goes with another change, and does not take that one's place in `undo`. */
 export function addActivity(
   board: BoardDocument,
   recordId: string,
@@ -78,7 +78,7 @@ export function addActivity(
   });
 }
 
-/** A file that was taken off never comes back under the same id. */
+/** Adds a file. One that was taken off never comes back under the same id. */
 export function addAttachment(board: BoardDocument, recordId: string, reference: AttachmentReference): void {
   if (!isAttachmentReference(reference)) throw new Error('Invalid attachment reference');
   const card = requireRecord(board, recordId);
@@ -102,7 +102,7 @@ export function attachmentState(
   return isSharedMap(attachments.get(attachmentId)) ? 'live' : 'removed';
 }
 
-/** Nobody can undo this. */
+/** Takes a file off the card. This cannot be undone. */
 export function removeAttachment(board: BoardDocument, recordId: string, id: string): void {
   const card = requireRecord(board, recordId);
   requireEntry(card.get('attachments'), id, 'attachment');

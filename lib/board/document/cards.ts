@@ -16,7 +16,7 @@ import {
 } from './shared-map.ts';
 import { change, changeForGood, type Put } from './undo.ts';
 
-/** What a patch can name, in the order in which it is written, with what stands for no value. */
+/** The fields that a patch can change, in the order in which they are written, each with the value that stands for none. */
 const PATCH_FIELDS = { description: '', title: '', dueDate: null, paper: null } satisfies CardPatch;
 
 export const requireRecord = ({ records }: BoardDocument, id: string): SharedMap => requireEntry(records, id, 'record');
@@ -26,7 +26,7 @@ export function getRecord({ records }: BoardDocument, id: string): CardSnapshot 
   return isSharedMap(card) ? readCard(id, card) : null;
 }
 
-/** With the archived ones. */
+/** All cards, the archived ones included. */
 export const listAllRecords = ({ records }: BoardDocument): readonly CardSnapshot[] =>
   entriesOf(records).map(([id, card]) => readCard(id, card));
 
@@ -41,7 +41,7 @@ export function createRecord(board: BoardDocument, input: NewCard): string {
   return id;
 }
 
-/** Nobody can undo this. */
+/** Deletes a card. This cannot be undone. */
 export function deleteRecord(board: BoardDocument, id: string): void {
   requireRecord(board, id);
   changeForGood(board, (put) => put(board.records, id, false));
@@ -113,7 +113,7 @@ function setMember(
   changeCard(board, card, (put) => put(collectionOf(card, set), member, isMember));
 }
 
-/** An example of a new board that is still on it. */
+/** Whether the card is an example that came with a new board. */
 export const isStarterCard = (card: SharedMap): boolean => card.get('starter') === true && isLive(card);
 
 export function removeStarterCards(board: BoardDocument): void {
@@ -127,7 +127,7 @@ export function removeStarterCards(board: BoardDocument): void {
   });
 }
 
-/** Runs an operation on a card, and notes when that was. */
+/** Runs an operation on a card, and notes the time. */
 export const changeCard = (board: BoardDocument, card: SharedMap, run: (put: Put) => void, now = board.clock.nowMs()) =>
   change(board, (put) => {
     run(put);
@@ -150,7 +150,7 @@ function buildCard(input: NewCard, { id, now, order }: { id: string; now: number
     checklist: createSharedMap({}),
     comments: createSharedMap({}),
     attachments: createSharedMap({}),
-    // of two people who each made it with their first entry, one would lose theirs
+    // if two members each made this map with their first entry, one entry would be lost
     activity: createSharedMap({}),
     archived: false,
     createdAt: now,

@@ -23,7 +23,7 @@ export const renameColumn = (board: BoardDocument, id: string, name: string): vo
 export const setColumnDone = (board: BoardDocument, id: string, isDone: boolean): void =>
   setField(board, id, 'isDone', isDone);
 
-/** Leaves its cards as they are. */
+/** Archives a column, and leaves its cards as they are. */
 export const archiveColumn = (board: BoardDocument, id: string): void => setField(board, id, 'archived', true);
 
 function setField(board: BoardDocument, id: string, field: keyof ColumnSnapshot, value: unknown): void {
@@ -58,7 +58,7 @@ export function archiveColumnWithCards(board: BoardDocument, id: string): void {
   });
 }
 
-/** With the archived ones. */
+/** All columns, the archived ones included. */
 export const listColumns = ({ columns }: BoardDocument): readonly ColumnSnapshot[] =>
   entriesOf(columns).map(columnSnapshot).sort(byOrder);
 

@@ -18,7 +18,7 @@ export function assertShareableEdit(update: Uint8Array): void {
   if (update.length > MAX_UPDATE_BYTES) throw new EditTooLargeError(update.length);
 }
 
-/** Also one that comes from a worker or another window, which keeps its name alone. */
+/** Whether the edit was too large. The error may come from a worker or another window, where only its name stays. */
 export const isEditTooLarge = (error: unknown): boolean =>
   (error as Partial<Error> | null | undefined)?.name === 'EditTooLargeError';
 

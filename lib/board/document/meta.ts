@@ -29,7 +29,7 @@ export const nameOf = ({ meta }: BoardDocument): string => textOf(meta, 'name');
 export const setName = (board: BoardDocument, name: string): void =>
   change(board, (put) => put(board.meta, 'name', name));
 
-/** By public key: how this board calls people. */
+/** The names that this board shows for people, by public key. */
 export function memberNames({ meta }: BoardDocument): Readonly<Record<string, string>> {
   const names: Record<string, string> = {};
   for (const key of meta.keys()) {

@@ -51,16 +51,16 @@ describe('where several have the same place', () => {
     [d, c, 'a b d new c e'],
     [c, e, 'a b d c new e'],
     [undefined, a, 'new a b d c e'],
-  ])('one can still come between', (before, after, ids) => {
+  ])('a card can still come between them', (before, after, ids) => {
     expect(idsWith(makeRoom(list, before, after)).join(' ')).toBe(ids);
   });
 
-  test('at the end, none has to move', () => {
+  test('a card at the end moves no other', () => {
     expect(makeRoomAtEnd(list)).toEqual({ order: '555', moved: [] });
     expect(makeRoomAtEnd([])).toEqual({ order: '5', moved: [] });
   });
 
-  test('but not the wrong way round', () => {
+  test('two places in the wrong order are refused', () => {
     expect(() => makeRoom(list, b, a)).toThrow('must sort before');
   });
 });

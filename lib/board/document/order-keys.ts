@@ -1,16 +1,16 @@
 /**
- * Where something stands in a list is a text of digits, read as a decimal fraction: there is always room between two of them. Two devices
- * may choose the same one at the same time; then the ids tell the order.
+ * Something with a place in a list. `order` is a text of digits, read as a decimal fraction, so there is always room between two places.
+ * Two devices may choose the same place at the same time; then the ids decide the order.
  */
 export type Ordered = { readonly id: string; readonly order: string };
 
-/** A key for what comes in, and new ones for those that left no room before it. */
+/** The key for an element that comes in, and new keys for the elements that left no room before it. */
 export type Room = { readonly order: string; readonly moved: readonly Ordered[] };
 
-/** From here on, a key after the last one no longer grows by a digit each time. */
+/** From this length on, a key behind the last one no longer grows by a digit each time. */
 const LONG_KEY = 32;
 
-/** How many digits count up then. Eight are never used up. */
+/** The number of digits that count up in long keys. Eight are never used up. */
 const COUNTING_DIGITS = 8;
 
 export const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
@@ -39,7 +39,7 @@ export function generateKeyBetween(a: string | null, b: string | null): string {
   return withoutLastZeros(((low + high) / 2n).toString().padStart(digits, '0'));
 }
 
-/** The key for a place between two elements of the list. */
+/** Makes the key for a place between two elements of the list. */
 export function makeRoom(list: readonly Ordered[], before: Ordered | undefined, after: Ordered | undefined): Room {
   const isFull = after && fraction(before?.order) === fraction(after.order) && (!before || byOrder(before, after) < 0);
   if (!isFull) return { order: generateKeyBetween(before?.order ?? null, after?.order ?? null), moved: [] };
@@ -65,7 +65,7 @@ function keyAfter(key: string): string {
   return withoutLastZeros(String(BigInt(counting) + 1n).padStart(counting.length, '0'));
 }
 
-/** Halves the room again and again, which keeps the keys of many short. */
+/** Chooses keys by halving the room again and again, which keeps them short. */
 function spreadKeys(a: string | null, b: string | null, count: number): string[] {
   if (count === 0) return [];
   const middle = generateKeyBetween(a, b);
@@ -75,5 +75,5 @@ function spreadKeys(a: string | null, b: string | null, count: number): string[]
 
 const withoutLastZeros = (key: string): string => key.replace(/0+$/, '') || '0';
 
-/** Keys that differ in their last zeros alone leave no room between them. */
+/** A key without its last zeros: keys that differ only in these leave no room between them. */
 const fraction = (key: string | null | undefined): string => withoutLastZeros(key ?? '');

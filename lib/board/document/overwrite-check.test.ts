@@ -30,7 +30,7 @@ test.each<[string, (records: Y.Map<unknown>) => void, string | undefined]>([
   }
 });
 
-test('what somebody writes on a card that is gone changes nothing, and passes', () => {
+test('an edit on a card that is gone changes nothing, and passes', () => {
   const doc = new Y.Doc();
   const records = doc.getMap<unknown>('records');
   const gone = records.set('tea', card()) as Y.Map<unknown>;

@@ -1,7 +1,7 @@
 import type { CardSnapshot, LabelSnapshot, Paper } from '../view.ts';
 import { compareTexts } from './order-keys.ts';
 
-/** As they are offered. `label` is the colour that a label gets so that its cards have this paper. */
+/** The papers in the order in which they are offered. `label` is the colour of a label whose cards have this paper. */
 export const PAPERS: Readonly<Record<Paper, { readonly name: string; readonly label: string }>> = {
   yellow: { name: 'Yellow', label: 'yellow' },
   pink: { name: 'Pink', label: 'red' },
@@ -11,7 +11,7 @@ export const PAPERS: Readonly<Record<Paper, { readonly name: string; readonly la
   purple: { name: 'Purple', label: 'violet' },
 };
 
-/** Also of labels from before there were papers. */
+/** The paper of each label colour, also of colours from before there were papers. */
 const PAPER_OF_LABEL: ReadonlyMap<string, Paper> = new Map([
   ['red', 'pink'],
   ['amber', 'orange'],
@@ -21,7 +21,7 @@ const PAPER_OF_LABEL: ReadonlyMap<string, Paper> = new Map([
   ['violet', 'purple'],
 ]);
 
-/** What new labels get. Yellow is the paper of cards without any. */
+/** The papers for new labels. Yellow is the paper of cards without a label. */
 const PAPERS_OF_NEW_LABELS = ['pink', 'orange', 'green', 'blue', 'purple'] as const;
 
 let collator: Intl.Collator | null = null;
@@ -30,14 +30,14 @@ export const isPaper = (value: unknown): value is Paper => typeof value === 'str
 
 export const paperOfLabel = (color: string): Paper => PAPER_OF_LABEL.get(color) ?? 'yellow';
 
-/** The colour that the fewest labels have. */
+/** The colour that the fewest labels have, for a new label. */
 export function nextLabelColour(labels: readonly LabelSnapshot[]): string {
   const papers = labels.filter(({ archived }) => !archived).map(({ color }) => paperOfLabel(color));
   const uses = (paper: Paper) => papers.filter((each) => each === paper).length;
   return PAPERS[PAPERS_OF_NEW_LABELS.reduce((least, paper) => (uses(paper) < uses(least) ? paper : least))].label;
 }
 
-/** By name, as they are shown. */
+/** The labels of a card by name, as they are shown. */
 export function cardLabels(
   card: Pick<CardSnapshot, 'labels'>,
   labelsById: ReadonlyMap<string, LabelSnapshot>,

@@ -14,7 +14,7 @@ export const isLive = (entry: SharedMap): boolean => entry.get('archived') !== t
 export const placesIn = (map: unknown, belongs: (entry: SharedMap) => boolean = () => true): readonly Ordered[] =>
   entriesOf(map).flatMap(([id, entry]) => (belongs(entry) ? [{ id, order: orderOf(entry) }] : []));
 
-/** At the end, where no neighbour is named. */
+/** Makes room at a place in the list, or at its end where no neighbour is named. */
 export const roomFor = (list: readonly Ordered[], place: Partial<Place>): Room =>
   (place.before ?? place.after ?? null) === null ? makeRoomAtEnd(list) : roomBetween(list, place);
 

@@ -13,7 +13,7 @@ import { isLive, orderOf } from './places.ts';
 import { entriesOf, isSharedMap, membersOf, numberOf, type SharedMap, textOf } from './shared-map.ts';
 import { snapshotOf } from './snapshots.ts';
 
-/** So many entries a card keeps. */
+/** The most history entries that a card keeps. */
 export const MOST_ACTIVITY = 200;
 
 export const LONGEST_ACTIVITY_TEXT = 2000;

@@ -3,7 +3,7 @@ import { openBoardDocument } from './board-document.ts';
 import { addColumn } from './columns.ts';
 import { addBoardView, initMeta } from './meta.ts';
 
-/** Everybody writes it as the same person, so that two copies of it are one. */
+/** The client id that every member uses for the first content, so that two copies of it are one. */
 const SEED_CLIENT = 1;
 
 /** What the board of a room begins with: the same bytes everywhere, which change nothing where they are already. */

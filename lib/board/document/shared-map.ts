@@ -6,7 +6,10 @@ export type SharedMap = Y.Map<unknown>;
 
 export const isSharedMap = (value: unknown): value is SharedMap => value instanceof Y.Map;
 
-/** All operations write by this. Text that was cut in the middle of an emoji would reach the others in another form than it has here. */
+/**
+ * Writes a value. All operations on a board go through here: text that was cut in the middle of an emoji would reach other devices in
+ * another form.
+ */
 export function write(map: SharedMap, key: string, value: unknown): void {
   map.set(key.toWellFormed(), isSharedMap(value) ? value : wellFormed(value));
   forgetSnapshots(map);
@@ -25,7 +28,7 @@ export function createSharedMap(fields: Readonly<Record<string, unknown>>): Shar
   return map;
 }
 
-/** The members of a set. Former ones have `false`. */
+/** The members of a set. The document keeps former members with the value `false`. */
 export function membersOf(set: unknown): readonly string[] {
   const members: string[] = [];
   if (isSharedMap(set)) {
@@ -36,7 +39,7 @@ export function membersOf(set: unknown): readonly string[] {
   return members;
 }
 
-/** What has not been removed. */
+/** The entries of a map that have not been removed. */
 export function entriesOf(map: unknown): [id: string, entry: SharedMap][] {
   const entries: [string, SharedMap][] = [];
   if (isSharedMap(map)) {
@@ -53,7 +56,7 @@ export function requireEntry(map: unknown, id: string, what: string): SharedMap 
   return entry;
 }
 
-/** One of a card's collections. Other programs may have left it out. */
+/** A collection of a card, such as its labels. Other programs may have left it out. */
 export function collectionOf(card: SharedMap, name: string): SharedMap {
   const known = card.get(name);
   if (isSharedMap(known)) return known;

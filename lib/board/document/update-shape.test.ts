@@ -107,7 +107,7 @@ function randomCommand(board: TestBoard, below: (end: number) => number): BoardC
   return commands[below(commands.length)] as BoardCommand;
 }
 
-/** What somebody else has removed, or moved the other way round. */
+/** Errors of commands on something that another member has removed, or moved the other way round. */
 const OVERTAKEN = /^no such |must sort before/;
 
 function act(board: TestBoard, below: (end: number) => number): void {

@@ -5,7 +5,7 @@ import { isFiniteNumber, isRecord } from '../../check.ts';
 import { messageOf } from '../../message-of.ts';
 import { MAX_CLOCK } from '../encoding/kinds.ts';
 
-/** Which clocks of each client id an update writes. `end` is the first that it leaves free. */
+/** The clocks of each client id that an update writes. `end` is the first clock that it leaves free. */
 export type ClockRanges = ReadonlyMap<number, { readonly start: number; readonly end: number }>;
 
 export type CheckedShape =
@@ -18,15 +18,15 @@ type Struct = ReturnType<typeof Y.decodeUpdate>['structs'][number];
 
 const MAX_UPDATE_STRUCTS = 2 ** 22;
 
-/** The parts of a board's document. */
+/** The names of the maps in a board's document. */
 export const BOARD_MAPS: ReadonlySet<string> = new Set(['meta', 'columns', 'labels', 'records', 'views']);
 
-/** How deep lists and objects may lie in each other. Engines differ in how much deeper they could follow. */
+/** How deep lists and objects may be nested. Browser engines differ in how much deeper they could follow. */
 const MAX_VALUE_DEPTH = 32;
 
 /**
- * Takes what the board document's own operations write, and nothing else. What one device took, all have to live with: also when they
- * compare their boards, and when they write them out as a whole. Never throws.
+ * Takes only updates that the board document's own operations write. What one device has taken, all devices have to live with, also when
+ * they compare their boards and write them out as a whole. Never throws.
  */
 export function checkUpdateShape(update: Uint8Array): CheckedShape {
   try {
@@ -36,7 +36,7 @@ export function checkUpdateShape(update: Uint8Array): CheckedShape {
   }
 }
 
-/** An edit travels without its deletions: whoever applies the newer value removes the older one by themselves. */
+/** Takes the deletions out of an edit: each device that applies a newer value removes the older one by itself. */
 export function stripDeleteSet(update: Uint8Array): StrippedUpdate {
   try {
     const deletions = encodeDeleteSet(Y.decodeUpdate(update).ds.clients);
@@ -66,7 +66,7 @@ function check(update: Uint8Array): CheckedShape {
     if (reason) return refused(reason);
     ranges.set(client, { start: ranges.get(client)?.start ?? clock, end: clock + struct.length });
   }
-  // Of two sections for one client, the library would keep the second, and wait for the first for good.
+  // the library would keep only the second of two sections for one client, and wait for the first for good
   const sections = readVarUint(createDecoder(update));
   return sections === ranges.size ? { ok: true, ranges } : refused('a client id has more than one section');
 }
@@ -77,9 +77,9 @@ export function placeFault(struct: Struct, expected: number): string | null {
   if (struct instanceof Y.Skip) return 'update contains a Skip struct';
   if (id.clock > MAX_CLOCK) return `clock ${id.clock} ${bounds}`;
   if (length > MAX_CLOCK) return `struct length ${length} ${bounds}`;
-  // the library loses its way among structs that take no place
+  // the library loses its way among structs of length 0
   if (length === 0) return 'struct without length';
-  // beyond, nobody could write down any more how far the board has come
+  // beyond this clock, no state vector could say how far the board has come
   if (id.clock + length > MAX_CLOCK) return `clock ${id.clock + length} ${bounds}`;
   if (id.clock === expected) return null;
   return `client ${id.client} has a gap or overlap at clock ${id.clock} (expected ${expected})`;
@@ -90,7 +90,7 @@ export function contentFault(struct: Struct): string | null {
   const { id, origin, rightOrigin, parent, parentSub, content } = struct;
   const isLater = (other: unknown) => other instanceof Y.ID && other.client === id.client && other.clock >= id.clock;
   if (isLater(origin) || isLater(parent)) return 'struct builds on a later one';
-  // one with an origin lies where that lies
+  // a struct with an origin lies in the same place as its origin
   if (rightOrigin || (!origin && parentSub === null)) return 'struct is no entry of a map';
   if (typeof parent === 'string' && !BOARD_MAPS.has(parent)) return 'struct lies outside the board';
   return isBoardContent(content) ? null : 'struct holds what no board has';
@@ -108,7 +108,7 @@ function isValue(value: unknown, depth: number): boolean {
   return Object.values(value).every((each) => isValue(each, depth + 1));
 }
 
-/** As the library writes it. */
+/** Writes deletions in the library's own form. */
 export function encodeDeleteSet(clients: ReadonlyMap<number, readonly { clock: number; len: number }[]>): Uint8Array {
   const encoder = createEncoder();
   writeVarUint(encoder, clients.size);

@@ -1,7 +1,7 @@
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 
-/** One text for one value, on every device. Throws for what JSON has no text for. */
+/** Writes a value as JSON text that is the same on every device. Throws for a value that JSON has no text for. */
 export function canonicalJson(value: unknown): string {
   if (value === null || value === undefined) return 'null';
   if (typeof value === 'number' || typeof value === 'boolean') return JSON.stringify(value);
@@ -14,15 +14,15 @@ export function canonicalJson(value: unknown): string {
 
 export const canonicalDigest = (value: unknown): string => toHex(sha256(canonicalJson(value)));
 
-/** Half an emoji never arrives as it was written, so everybody else would have another digest than its writer. */
+/** Text that was cut in the middle of an emoji changes on its way: other devices would get another digest than the writer's. */
 function textOf(text: string): string {
   if (!text.isWellFormed()) throw new Error('canonicalJson: text that is cut in the middle of a character');
   return JSON.stringify(text);
 }
 
 /**
- * Plain comparison goes by 16-bit units, where emoji come before the last characters of one unit. A board has tens of thousands of keys:
- * texts are not taken apart for this.
+ * Compares by code points. Plain comparison goes by 16-bit units, where emoji come before the last characters of one unit. Texts are not
+ * taken apart for this: a board has tens of thousands of keys.
  */
 function compareByCodePoint(a: string, b: string): number {
   const shorter = Math.min(a.length, b.length);

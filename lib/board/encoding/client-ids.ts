@@ -3,7 +3,7 @@ import { concatBytes, fromHex, toHex, utf8 } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { assertBoardId } from './scope.ts';
 
-/** A device writes into a board's document under ids that come from its key and a counter. So nobody can write under another's. */
+/** A device writes into a board's document under ids that are derived from its key and a counter, so no device can write under another's ids. */
 const LABEL = utf8('plosket/v1/client-id\0');
 
 const MAX_COUNTER = 2 ** 32 - 1;
@@ -36,11 +36,11 @@ export function deriveClientId(boardId: string, devicePubkey: string, k: number)
   return Number(BigInt(`0x${toHex(digest.subarray(0, 7))}`) >> 3n);
 }
 
-/** The document may have gone on under the last id without this device: it goes on under the next one. */
+/** The next counter, for a device that may have written more under the present one than it remembers. */
 export function nextIdAfterReloadOrGap(k: number): number {
   if (k < MAX_COUNTER) return k + 1;
   throw new Error('nextIdAfterReloadOrGap: k is already 2^32 - 1; no further per-board device counter is available');
 }
 
-/** Records name devices by the beginnings of their keys. */
+/** Records name a device by the beginning of its key. */
 export const devicePrefix = (device: string): string => device.slice(0, 16);

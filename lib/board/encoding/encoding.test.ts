@@ -11,7 +11,7 @@ describe('canonical JSON', () => {
     [{ left: undefined }, '{"left":null}'],
   ])('%j', (value, text) => expect(canonicalJson(value)).toBe(text));
 
-  test('refuses what has no text, and what others would get in another form', () => {
+  test('a value without a text is refused, and so is one that others would get in another form', () => {
     expect(() => canonicalJson({ a: 1n })).toThrow('canonicalJson: unsupported value type bigint');
     expect(() => canonicalDigest({ title: '😀'.slice(0, 1) })).toThrow('cut in the middle');
   });
@@ -56,7 +56,7 @@ describe('state vector', () => {
     expect(decoded).toEqual({ ok: false, reason: expect.stringContaining(reason) });
   });
 
-  test('refuses what are no bytes', () => {
+  test('anything but bytes is refused', () => {
     expect(decodeCanonicalStateVector([0])).toEqual({ ok: false, reason: 'canonical state vector must be bytes' });
   });
 });

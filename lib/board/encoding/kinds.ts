@@ -1,4 +1,4 @@
-/** The events in which boards travel. */
+/** The event kinds in which boards travel. */
 export const BOARD_UPDATE_KIND = 1470;
 export const BOARD_SNAPSHOT_KIND = 1471;
 export const BOARD_RECORD_KIND = 1472;
@@ -8,12 +8,12 @@ export type BoardKind =
   typeof BOARD_UPDATE_KIND | typeof BOARD_SNAPSHOT_KIND | typeof BOARD_RECORD_KIND | typeof BOARD_PRESENCE_KIND;
 
 /**
- * What one event carries: a part of an edit, of a member's note or of a snapshot, a device's approval that is taken back, the record of
- * who is on the board, or where somebody is at work.
+ * What one event carries: `u` a part of an edit, `m` a part of a member's note, `s` a part of a snapshot, `x` a device approval that its
+ * person has taken back, `r` the record of who is on the board, `p` where a member is at work.
  */
 export type PayloadType = 'u' | 'm' | 's' | 'x' | 'r' | 'p';
 
-/** What travels in several events. */
+/** The payloads that may travel in several events. */
 export type PartedType = 'u' | 'm' | 's';
 
 /** The most bytes of one part, before they are written as text. */

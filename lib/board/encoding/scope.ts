@@ -1,6 +1,6 @@
 import { deriveScoped, type EpochKey } from '../../session/kit.ts';
 
-/** What a key or an identifier of a board is for. */
+/** The purpose of a key or an identifier of a board. */
 export type BoardStream = 'signer' | 'uploader' | 'record' | 'update' | 'pointer' | 'snapshot';
 
 /** A board in one of its epochs. */
@@ -11,7 +11,7 @@ export type BoardEpoch = {
 
 const BOARD_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 
-/** A random UUID in lower case. */
+/** Whether the value is a random UUID in lower case. */
 export const isBoardId = (value: unknown): value is string => typeof value === 'string' && BOARD_ID.test(value);
 
 export function assertBoardId(id: string): void {

@@ -9,7 +9,7 @@ export type StateVector = ReadonlyMap<number, number>;
 export type DecodedStateVector =
   { readonly ok: true; readonly entries: StateVector } | { readonly ok: false; readonly reason: string };
 
-/** The same bytes on every device, unlike those of the library, whose order is its own business. */
+/** Writes the same bytes on every device. The library's own encoding has no fixed order. */
 export function encodeCanonicalStateVector(entries: StateVector): Uint8Array {
   const encoder = createEncoder();
   writeVarUint(encoder, entries.size);
@@ -23,7 +23,7 @@ export function encodeCanonicalStateVector(entries: StateVector): Uint8Array {
 export const canonicalStateVector = (doc: Y.Doc): Uint8Array =>
   encodeCanonicalStateVector(Y.decodeStateVector(Y.encodeStateVector(doc)));
 
-/** Never throws. Takes only the very bytes that `encodeCanonicalStateVector` writes. */
+/** Reads a state vector, and takes only the very bytes that `encodeCanonicalStateVector` writes. Never throws. */
 export function decodeCanonicalStateVector(bytes: unknown): DecodedStateVector {
   if (!isBytes(bytes)) return refused('canonical state vector must be bytes');
   try {

@@ -14,7 +14,7 @@ import { deviceKey, ensureCurrentCertificate } from '../session/installation.ts'
 import type { ReadSnapshot } from '../snapshot/read-snapshot.ts';
 import { signState } from '../snapshot/sign-state.ts';
 import { stateOf } from '../snapshot/snapshot-fixture.ts';
-import { uploadsOf } from '../waiting-files/entry.ts';
+import { uploadsOf } from '../waiting-files/waiting-file.ts';
 import { BOARD, NOW } from '../wire/wire-fixture.ts';
 import { adoptBoardEpoch } from './adopt.ts';
 import { endBoardMembership } from './ending.ts';
@@ -22,7 +22,7 @@ import { enterBoardAcrossGap } from './gap.ts';
 import { giveBackHistory } from './give-back.ts';
 import { JOURNAL_STORES, noteObservations } from './journal.ts';
 import { joinBoard } from './member-fixture.ts';
-import { repairBoardEpoch } from './repair.ts';
+import { repairBoardEpoch } from './repair-epoch.ts';
 import { switchToWinningRekey } from './switch.ts';
 
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
@@ -63,7 +63,7 @@ async function createBoard() {
   };
 }
 
-test('somebody types while they are removed: the others go on, with all that is theirs', async () => {
+test('a member types while being removed: the others go on, with all their own edits', async () => {
   const { ann, ben, carl, prepare, publish } = await createBoard();
   const first = await ben.write('name', 'Tea', NOW + 10);
   for (const each of [ann, carl]) await each.receive(first);
@@ -93,7 +93,7 @@ test('somebody types while they are removed: the others go on, with all that is 
   await expect(ben.write('name', 'Still mine')).rejects.toThrow('read-only');
 });
 
-test('whoever was away for several changes goes into the newest epoch, and says again what only the first one had', async () => {
+test('a member who was away for several changes of key enters the newest epoch, and sends again what only the first one had', async () => {
   const { ann, ben, carl, dora, remove } = await createBoard();
   const first = [await ben.write('ben', 'a'), await dora.write('dora', 'b'), await carl.write('carl', 'c')];
   for (const event of first) for (const each of [ann, ben, carl, dora]) await each.receive(event);
@@ -120,7 +120,7 @@ test('whoever was away for several changes goes into the newest epoch, and says 
   expect(await dora.follow()).toMatchObject({ outcome: 'removed' });
 });
 
-/** As the keeper's device writes one, and as others read it. */
+/** A snapshot as the keeper's device writes it and others read it. */
 async function snapshotBy({ session, needs }: Keeper, device: KeeperDevice): Promise<ReadSnapshot> {
   const { person, epochs, clock } = needs;
   const now = nowSeconds(clock);
@@ -136,7 +136,7 @@ async function snapshotBy({ session, needs }: Keeper, device: KeeperDevice): Pro
   return { ...signed.board, parts, participant: person.pubkey, device: device.device, createdAt: now };
 }
 
-test('what relays have lost comes with the keeper’s snapshot', async () => {
+test('edits that relays have lost come with the keeper’s snapshot', async () => {
   const { device, ann, ben, carl, dora, remove } = await createBoard();
   const first = await ben.write('ben', 'a');
   const doraSays = dora.write('dora', 'd');
@@ -194,7 +194,7 @@ test('when the first record of an epoch is lost, the board goes on in the next o
   expect(secrets).toEqual([]);
 });
 
-test('another key turns out to have won: all go on under that one, with what was written meanwhile', async () => {
+test('when another key turns out to have won, all members go on under it, with their edits since then', async () => {
   const { device, ann, ben, carl, dora, prepare } = await createBoard();
   for (const event of [await ben.write('ben', 'a'), await dora.write('dora', 'b'), await carl.write('carl', 'c')]) {
     for (const each of [ann, ben, carl, dora]) await each.receive(event);
@@ -223,7 +223,7 @@ test('another key turns out to have won: all go on under that one, with what was
   expect(await carl.switch()).toEqual({ status: 'current' });
 });
 
-test('what another computer of the keeper has beaten is done after that', async () => {
+test('a change that another computer of the keeper has beaten is made after that one', async () => {
   const { device, ann, ben, carl, dora, prepare, publish } = await createBoard();
   for (const each of [ben, carl, dora]) await ann.receive(await each.write(each.member.person, 'a'));
   const rival = (await prepare(ben)) as KeeperIntent;
@@ -251,7 +251,7 @@ test('what another computer of the keeper has beaten is done after that', async 
   expect(await device.rows((rows) => rows.get('counters'))).toMatchObject({ currentEpoch: 2, keeperRekeyHold: null });
 });
 
-test('relays get back what leads into an epoch, from whoever has followed', async () => {
+test('a member who has entered an epoch gives relays back the events that lead there', async () => {
   const { device, ann, ben, carl, remove } = await createBoard();
   for (const each of [ben, carl]) await ann.receive(await each.write(each.member.person, 'a'));
   await remove(ben);
@@ -265,7 +265,7 @@ test('relays get back what leads into an epoch, from whoever has followed', asyn
   expect([...held.keys()]).toEqual(before);
 });
 
-test('nothing counts that somebody sends after they were removed, under whichever key', async () => {
+test('no edit counts that a removed member sends afterwards, under whichever key', async () => {
   const { ann, ben, carl, replaceLink, remove } = await createBoard();
   const first = [await ben.write('ben', 'a'), await carl.write('carl', 'a')];
   for (const event of first) for (const each of [ann, carl]) await each.receive(event);

@@ -71,13 +71,13 @@ async function adopt(attempt: Attempt, needs: AdoptNeeds): Promise<AdoptResult> 
     const isLong = Math.floor(clock.nowMs() / 1000) - since > CLOSING_RECORD_WAIT_SECONDS;
     return { status: 'waiting-record', since, isLong };
   }
-  // both listen to the new epoch from now on
+  // watch and feed listen to the new epoch from now on
   await attempt.step(() => epochs.catchUp(attempt.signal));
   await attempt.step(() => feed.catchUp({ signal: attempt.signal }));
   return finishEntry(attempt, needs);
 }
 
-/** Another one into the present epoch comes before the next. */
+/** The next step on the way. A change of the present epoch's key comes before the next epoch. */
 async function findTransition({ rows }: BoardTurn, { anchor }: HeldBoard): Promise<EpochTransitionRow | undefined> {
   const { currentEpoch } = anchor;
   const [present, next] = [
@@ -88,7 +88,7 @@ async function findTransition({ rows }: BoardTurn, { anchor }: HeldBoard): Promi
   return next?.phase === 'followed' ? next : undefined;
 }
 
-/** Strangers' events are left out by the relays' reader, and what members sent there is judged by whoever gets it. */
+/** Reads the records of an epoch. The relays' reader leaves out strangers' events, and the caller judges what members sent there. */
 export async function findRecords(
   attempt: Attempt,
   relays: Pick<BoardRelays, 'stored'>,

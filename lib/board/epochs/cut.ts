@@ -14,11 +14,11 @@ export type CutResult =
   | { readonly status: 'none' }
   /** This device writes in the epoch now, and sends so many pieces of the one before again. */
   | { readonly status: 'entered'; readonly epoch: number; readonly resent: number }
-  /** It holds what does not count. */
+  /** The document holds edits that do not count. */
   | { readonly status: 'contaminated'; readonly epoch: number; readonly voided: VoidedClocks }
-  /** It lacks something: relays may still have that. */
+  /** The document lacks edits that relays may still have. */
   | { readonly status: 'unread'; readonly epoch: number }
-  /** Only a snapshot has what is missing. */
+  /** Only a snapshot has the missing edits. */
   | { readonly status: 'gapped' | 'skipped'; readonly epoch: number };
 
 export const CUT_STORES = [
@@ -63,7 +63,7 @@ async function compareWithCuts(
   const docState = Y.decodeStateVector(Y.encodeStateVector(doc));
   const devicePrefixes = new Map((await rows.all('clients')).map((row) => [row.clientId, row.devicePrefix]));
 
-  // what was there when the last epoch began is on everybody's board
+  // every member has the edits that were there when the last epoch began
   const isNew = ({ clientId, hi }: SeenRow) => hi > (before.vector.get(clientId) ?? 0);
   const fresh = (await rows.all('seen')).filter(isNew);
   const named = new Set(closings.filter(({ epoch }) => epoch < before.epoch).flatMap(clientsOf));
@@ -71,7 +71,7 @@ async function compareWithCuts(
   let isBelow = false;
   let isBeyond = false;
   for (const cut of closings.filter(({ epoch }) => epoch >= before.epoch)) {
-    // somebody may also have written under an older key than the last one
+    // a member may also have written under an older key than the last one
     const counted = fresh.filter(({ epoch, clientId }) => epoch <= cut.epoch && !named.has(clientId));
     const seen = new Map(counted.map(({ clientId, hi }) => [clientId, hi]));
     // a device of which nothing is known was not carried on

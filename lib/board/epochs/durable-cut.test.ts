@@ -11,7 +11,7 @@ const devicePrefixes = new Map([
 
 type Clocks = readonly (readonly [number, number])[];
 
-/** Of two devices one goes on. The other one's edits count up to clock 4 of client 6. */
+/** Checks a document after one of two devices went on. The other one's edits count up to clock 4 of client 6. */
 function check(clocks: Clocks, { isRead = true, seen = clocks } = {}) {
   const cut = { epoch: 3, recordId, keep: [kept], sv: [[6, 4]] as const };
   const gapEvidence = isRead ? { recordId, receiverGeneration: 2 } : undefined;
@@ -55,7 +55,7 @@ test.each<[string, readonly number[], Clocks]>([
   expect(check(clocks)).toEqual([status, clients]);
 });
 
-test('what is missing may still come until the epoch was read to its end', () => {
+test('missing edits may still come until the epoch was read to its end', () => {
   expect(
     check(
       [
@@ -67,6 +67,6 @@ test('what is missing may still come until the epoch was read to its end', () =>
   ).toEqual(['pending', []]);
 });
 
-test('edits of nobody knows whom are no ground to go on', () => {
+test('edits of unknown writers are no ground to go on', () => {
   expect(check([[6, 4]], { seen: [[8, 1]] })).toEqual(['invalid', [8]]);
 });

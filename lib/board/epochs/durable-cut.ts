@@ -3,7 +3,7 @@ import type { ClosingCut } from '../store/epoch-rows.ts';
 
 /** What this device holds of an epoch that has ended, beside how far edits count in it. */
 export type CutCheck = {
-  /** As the record says that began the next epoch. */
+  /** The cut in the record that began the next epoch. */
   readonly cut: ClosingCut & { readonly recordId: string };
   readonly docState: StateVector;
   /** How far each client id came in the epoch. */
@@ -11,7 +11,7 @@ export type CutCheck = {
   /** The beginning of the key of the device that writes under a client id. */
   readonly devicePrefixes: ReadonlyMap<number, string>;
   readonly receiverGeneration: number;
-  /** Under which record and generation the epoch was read to its end: what is missing then has not merely failed to come yet. */
+  /** The record and the generation under which the epoch was read to its end: edits that are missing then are lost. */
   readonly gapEvidence?: { readonly recordId: string; readonly receiverGeneration: number } | undefined;
 };
 
@@ -20,7 +20,7 @@ export type CutVerdict = {
   readonly status: 'clean' | 'pending' | 'gapped' | 'contaminated' | 'invalid';
   readonly contaminated: readonly number[];
   readonly gapped: readonly number[];
-  /** Of which nobody knows whose they are. */
+  /** Client ids whose writers this device does not know. */
   readonly unknownClients: readonly number[];
   readonly lowerBoundChecked: boolean;
 };

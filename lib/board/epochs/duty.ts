@@ -4,7 +4,7 @@ import { endBoardMembership } from './ending.ts';
 import { type FollowNeeds, type FollowResult, followBoardEpoch } from './follow.ts';
 import { enterBoardAcrossGap, type GapResult } from './gap.ts';
 import type { ReloadNeeds } from './reload.ts';
-import { type RepairResult, repairBoardEpoch } from './repair.ts';
+import { type RepairResult, repairBoardEpoch } from './repair-epoch.ts';
 import { switchToWinningRekey } from './switch.ts';
 
 export type EpochDutyNeeds = AdoptNeeds &
@@ -13,13 +13,13 @@ export type EpochDutyNeeds = AdoptNeeds &
     /** Edits may leave again, and the epoch may have other relays. */
     entered(): void;
     readonly mayAskSigner: () => boolean;
-    /** Somebody may have to approve something there. */
+    /** Whether the signer is being asked, and the person may have to approve something there. */
     readonly isSignerAsked: () => boolean;
     /** For what lasts until the person has done something. */
     show(label: EpochLabel): void;
   };
 
-/** For what somebody else has to tell of. */
+/** The wait for a change of which another part tells this duty. */
 const NOTHING_TO_DO_MS = 3_600_000;
 /** For what relays or the keeper have not sent yet. */
 const LOOK_AGAIN_MS = 60_000;
@@ -79,7 +79,7 @@ async function conclude(needs: EpochDutyNeeds, found: Step): Promise<DutyResult>
       // there may be more of them
       return { again: 0 };
     case 'not-opened':
-      // from now on there is nothing to send or to hear: whoever shows the board opens it for reading
+      // from now on there is nothing to send or to hear: the screen opens the board for reading
       if (await endBoardMembership(needs, found.epoch)) void needs.session.close();
       return { again: LOOK_AGAIN_MS };
     default:
@@ -89,7 +89,7 @@ async function conclude(needs: EpochDutyNeeds, found: Step): Promise<DutyResult>
 
 function waitFor(found: Step, { isSignerAsked }: EpochDutyNeeds): DutyResult {
   const reason = 'reason' in found ? found.reason : null;
-  // while nobody looks at the window, it is not asked
+  // the signer is not asked while the person does not look at the window
   if (reason === 'signer') return { again: LOOK_AGAIN_MS, show: isSignerAsked() ? 'needs-signer' : 'following' };
   // its person is told beside the change itself how far that has come
   if (reason === 'own-intent') return { again: LOOK_AGAIN_MS };

@@ -1,9 +1,9 @@
 import { nowSeconds } from '../../flow/clock.ts';
 import { markInvitationJoined } from '../link/joined.ts';
 import type { BoardTurn } from '../ports.ts';
+import { countUnsentChanges } from '../remove-from-device/remove-board.ts';
 import { WriterFenceError } from '../session/errors.ts';
 import { isPersonsBoard } from '../session/installation.ts';
-import { countUnsentChanges } from '../sign-out/remove-board.ts';
 import type { BoardRow } from '../store/board-rows.ts';
 import type { EpochTransitionRow } from '../store/epoch-rows.ts';
 import type { StoreName } from '../store/schema.ts';
@@ -81,7 +81,7 @@ const isEnd = ({ phase, outcome, replaced, closureLoser }: EpochTransitionRow, {
   outcome !== 'opened' &&
   (!creationPhase || outcome === 'closed' || replaced !== undefined || closureLoser !== undefined);
 
-/** Whoever was away may have followed several keys before they found that one. */
+/** Whether this key leads to the one at which the board ended. A member who was away may have followed several keys before. */
 async function leadsOn({ rows, counters }: BoardTurn, { epoch, fromEpoch, replaced }: EpochTransitionRow) {
   if (replaced && counters.currentEpoch === epoch) return true;
   for (let at = fromEpoch; at > counters.currentEpoch; at--) {

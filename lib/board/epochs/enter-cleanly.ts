@@ -21,7 +21,7 @@ export const ENTRY_STORES = [
 ] as const satisfies readonly StoreName[];
 
 export type CleanEntry = {
-  /** In which this device writes from now on. */
+  /** The epoch in which this device writes from now on. */
   readonly epoch: number;
   /** Milliseconds. */
   readonly nowMs: number;
@@ -79,7 +79,7 @@ export async function lastEntry({
   return vector?.ok ? { epoch: last?.epoch ?? 0, vector: vector.entries } : { epoch: 0, vector: new Map() };
 }
 
-/** In a new epoch a device has new client ids. Whatever kept it from writing under the last one is over. */
+/** Gives this device a new client id for the new epoch. A reason that kept it from writing under the last one is over. */
 async function freshIdentity(turn: BoardTurn) {
   const { rows, counters } = turn;
   const { boardId, k, writerHold } = counters;

@@ -71,7 +71,7 @@ function change(changes: Partial<BoardRecordBody>, by = keeper): NostrEvent {
   return by.send(BOARD_RECORD_KIND, 'r', { rec: signRecord(next) });
 }
 
-test('a new key holds whoever has not followed it, however it is heard of', async () => {
+test('a device sends nothing until it has followed a new key, however it heard of that', async () => {
   const { held, line, send, hold, watch, catchUp, answer, countQuestions, rows } = await createWatch();
   const rival = rekeyAfter(epochKeys(0));
   const rekey = rekeyAfter(epochKeys(0), { below: rival });
@@ -94,7 +94,7 @@ test('a new key holds whoever has not followed it, however it is heard of', asyn
   await expect.poll(() => hold()).toEqual({ reason: 'later-epoch' });
   expect(await hold(true)).toBeNull();
 
-  // the device follows that one, and then another one turns up that everybody else has followed
+  // the device follows that one, and then another one turns up that all other devices have followed
   await rows(async (all) => {
     const board = (await all.get('boards')) as BoardRow;
     const anchor = board.receiverAnchor as NonNullable<BoardRow['receiverAnchor']>;
@@ -132,7 +132,7 @@ test.each<[string, Partial<BoardRecordBody>, object | null]>([
   expect(await hold()).toBeNull();
 });
 
-test('what members send under the records’ tag holds nobody', async () => {
+test('events that members send under the records’ tag hold no device back', async () => {
   const { held, line, catchUp, hold, watch } = await createWatch();
   held.push(...Array.from({ length: 300 }, (_, index) => change({ seq: index + 1 }, member)));
   line(true);

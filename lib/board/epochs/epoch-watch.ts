@@ -12,10 +12,12 @@ export type EpochWatchNeeds = {
   readonly session: BoardSession;
   readonly clock: Clock;
   readonly relays: Pick<BoardRelays, 'live' | 'storedAt'>;
-  /** Whose device this is. */
+  /** The person who uses this device. */
   readonly person: string;
   /** There is a key or a record that this device may have to follow. */
   onNews?(): void;
+  /** A relay has been caught up with, or is no longer heard. */
+  onLine?(): void;
 };
 
 /** One stretch of time in which a relay is heard. */
@@ -29,7 +31,7 @@ type Line = {
 const LOOK_AGAIN_MS = 60_000;
 
 /** Hears of each new key of a board, and of each change of its records, for as long as the board is open. */
-export function createEpochWatch({ session, clock, relays, person, onNews }: EpochWatchNeeds): EpochWatch {
+export function createEpochWatch({ session, clock, relays, person, onNews, onLine }: EpochWatchNeeds): EpochWatch {
   const owner = { boardId: session.boardId, person, device: session.device };
   const lines = new Map<string, Line>();
   let stream: KeeperStream | null = null;
@@ -62,9 +64,10 @@ export function createEpochWatch({ session, clock, relays, person, onNews }: Epo
     const { eosed } = await relays.storedAt(relay)(from.filters, take, session.signal);
     await note(found, from);
     line.isWhole = eosed.includes(relay);
+    onLine?.();
   }
 
-  /** Each epoch has records of its own. Their line is open before anybody asks for what was there before. */
+  /** Listens to the records of the present epoch. The line is open before earlier records are asked for. */
   async function listen(): Promise<void> {
     const found = await session.turn(JOURNAL_STORES, readKeeperStream);
     if (found?.records.id === stream?.records.id) return;
@@ -78,6 +81,7 @@ export function createEpochWatch({ session, clock, relays, person, onNews }: Epo
         const line: Line = { isOpen, isWhole: false, reading: undefined };
         lines.set(relay, line);
         if (isOpen) void read(relay, line, found);
+        else onLine?.();
       },
     });
   }
@@ -101,7 +105,7 @@ export function createEpochWatch({ session, clock, relays, person, onNews }: Epo
     await untilAborted(Promise.all(behind.map(([relay, line]) => read(relay, line, from))), signal);
   }
 
-  /** That takes several signature checks, and every step of sending asks. */
+  /** The verdict is kept: it takes several signature checks, and every step of sending asks for it. */
   async function judgeRecords(turn: BoardTurn, { revision, records }: Journal): Promise<BoardHold | null> {
     if (records.length === 0) return null;
     const of = `${revision}/${turn.counters.receiverGeneration}`;

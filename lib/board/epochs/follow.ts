@@ -57,12 +57,12 @@ const SKEW_SECONDS = 300;
 const MOST_PASSES = 3;
 
 /**
- * Finds out what the next key of the board means for this device, and writes that down. Nobody waits for relays that are away: when they know
- * of another one that wins, that takes the place of this one.
+ * Finds out what the next key of the board means for this device, and stores that. It does not wait for relays that are away: when they
+ * know of another key that wins, that one takes the place of this one.
  */
 export const followBoardEpoch = (needs: FollowNeeds): Promise<FollowResult> => followRekey(needs, findNextRekey);
 
-/** The same for any rekey that `find` gives. */
+/** Follows any rekey that `find` gives, as `followBoardEpoch` does with the next one. */
 export const followRekey = async (needs: FollowNeeds, find: FindRekey): Promise<FollowResult> =>
   (await runAttempt(needs.person, (attempt) => follow(attempt, needs, find))) ?? held('signer');
 

@@ -5,8 +5,8 @@ import type { BoardTurn } from '../ports.ts';
 import { resetReceiverJudgements } from '../receive/judged.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { type CarriedOwners, readCarriedOwners } from '../record/carried.ts';
-import { resolveRecords, type VerifiedRecord, type VerifiedRecords, verifyRecord } from '../record/evidence.ts';
 import { attributeCarriedOwners } from '../record/registry.ts';
+import { resolveRecords, type VerifiedRecord, type VerifiedRecords, verifyRecord } from '../record/verify-record.ts';
 import type { EpochTransitionRow, HeldRecord } from '../store/epoch-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
@@ -18,11 +18,11 @@ import { rekeyEpoch } from './winner.ts';
 
 export type FreezeResult =
   | { readonly status: 'frozen'; readonly epoch: number }
-  /** Nobody has seen the epoch's first record yet. */
+  /** No device has seen the epoch's first record yet. */
   | { readonly status: 'waiting-record' }
   | { readonly status: 'refused'; readonly reason: string };
 
-/** One that was followed, and whose key this device has. */
+/** A rekey that this device has followed and whose key it has. */
 export type OpenedTransition = EpochTransitionRow & { readonly secret: Uint8Array };
 
 export const FREEZE_STORES = [
@@ -32,14 +32,17 @@ export const FREEZE_STORES = [
 /** A key that has won over another one that this device had, or wanted. */
 export type Beaten = {
   readonly held: HeldBoard;
-  /** Of the rekey that won. */
+  /** The records, the epoch and the id of the rekey that won. */
   readonly records: VerifiedRecords;
   readonly epoch: number;
   readonly winnerId: string;
   readonly nowSeconds: number;
 };
 
-/** On devices of the keeper, the change that has lost is made after the one that won. It belongs into the same turn. */
+/**
+ * Remembers a beaten change on the keeper's devices: it is made after the one that won. To be called in the same turn as the change of
+ * epoch.
+ */
 export type GiveUpBeaten = (turn: BoardTurn, beaten: Beaten) => Promise<void>;
 
 const MOST_RECORDS = 50;
@@ -98,13 +101,13 @@ export async function freezeBoardEpoch(
   const { secret: _secret, ...frozen } = row;
   const cut = { recordId: installed?.closingId ?? '', status: 'pending' };
   await rows.put('epochTransitions', { ...frozen, phase: 'frozen', attribution: [...owners.owners], cut });
-  // it was opened with the key that has been beaten
+  // that epoch was opened with the key that has been beaten
   if (replaced) await rows.delete('epochTransitions', epoch + 1);
   await markInvitationJoined(rows.device, owner.person, owner.boardId);
   return { status: 'frozen', epoch };
 }
 
-/** Whose the devices are that go on, as far as this device has heard of them. */
+/** Finds the owners of the devices that go on, as far as this device knows them. */
 export async function readOwners(
   rows: BoardRows,
   { person, device }: HeldBoard['owner'],

@@ -3,8 +3,8 @@ import { nowSeconds } from '../../flow/clock.ts';
 import { deriveEpoch } from '../../session/kit.ts';
 import type { BoardTurn } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
-import { verifyRecord } from '../record/evidence.ts';
 import { endpointsAt, readCurrentRecord } from '../record/installed-record.ts';
+import { verifyRecord } from '../record/verify-record.ts';
 import { mergeHeldClosings } from '../repair/snapshot-policy.ts';
 import { isRefusing } from '../send/relay-health.ts';
 import type { ClosingCut, EpochRow, EpochTransitionRow, HeldRecord } from '../store/epoch-rows.ts';
@@ -33,7 +33,7 @@ export type GapResult =
   | { readonly status: 'waiting-record'; readonly since: number }
   | { readonly status: 'held'; readonly reason: string };
 
-/** So many epochs can be followed without their records. */
+/** The most epochs that can be followed without their records. */
 const MAX_GAP_AHEAD = 8;
 const MOST_CHECKS = 8;
 /** A record counts as lost when it was missing twice, at least so far apart, and just now. */
@@ -43,8 +43,8 @@ const CHECKS_APART_SECONDS = 3600;
 type Chain = readonly [OpenedTransition, ...OpenedTransition[]];
 
 /**
- * For whoever has a key for which the first record never came, while the keeper has gone on. Follows the keys that came after it, and enters
- * the newest epoch whose record is there. What this device has missed comes with a snapshot.
+ * Enters the newest epoch whose record is there. For a device that has a key for which the first record never came, while the keeper has
+ * gone on. A snapshot brings the edits that it has missed.
  */
 export const enterBoardAcrossGap = async (needs: AdoptNeeds): Promise<GapResult> =>
   (await runAttempt(needs.person, (attempt) => enter(attempt, needs))) ?? { status: 'none' };
@@ -150,7 +150,7 @@ const findAhead: FindRekey = async (turn, board) => {
   if (choice.status === 'unreadable-lower') return held(choice.status);
   if (choice.status !== 'winner') return { status: 'current' };
   const known = await turn.rows.get('epochTransitions', epoch + 1);
-  // it was opened with a key that has been beaten
+  // that epoch was opened with a key that has been beaten
   if (known && !openRekeyEnvelope(known.winner, board.source, parent.keys)) {
     await turn.rows.delete('epochTransitions', epoch + 1);
   }
@@ -197,7 +197,7 @@ type Crossing = {
   readonly nowMs: number;
 };
 
-/** Null when nobody has seen the epoch's first record. */
+/** Null when no relay has the epoch's first record. */
 async function enterAcrossGap(
   turn: BoardTurn,
   board: HeldBoard,
@@ -222,7 +222,7 @@ async function enterAcrossGap(
   for (const each of [row, ...skipped.slice(1)]) {
     const own = each === row ? judged : await judge(each);
     const cut = 'status' in own ? undefined : own.epochs[0]?.view.priorClosings?.[0];
-    // nobody could tell how far the edits of those count who went then
+    // without a cut, it is unknown how far the edits of the members count who went then
     if (!cut && each.removed.length > 0) return held('cut-missing');
     if (cut) cuts.set(cut.epoch, cut);
   }

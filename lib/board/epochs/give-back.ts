@@ -18,7 +18,7 @@ export type GiveBackNeeds = {
 };
 
 const DAY_SECONDS = 24 * 60 * 60;
-/** Whoever has been away for longer needs a new link. */
+/** How long old keys are given back to relays. A member who was away for longer needs a new link. */
 const LASTING_SECONDS = 90 * DAY_SECONDS;
 
 /**
@@ -62,7 +62,7 @@ export async function giveBackHistory({ session, person, clock, relays, pace }: 
   });
 }
 
-/** Each epoch's first record, and the key that led there. The record comes first: without it nobody can go on. */
+/** The first record of each epoch, and the key that led there. The record comes first: without it no device can go on. */
 async function readHistory({ rows }: BoardTurn, epochs: readonly EpochRow[], now: number) {
   const events: NostrEvent[] = [];
   let addresses: readonly string[] = [];

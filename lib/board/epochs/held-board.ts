@@ -20,7 +20,7 @@ export type HeldBoard = {
 
 export const HELD_STORES = [...JOURNAL_STORES, 'epochTransitions'] as const satisfies readonly StoreName[];
 
-/** Null when there is nothing to follow: the board is on this device alone, of somebody else, or was left. */
+/** Null when there is nothing to follow: only this device has the board, it belongs to another person, or it was left. */
 export async function readHeldBoard(
   { rows, counters }: BoardTurn,
   { boardId, device }: Pick<BoardSession, 'boardId' | 'device'>,

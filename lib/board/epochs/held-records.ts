@@ -1,5 +1,5 @@
-import type { VerifiedRecord } from '../record/evidence.ts';
 import { openHeldRecords } from '../record/installed-record.ts';
+import type { VerifiedRecord } from '../record/verify-record.ts';
 import type { BoardRows } from '../store/rows.ts';
 
 /** All records that this device has stored, of each epoch that it holds. Needs the stores `epochs` and `records`. */

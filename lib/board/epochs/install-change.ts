@@ -1,9 +1,9 @@
 import type { BoardTurn } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { readCarriedOwners } from '../record/carried.ts';
-import { resolveRecords, type VerifiedRecord, type VerifiedRecords, verifyRecord } from '../record/evidence.ts';
 import { classifyRecordChange, hasRecordChainGap } from '../record/history.ts';
 import { endpointsAt } from '../record/installed-record.ts';
+import { resolveRecords, type VerifiedRecord, type VerifiedRecords, verifyRecord } from '../record/verify-record.ts';
 import { isCurrent, isPersonsBoard, isShared } from '../session/installation.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
@@ -25,7 +25,7 @@ export type InstalledChange =
       readonly recordId: string;
       /** Where the board lies now. Those that it is leaving are among them for a while. */
       readonly relays: readonly string[];
-      /** Relays that it has left for good. They may hold edits that nobody else has. */
+      /** Relays that the board has left for good. They may hold edits that no other relay has. */
       readonly dropped: readonly string[];
     };
 
@@ -50,7 +50,7 @@ export const CHANGE_STORES = [
 const SKEW_SECONDS = 300;
 
 /**
- * Follows the newest record of the present epoch: the board lies elsewhere then, or somebody has come. Whoever calls it has the board's relays
+ * Follows the newest record of the present epoch: the board has moved then, or a member has joined. The caller has the board's relays
  * listened to anew afterwards.
  */
 export async function installRecordChange(turn: BoardTurn, owner: JournalOwner, now: number): Promise<InstalledChange> {
@@ -82,7 +82,7 @@ export async function installRecordChange(turn: BoardTurn, owner: JournalOwner, 
   await rows.put('boards', {
     ...rest,
     receiverAnchor: { ...receiverAnchor, generation },
-    // whoever comes back with nothing but their signer looks where the saved list says
+    // a person who comes back with nothing but their signer looks where the saved list says
     ...(stash && { stash: hasMoved ? { epoch: stash.epoch, secret: stash.secret, phase: 'pending' } : stash }),
   });
   save({ receiverGeneration: generation });

@@ -3,8 +3,8 @@ import { deriveClientId, isCounter } from '../encoding/client-ids.ts';
 import { pruneBelowEpoch } from '../notes/note-pairs.ts';
 import type { BoardTurn } from '../ports.ts';
 import { type CarriedOwners, writeCarriedOwners } from '../record/carried.ts';
-import type { VerifiedRecords } from '../record/evidence.ts';
 import { endpointsAt } from '../record/installed-record.ts';
+import type { VerifiedRecords } from '../record/verify-record.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { ClosingCut } from '../store/epoch-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
@@ -12,7 +12,7 @@ import type { StoreName } from '../store/schema.ts';
 import { ENTRY_STORES, enterCleanly } from './enter-cleanly.ts';
 import { writeRecords } from './install-change.ts';
 
-/** The next epoch of a board, as whoever calls has checked it. */
+/** The next epoch of a board, as the caller has checked it. */
 export type EpochInstallation = {
   readonly epoch: number;
   readonly keys: EpochKey;
@@ -48,7 +48,9 @@ export const EPOCH_STORES = [
   'signed',
 ] as const satisfies readonly StoreName[];
 
-/** The only place where a board's epoch changes. Whoever calls it has the board's relays listened to anew afterwards. */
+/**
+ * Installs an epoch. This is the only place where a board's epoch changes. The caller has the board's relays listened to anew afterwards.
+ */
 export async function installEpoch(turn: BoardTurn, installation: EpochInstallation): Promise<void> {
   const { rows, counters, save } = turn;
   const { boardId, receiverGeneration } = counters;

@@ -6,19 +6,19 @@ import type { StoreName } from '../store/schema.ts';
 import { type EpochStanding, isRekeyNews, rekeyEpoch } from './winner.ts';
 
 /**
- * What this device has seen of a board's keeper and has not followed yet. As long as there is anything, what it sends may reach somebody
- * who was removed.
+ * The events of a board's keeper that this device has seen and not followed yet. As long as there are any, an edit of this device may reach
+ * a removed member.
  */
 export type Journal = Observations & {
-  /** Another one after each change. */
+  /** A number that changes with each change of the journal. */
   readonly revision: number;
   readonly standing: EpochStanding;
 };
 
 export type Observations = {
-  /** Of each epoch the one with the lowest id, as no other can win. The earliest epoch first. */
+  /** The rekey with the lowest id of each epoch, as no other can win. The earliest epoch comes first. */
   readonly rekeys: readonly NostrEvent[];
-  /** Of the present epoch, the oldest first. */
+  /** The records of the present epoch, the oldest first. */
   readonly records: readonly HeldRecord[];
 };
 
@@ -26,17 +26,17 @@ export type JournalOwner = { readonly boardId: string; readonly person: string; 
 
 export const JOURNAL_STORES = ['boards', 'device', 'epochs', 'records'] as const satisfies readonly StoreName[];
 
-// relays give the others again once these were followed
+// relays give the other rekeys again once these were followed
 const MOST_REKEYS = 32;
 const MOST_RECORDS = 256;
 
 const NOTHING: Observations = { rekeys: [], records: [] };
 
-/** Null for a board that nobody else has yet. */
+/** Reads the journal. Null for a board that only this device has. */
 export const readJournal = (turn: BoardTurn, owner: JournalOwner): Promise<Journal | null> =>
   readTogether(turn, owner, NOTHING);
 
-/** Takes authentic ones alone: nothing that is kept here is checked for that again. */
+/** Adds events to the journal. To be called with authentic events only: they are not checked again. */
 export async function noteObservations(turn: BoardTurn, owner: JournalOwner, seen: Observations): Promise<void> {
   const known = await readTogether(turn, owner, NOTHING);
   const next = await readTogether(turn, owner, seen);
@@ -45,7 +45,7 @@ export async function noteObservations(turn: BoardTurn, owner: JournalOwner, see
   await turn.rows.device.put({ id: rowId(owner), revision: revision + 1, rekeys, records });
 }
 
-/** For a rekey of this device that no relay shows any more, and in whose place another one is followed. */
+/** Forgets a rekey of this device that no relay shows any more, when another one is followed in its place. */
 export async function forgetRekey(turn: BoardTurn, owner: JournalOwner, rekeyId: string): Promise<void> {
   const known = await readJournal(turn, owner);
   if (!known?.rekeys.some(({ id }) => id === rekeyId)) return;
@@ -53,7 +53,7 @@ export async function forgetRekey(turn: BoardTurn, owner: JournalOwner, rekeyId:
   await turn.rows.device.put({ id: rowId(owner), revision: known.revision + 1, rekeys, records: known.records });
 }
 
-/** What was stored and what came now, without what this device has followed meanwhile. */
+/** The stored and the new events together, without those that this device has followed meanwhile. */
 async function readTogether({ rows }: BoardTurn, owner: JournalOwner, seen: Observations): Promise<Journal | null> {
   const anchor = (await rows.get('boards'))?.receiverAnchor;
   if (!anchor) return null;

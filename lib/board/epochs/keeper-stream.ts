@@ -12,7 +12,7 @@ import { boardRoomId, installedEpochs } from '../store/installed-epochs.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
 import { isRekeyWithin } from './open-rekey.ts';
 
-/** What a board's keeper writes for everybody, and how it is told from what others send under the same tags. */
+/** The stream in which a board's keeper writes for all members, and the means to tell it from others' events under the same tags. */
 export type KeeperStream = {
   readonly filters: readonly Filter[];
   readonly rekeys: RekeySource;
@@ -24,7 +24,7 @@ export type KeeperStream = {
   readonly heldIds: ReadonlySet<string>;
 };
 
-/** Null for a board that nobody else has yet. */
+/** Null for a board that only this device has. */
 export async function readKeeperStream({ rows }: BoardTurn): Promise<KeeperStream | null> {
   const anchor = (await rows.get('boards'))?.receiverAnchor;
   if (!anchor) return null;

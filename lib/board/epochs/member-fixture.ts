@@ -20,7 +20,7 @@ import { switchToWinningRekey } from './switch.ts';
 
 type Keeper = Awaited<ReturnType<typeof createKeeperDevice>>;
 
-/** Somebody on the keeper's board, with a device of their own and the same relays. */
+/** A member of the keeper's board, with a device of their own and the same relays. */
 export async function joinBoard({ rows, clock, ports }: Keeper, personByte: number) {
   const { invite } = await rows(async (all) => {
     const [records, epoch] = [await all.get('records', 0), await all.get('epochs', 0)];

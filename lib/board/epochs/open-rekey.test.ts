@@ -42,17 +42,17 @@ test.each<[string, RekeyChanges, object]>([
   ['that the person has to go', { to: [stranger], removed: [pubkey] }, { status: 'removed' }],
   ['that the board ends', { closed: true, removed: [pubkey] }, { status: 'closed' }],
   ['one of a clock that is somewhat ahead', { to: [pubkey], now: NOW + 300 }, { status: 'opened' }],
-])('finds %s', async (_what, changes, found) => {
+])('opening a rekey finds %s', async (_what, changes, found) => {
   expect(await open(changes)).toMatchObject(found);
 });
 
-test('leaves the signer alone where it may not be asked', async () => {
+test('the signer is left alone where it may not be asked', async () => {
   const mayAskSigner = () => false;
   await expect(open({ to: [pubkey] }, { mayAskSigner })).rejects.toThrow('may not be asked');
   expect(await open({ to: [pubkey, onBoardIn(5)] }, { mayAskSigner })).toMatchObject({ status: 'opened' });
 });
 
-test('refuses what is dated ahead, sealed under another key, or damaged', async () => {
+test('a rekey is refused that is dated ahead, sealed under another key, or damaged', async () => {
   await expect(open({ to: [pubkey], now: NOW + 301 })).rejects.toThrow('ahead of the local clock');
   await expect(open({ to: [pubkey] }, { parent: epochKeys(5, 50) })).rejects.toThrow('Invalid rekey envelope');
   const empty = { pubkey, nip44: { decrypt: async () => '{}' } } as unknown as BoardPerson['signer'];

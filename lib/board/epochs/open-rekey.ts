@@ -20,7 +20,7 @@ export type OpenRekey = {
   readonly person: Pick<BoardPerson, 'pubkey' | 'signer'>;
   /** Whole seconds. */
   readonly now: number;
-  /** A signer may ask the person each time, so it is left alone where nobody has asked for anything. */
+  /** Whether the signer may be asked. It may ask the person each time, so it is left alone unless they are at the window. */
   readonly mayAskSigner?: () => boolean;
 };
 
@@ -29,7 +29,7 @@ export type OpenedBoardRekey =
       readonly status: 'opened';
       readonly via: 'device-subkey' | 'person';
       readonly notice: StrictRekey['notice'];
-      /** Whoever asked for it wipes it. */
+      /** The secret of the next epoch. The caller wipes it. */
       readonly secret: Uint8Array;
     }
   /** The board ends, or it ends for this person, or there is no key in it for them. */

@@ -1,12 +1,12 @@
 import type { BoardHold, BoardTurn } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { readCarriedOwners } from '../record/carried.ts';
-import { resolveRecords, type VerifiedRecord, verifyRecord } from '../record/evidence.ts';
 import { classifyRecordChange } from '../record/history.ts';
+import { resolveRecords, type VerifiedRecord, verifyRecord } from '../record/verify-record.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
 import { readHeldRecords } from './held-records.ts';
 
-/** What records of the present epoch that came since mean for whoever wants to send. Needs `JOURNAL_STORES`. */
+/** Decides whether newer records of the present epoch keep this device from sending. Needs `JOURNAL_STORES`. */
 export async function judgeRecordNews({ rows }: BoardTurn, news: readonly HeldRecord[]): Promise<BoardHold | null> {
   const receiverAnchor = (await rows.get('boards'))?.receiverAnchor;
   if (!receiverAnchor) return null;
@@ -17,7 +17,7 @@ export async function judgeRecordNews({ rows }: BoardTurn, news: readonly HeldRe
 
   const seen: VerifiedRecord[] = [];
   for (const record of news) {
-    // one that is dated ahead holds this device as well: others may follow it already
+    // a record that is dated ahead holds this device as well: others may follow it already
     const judged = verifyRecord(record, { anchor, carried, now: record.event.created_at });
     if (!judged.ok) return { reason: 'record-unsupported', field: 'its form' };
     seen.push(judged.value);

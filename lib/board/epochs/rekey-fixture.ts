@@ -15,7 +15,7 @@ export const NEXT_SECRET = countingBytes(100);
 export type RekeyChanges = Partial<Pick<Rekey, 'removed' | 'closed' | 'now'>> & {
   /** Public keys. */
   readonly to?: readonly string[];
-  /** In the order of ids. */
+  /** Rekeys between whose ids this one is to come. */
   readonly below?: NostrEvent;
   readonly above?: NostrEvent;
 };

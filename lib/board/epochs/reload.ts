@@ -97,7 +97,7 @@ async function readPolicy({ turn, activity, now }: RepairStep) {
     ownPrefix: devicePrefix(device),
     target: epoch,
     keep: repairing.keep,
-    // whoever was let in again holds nothing from before
+    // a member who was let in again holds nothing from before
     gapFloor: gap?.skipped[0] ?? (anchor.firstHeldEpoch === epoch ? epoch : undefined),
   };
   return { input, repairing, judged, entered: (await lastEntry(turn)).vector };

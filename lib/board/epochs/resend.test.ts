@@ -37,7 +37,7 @@ const plan = (edits: readonly OwnEditRow[], given: Partial<Parameters<typeof pla
 const fieldsIn = (updates: readonly { readonly bytes: Uint8Array }[]) =>
   updates.flatMap(({ bytes }) => Y.decodeUpdate(bytes).structs.map((struct) => (struct as Y.Item).parentSub));
 
-test('what was written since the device came into the epoch goes out once more, as one', () => {
+test('edits since the device entered the epoch go out once more, as one', () => {
   const edits = write(['a', 'b', 'c', 'd']);
   const clientId = deriveClientId(BOARD, DEVICE, 0);
   const again = plan(edits, { entered: new Map([[clientId, 1]]), unsent: new Set([4]) });
@@ -47,7 +47,7 @@ test('what was written since the device came into the epoch goes out once more, 
   expect(plan(edits.map((edit) => ({ ...edit, foldedInto: 1 })))).toEqual([]);
 });
 
-test('it goes in pieces, and never under more client ids than leave room for new ones', () => {
+test('many edits go in pieces, and never under more client ids than leave room for new ones', () => {
   const long = 'x'.repeat(MAX_PART_BYTES / 2);
   expect(plan(write([long, 'b', long])).map(({ docSeq }) => docSeq)).toEqual([2, 3]);
   const many = Array.from({ length: 32 }, (_, k) => write(['a'], k)).flat();

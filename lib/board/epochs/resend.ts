@@ -10,7 +10,7 @@ export type ResendPlan = {
   readonly entered: StateVector;
   /** How far the document has come. */
   readonly state: StateVector;
-  /** Client ids that the records name: how far they count is with whoever keeps the board. */
+  /** Client ids that the records name: the keeper's record decides how far they count. */
   readonly cut: ReadonlySet<number>;
   /** Edits that wait to be sent in any case, as numbered in `docUpdates`. */
   readonly unsent: ReadonlySet<number>;

@@ -1,13 +1,13 @@
-/** What is known of the client ids in a document that somebody else has made. Devices are named by the beginnings of their keys. */
+/** What is known of the client ids in a document that another member has made. Devices are named by the beginnings of their keys. */
 export type ClientsToJudge = {
   readonly clients: readonly number[];
   /** Ids that records name, and those that are known to count. */
   readonly listed: ReadonlySet<number>;
-  /** Under which ids this device has heard somebody write, and in which epochs. */
+  /** The ids under which this device has received edits, with the epochs of those. */
   readonly known: ReadonlyMap<number, { readonly prefix: string; readonly posted: readonly number[] }>;
-  /** Whose an id must be that nobody has heard. */
+  /** The device to which an id belongs from which no edit has come. */
   readonly derived: ReadonlyMap<number, string>;
-  /** Of this device. */
+  /** The beginning of this device's key. */
   readonly ownPrefix: string;
   /** The epoch that begins with the document, and the devices that went on into it. */
   readonly target: number;
@@ -17,7 +17,10 @@ export type ClientsToJudge = {
   readonly voided?: ReadonlySet<number>;
 };
 
-/** `contrary` are of devices that did not go on, and no record says how far they count. Of the `unproven` nobody knows whose they are. */
+/**
+ * Judges the ids in the document. `contrary` ones belong to devices that did not go on, and no record says how far they count. The owners
+ * of the `unproven` ones are unknown.
+ */
 export function classifyUnlistedClients(judged: ClientsToJudge): {
   readonly contrary: readonly number[];
   readonly unproven: readonly number[];
@@ -30,7 +33,7 @@ export function classifyUnlistedClients(judged: ClientsToJudge): {
     const prefixes = [prefix, derived.get(client)].filter((each) => each !== undefined);
     const isHeard = gapFloor === 0 || posted.some((epoch) => epoch >= gapFloor);
     if (listed.has(client) || prefixes.includes(ownPrefix) || !isHeard) continue;
-    // whoever has written since is judged by what they wrote there
+    // a device that has written since is judged by what it wrote there
     if (posted.some((epoch) => epoch >= target)) continue;
     if (prefixes.some((each) => !keep.includes(each))) contrary.push(client);
     else if (prefixes.length === 0 || voided?.has(client)) unproven.push(client);

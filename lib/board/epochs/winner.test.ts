@@ -29,7 +29,7 @@ test('of several new keys for one epoch, the lowest id wins', () => {
   expect(choose([higher, one, ...later], one.id)).toEqual({ status: 'none' });
 });
 
-test('nobody goes past a lower one that does not open', () => {
+test('a key is not followed past one with a lower id that does not open', () => {
   const readable = rekeyAfter(parent);
   const underLostKey = rekeyAfter(epochKeys(0, 50), { below: readable });
   const tooMany = rekeyAfter(parent, { below: readable, removed: people(17) });

@@ -5,26 +5,26 @@ import type { BoardHold } from '../ports.ts';
 
 export type RekeyChoice =
   | { readonly status: 'winner'; readonly event: NostrEvent; readonly notice: StrictRekey['notice'] }
-  /** It may be what the others follow, so nothing else may be followed. */
+  /** The other devices may follow this rekey, so no other one may be followed. */
   | { readonly status: 'unreadable-lower'; readonly id: string }
   | { readonly status: 'later-only'; readonly epochs: readonly number[] }
   | { readonly status: 'none' };
 
 export type RekeyRace = {
-  /** Authentic ones. */
+  /** The authentic rekeys among which to choose. */
   readonly candidates: readonly NostrEvent[];
   readonly source: RekeySource;
-  /** The epoch that is to end. */
+  /** The key of the epoch that is to end. */
   readonly parent: EpochKey;
-  /** The id of the rekey that was followed already: only a lower one counts then. */
+  /** The id of the rekey that was already followed: only one with a lower id counts then. */
   readonly installedWinnerId?: string | undefined;
 };
 
-/** Where a device stands with a board. */
+/** The epochs that a device holds of a board. */
 export type EpochStanding = {
   readonly firstHeldEpoch: number;
   readonly currentEpoch: number;
-  /** By epoch, the id of the rekey that opened it. */
+  /** The id of the rekey that opened each epoch. */
   readonly winners: ReadonlyMap<number, string>;
 };
 
@@ -32,8 +32,8 @@ const MOST_RECIPIENTS = 160;
 const MOST_REMOVED = 16;
 
 /**
- * Two devices of a board's keeper may each make a new key for the same epoch. The lowest id wins, on every device alike. So only that one
- * is opened, and when it doesn't open, the keeper has to make one with a lower id.
+ * Chooses among rekeys for the same epoch, which two devices of the keeper may have made at once. The lowest id wins, on every device
+ * alike. So only that one is opened, and when it doesn't open, the keeper has to make one with a lower id.
  */
 export function chooseRekeyWinner({ candidates, source, parent, installedWinnerId }: RekeyRace): RekeyChoice {
   const counting = candidates.filter(
@@ -51,7 +51,7 @@ export function chooseRekeyWinner({ candidates, source, parent, installedWinnerI
   return { status: 'later-only', epochs: [...later].sort((a, b) => a - b) };
 }
 
-/** Null for one that says more than a board can have, too. */
+/** Opens the public part of a rekey. Null for a damaged one, and for one that names more than a board can have. */
 export function openRekeyEnvelope(event: NostrEvent, source: RekeySource, parent: EpochKey): StrictRekey | null {
   const rekey = decodeRekeyEnvelope(event, source, parent);
   const isWithin = rekey && rekey.sealedKeys.size <= MOST_RECIPIENTS && rekey.notice.removed.length <= MOST_REMOVED;
@@ -65,18 +65,18 @@ export function isRekeyNews(event: NostrEvent, { firstHeldEpoch, currentEpoch, w
   return epoch > currentEpoch || (epoch >= firstHeldEpoch && (winner === undefined || event.id < winner));
 }
 
-/** What rekeys that are known mean for whoever wants to send. */
+/** Decides whether the known rekeys keep this device from sending. */
 export function judgeRekeyObservations(rekeys: readonly NostrEvent[], standing: EpochStanding): BoardHold | null {
   const { firstHeldEpoch, currentEpoch } = standing;
   const epochs = rekeys.filter((event) => isRekeyNews(event, standing)).map(rekeyEpoch);
   const rivals = epochs.filter((epoch) => epoch <= currentEpoch);
-  // what came before the epoch in which this device joined, it can't open
+  // this device can't open rekeys from before the epoch in which it joined
   if (rivals.includes(firstHeldEpoch)) return { reason: 'fork-at-checkpoint' };
   if (rivals.length > 0) return { reason: 'competing-epoch' };
   return epochs.length > 0 ? { reason: 'later-epoch' } : null;
 }
 
-/** Of one that passed `isRekeyCandidate`. */
+/** The epoch that a rekey opens. For events that have passed `isRekeyCandidate`. */
 export const rekeyEpoch = (event: NostrEvent): number => Number(tagValue(event, 'epoch'));
 
 const byId = (a: NostrEvent, b: NostrEvent) => (a.id < b.id ? -1 : 1);

@@ -3,7 +3,7 @@ import { addActivity, addAttachment, attachmentState } from '../document/card-de
 import { LONGEST_ACTIVITY_TEXT } from '../document/read-card.ts';
 import { isSharedMap } from '../document/shared-map.ts';
 import type { BoardSession } from '../ports.ts';
-import { isDone, referenceOf, uploadsOf, type WaitingFile } from '../waiting-files/entry.ts';
+import { isDone, referenceOf, uploadsOf, type WaitingFile } from '../waiting-files/waiting-file.ts';
 import { deleteWaitingFile, findWaitingFile, noteProgress } from '../waiting-files/waiting-rows.ts';
 
 /** What became of a file that at least one server has. "partial" while others of the board's servers lack it. */

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { writeWaitingFile } from '../waiting-files/entry.ts';
+import { writeWaitingFile } from '../waiting-files/waiting-file.ts';
 import { deleteWaitingFilesOf } from '../waiting-files/waiting-rows.ts';
 import { createFilesDevice, type FilesDevice, film, photo } from './files-fixture.ts';
 import { sealAttachment } from './seal.ts';
@@ -98,7 +98,7 @@ function watchEnvelopes(hear: (count: number) => void): void {
   onTestFinished(watch.mockRestore);
 }
 
-test('whoever writes while a large file is stored waits for a piece of it at most', async () => {
+test('a writer waits for one piece at most while a large file is stored', async () => {
   const ann = await createFilesDevice({});
   const { files, session, card } = await ann.start();
   let [stored, storedBefore] = [0, 0];
@@ -124,7 +124,7 @@ test('a file is on its way while the disk still takes it, and comes to no card w
     throw new DOMException('The disk is full.', 'QuotaExceededError');
   });
   vi.spyOn(session, 'turn').mockImplementation(async (stores, step, how) => {
-    // only a new file needs a board that goes on
+    // only a new file needs a board that has not ended
     if (how?.mayHaveEnded === false) await storing();
     return turn(stores, step, how);
   });
@@ -180,7 +180,7 @@ test('a file is written to the disk once, whatever becomes of it, and one from b
   for (let tries = 0; tries < 3; tries++) {
     await expect
       .poll(() => {
-        // while one is under way, nobody begins another
+        // while one upload is under way, no other one begins
         files.wake();
         return away?.uploads.length;
       })
@@ -189,7 +189,7 @@ test('a file is written to the disk once, whatever becomes of it, and one from b
   expect(written).toBe(1);
 });
 
-test('what one server refuses, the next one of the board gets by itself', async () => {
+test('a file that one server refuses goes to the board’s next one by itself', async () => {
   const ann = await createFilesDevice({}, { largestBlob: 10 });
   const [kind, small] = ann.servers;
   const { rows, files } = await ann.start();
@@ -206,7 +206,7 @@ test('what one server refuses, the next one of the board gets by itself', async 
   expect(rows()).toMatchObject([{ state: { kind: 'saved' } }]);
 });
 
-test('a server that is away for a week keeps nobody from attaching twenty files', async () => {
+test('a member can attach twenty files while a server is away for a week', async () => {
   const ann = await createFilesDevice(down, {});
   const { files, card } = await ann.start();
   for (let count = 1; count <= 20; count++) {
@@ -232,7 +232,7 @@ test('without a server, sixteen files wait and no more', async () => {
   await expect.poll(() => rows()[0]?.state.kind).toBe('failed');
 });
 
-/** As when the person was removed. */
+/** Ends the board for the person, as a removal does. */
 async function endBoard({ session, person }: Program): Promise<void> {
   const ended = { kind: 'removed', epoch: 1, rekeyId: '', rekeyCreatedAt: 1, at: 1, unsentChanges: 0 } as const;
   await session.turn(['boards', 'device'], async ({ rows }) => {

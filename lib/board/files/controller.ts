@@ -3,7 +3,7 @@ import { attachmentState } from '../document/card-details.ts';
 import { LONGEST_ACTIVITY_TEXT } from '../document/read-card.ts';
 import { type AttachmentReadiness, inspectAttachmentReadiness } from '../places/board-servers.ts';
 import type { CardSnapshot } from '../view.ts';
-import type { WaitingFile } from '../waiting-files/entry.ts';
+import type { WaitingFile } from '../waiting-files/waiting-file.ts';
 import type { Completion } from './complete.ts';
 import { type AttachmentRow, fileRows, type SealingFile } from './file-row.ts';
 import { createUploadJournal } from './journal.ts';
@@ -34,12 +34,12 @@ export type AttachmentController = {
   attach(cardId: string, files: readonly File[]): Promise<readonly AttachProblem[]>;
   /** Attaches a file that is sealed already. */
   share(file: Pick<WaitingFile, 'id' | 'cardId' | 'file' | 'envelope'>): Promise<void>;
-  /** "never-attached" for one that nobody else has seen. */
+  /** Takes a file off its card. "never-attached" for a file that no other member has seen. */
   remove(card: CardSnapshot, id: string): Promise<'taken-off' | 'never-attached'>;
   /** Gives null where the row says why not. */
   read(card: CardSnapshot, id: string, signal?: AbortSignal): Promise<Blob | null>;
   retry(id: string): Promise<void>;
-  /** As when the network is back. */
+  /** Tries waiting uploads again, as when the network is back. */
   wake(): void;
   /** What ends with the window. Uploads go on at the next start. */
   activity(): { readonly encrypting: number; readonly uploading: boolean; readonly downloading: number };
@@ -53,7 +53,7 @@ type Job = { readonly row: SealingFile; readonly stop: AbortController; readonly
 
 const MAX_ATTACHMENT_BYTES = 100_000_000;
 
-/** Until then, nobody wonders. */
+/** The time before a row shows that its file waits. */
 const SHOWN_AFTER_MS = 300;
 
 const NOT_READ: AttachmentReadiness = {
@@ -192,7 +192,7 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
       job?.stop.abort();
       await job?.done;
       await uploader.cancel(id);
-      // it may have come there meanwhile
+      // the file may have come onto the card meanwhile
       const now = session.snapshot().records.find((each) => each.id === card.id);
       const attached = now?.attachments.find((each) => each.id === id);
       if (!attached) return 'never-attached';

@@ -18,7 +18,7 @@ export type DownloadNeeds = {
 
 export class NoValidAttachmentError extends Error {
   override readonly name = 'NoValidAttachmentError';
-  /** Nobody has said that the file is gone. */
+  /** Whether no server has said that the file is gone. */
   readonly isUnanswered: boolean;
 
   constructor(isUnanswered: boolean) {

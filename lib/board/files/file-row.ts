@@ -1,7 +1,7 @@
 import { sanitiseFileName } from '../../files/file-names.ts';
 import type { CardSnapshot } from '../view.ts';
-import { lastWordOf, type WaitingFile } from '../waiting-files/entry.ts';
-import type { UploadFailure } from '../waiting-files/reasons.ts';
+import type { UploadFailure } from '../waiting-files/upload-failure.ts';
+import { lastWordOf, type WaitingFile } from '../waiting-files/waiting-file.ts';
 import type { Sending } from './uploader.ts';
 
 type FileHead = Pick<CardSnapshot['attachments'][number], 'id' | 'name' | 'type' | 'size'>;
@@ -13,7 +13,7 @@ export type AttachmentRow = FileHead & {
   readonly state: FileState;
 };
 
-/** How a file stands: on its way to its card, or on its way back to somebody who wants it. */
+/** The state of a file: on its way to its card, or on its way back to a person who wants to see it. */
 export type FileState =
   | { readonly kind: 'saved' | 'unreadable' | 'offline-download' | 'no-servers' }
   /** `shown` once it takes so long that people wonder. */
@@ -34,13 +34,13 @@ type FilesStanding = {
   readonly sending: Sending | null;
 };
 
-/** A file that is being sealed. Nobody has it yet. */
+/** A file that is being sealed. Only this device has it. */
 export type SealingFile = FileHead & { readonly cardId: string; readonly shown: boolean };
 
 type KnownFiles = {
   readonly waiting: readonly WaitingFile[];
   readonly sealing: readonly SealingFile[];
-  /** How it is with files that somebody here wants to see. */
+  /** The state of files that the person wants to see. */
   readonly reading: (id: string) => FileState | undefined;
 };
 
@@ -62,7 +62,7 @@ export function fileRows(card: CardSnapshot, known: KnownFiles, standing: FilesS
   });
   const isAttached = (id: string) => card.attachments.some((each) => each.id === id);
   const isWaiting = (id: string) => waiting.some((each) => each.id === id);
-  // one that has been on the card and is not there any more was taken off
+  // a file that was on the card and is no longer there was taken off
   const queued = waiting.filter(({ id, cardId, attachedAt }) => cardId === card.id && !attachedAt && !isAttached(id));
   return [
     ...card.attachments
@@ -75,7 +75,7 @@ export function fileRows(card: CardSnapshot, known: KnownFiles, standing: FilesS
   ];
 }
 
-/** Of a file for which this device still has something to do. */
+/** The state of a file for which this device still has something to do. */
 function waitingState(file: WaitingFile, { isOnline, isHeld, current, sending }: FilesStanding): FileState {
   if (sending?.id === file.id) {
     const { sent, total } = sending;

@@ -1,14 +1,14 @@
 import { createListeners } from '../../flow/listeners.ts';
 import type { BoardSession, BoardTurn } from '../ports.ts';
 import type { DeviceRows } from '../store/rows.ts';
+import { deleteLoosePieces, storePieces } from '../waiting-files/pieces.ts';
 import {
   type FileOwner,
   type UploadProgress,
   uploadsOf,
   type WaitingFile,
   writeWaitingFile,
-} from '../waiting-files/entry.ts';
-import { deleteLoosePieces, storePieces } from '../waiting-files/pieces.ts';
+} from '../waiting-files/waiting-file.ts';
 import { deleteWaitingFile, findWaitingFile, noteProgress, readWaitingFiles } from '../waiting-files/waiting-rows.ts';
 import { makeRoom } from './quota.ts';
 
@@ -20,16 +20,16 @@ type Seal = (keepPiece: (piece: Blob) => void) => Promise<NewFile>;
 
 /** The files of one person on a board that servers are still to get. They outlast the program. */
 export type UploadJournal = {
-  /** As they are stored, the oldest first. */
+  /** The files as they are stored, the oldest first. */
   readonly files: readonly WaitingFile[];
   onChange(listener: () => void): () => void;
-  /** Also removes what is left of files that were being stored when the program ended. */
+  /** Reads the files, and deletes the remains of those that were being stored when the program ended. */
   load(): Promise<void>;
   /** Throws when too much is waiting already. */
   retain(id: string, seal: Seal): Promise<void>;
   /** Does nothing when the file waits no more. */
   change(id: string, next: (file: WaitingFile) => UploadProgress): Promise<void>;
-  /** The file is on its servers, or nobody wants it there. */
+  /** Forgets a file that is on its servers, or is no longer wanted there. */
   release(id: string): Promise<void>;
 };
 

@@ -1,10 +1,11 @@
-import { lastWordOf, openServers, type WaitingFile } from '../waiting-files/entry.ts';
+import { lastWordOf, openServers, type WaitingFile } from '../waiting-files/waiting-file.ts';
 
 export type NextUpload = { readonly file: WaitingFile; readonly server: string };
 
 /**
- * One file goes to one server at a time. Each gets its first copy before any gets a second one, as the others see it from then on, and a
- * server may be slow or away for days: `isPaused` says which ones have just failed. They are asked for a file that nobody else takes.
+ * Chooses the next upload: one file goes to one server at a time. Each file gets its first copy before any gets a second one, since the
+ * others see it from then on. A server may be slow or away for days: those of which `isPaused` says that they have just failed are asked
+ * only for a file that no other server takes.
  */
 export function nextUpload(
   files: readonly WaitingFile[],

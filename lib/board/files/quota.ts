@@ -14,8 +14,8 @@ export class QueueFullError extends Error {
 }
 
 /**
- * Throws when there is no room for a file of that size. What is on its card already gives way, the oldest first: others have it, and a
- * server that stays away must not keep anybody from attaching more.
+ * Makes room for a file of that size, or throws. Files that are on their cards give way, the oldest first: others have them, and a server
+ * that stays away must not keep the person from attaching more.
  */
 export async function makeRoom(rows: DeviceRows, bytes: number): Promise<void> {
   const waiting = Array.from(await readWaitingFiles(rows), ([key, { envelope, attachedAt }]) => ({

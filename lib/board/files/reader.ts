@@ -10,7 +10,7 @@ type ReaderNeeds = Pick<DownloadNeeds, 'clock' | 'fetch' | 'signal'> & {
   onChange(): void;
 };
 
-/** Fetches files of cards for whoever wants to see them. */
+/** Fetches files of cards that the person wants to see. */
 export type AttachmentReader = {
   /** How far a file has come, or why it could not be had the last time. */
   stateOf(id: string): FileState | undefined;

@@ -11,8 +11,8 @@ import { inTime } from '../../flow/until-aborted.ts';
 import { signEvent } from '../../nostr/event.ts';
 import { parseJson } from '../../parse-json.ts';
 import { boardUploaderKey, type DeviceOnBoard } from '../keys/signing-keys.ts';
-import type { WaitingFile } from '../waiting-files/entry.ts';
-import { reasonAfter, reasonBefore, type UploadReason } from '../waiting-files/reasons.ts';
+import { reasonAfter, reasonBefore, type UploadReason } from '../waiting-files/upload-failure.ts';
+import type { WaitingFile } from '../waiting-files/waiting-file.ts';
 import { whileItMoves } from './while-it-moves.ts';
 
 export type UploadNeeds = {
@@ -23,7 +23,7 @@ export type UploadNeeds = {
   onSent(bytes: number): void;
 };
 
-/** So long a server may think about whether it would take a file. */
+/** How long a server may take to say whether it would accept a file. */
 const QUESTION_MS = 15_000;
 
 const LONGEST_PERMISSION_SECONDS = 3600;
@@ -31,11 +31,11 @@ const CONNECTING_SECONDS = 105;
 
 const MOST_REFUSAL_BYTES = 4096;
 
-/** In seconds. A slow line has one for each 64 KiB. */
+/** How long an upload is authorised, in seconds. A slow line has one for each 64 KiB. */
 export const uploadAuthorisationLifetime = (size: number): number =>
   Math.min(LONGEST_PERMISSION_SECONDS, CONNECTING_SECONDS + Math.ceil(size / 65_536));
 
-/** Gives null once the server has the whole file, and else why not. Fails only when somebody ends it. */
+/** Uploads a file. Gives null once the server has all of it, and otherwise the reason why not. Rejects only when the caller ends it. */
 export async function uploadToServer(
   server: string,
   waiting: Pick<WaitingFile, 'file' | 'envelope'>,
@@ -46,7 +46,7 @@ export async function uploadToServer(
   const refusal = await askBefore(server, waiting, needs);
   if (refusal) return refusal;
   const { size } = waiting.envelope;
-  // a line may be slower than anybody would guess: then the file gets all the time that there is
+  // a line may be slower than expected: then the file gets all the time that there is
   for (const lifetime of new Set([uploadAuthorisationLifetime(size), LONGEST_PERMISSION_SECONDS])) {
     const reason = await send(server, waiting, lifetime, device, needs);
     if (reason !== 'auth-expired-in-transfer') return reason;
@@ -54,7 +54,7 @@ export async function uploadToServer(
   return 'auth-expired-in-transfer';
 }
 
-/** So that nobody sends a hundred megabytes to hear that they are too many. */
+/** Asks the server before a large upload, so that it does not refuse a hundred megabytes after they were sent. */
 async function askBefore(
   server: string,
   { file, envelope }: Pick<WaitingFile, 'file' | 'envelope'>,
@@ -112,7 +112,7 @@ async function send(
 }
 
 function reasonOf(error: unknown): UploadReason {
-  // it answered, and has something else than it was sent
+  // the server answered, and has something else than it was sent
   if (!(error instanceof FileServerError)) return 'bad-answer';
   return error.status === null ? 'unavailable' : reasonAfter(error.status);
 }

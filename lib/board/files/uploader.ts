@@ -7,8 +7,8 @@ import { type AttachmentReadiness, inspectAttachmentReadiness } from '../places/
 import type { BoardSession } from '../ports.ts';
 import { deviceKey } from '../session/installation.ts';
 import type { WriterHold } from '../view.ts';
-import { isDone, isGivenUp, type WaitingFile, withCopy, withFailure } from '../waiting-files/entry.ts';
-import { mayPass } from '../waiting-files/reasons.ts';
+import { mayPass } from '../waiting-files/upload-failure.ts';
+import { isDone, isGivenUp, type WaitingFile, withCopy, withFailure } from '../waiting-files/waiting-file.ts';
 import { type Completion, completeAttachmentUpload } from './complete.ts';
 import type { UploadJournal } from './journal.ts';
 import { type NextUpload, nextUpload } from './next-upload.ts';
@@ -38,9 +38,9 @@ export type AttachmentUploader = {
   begin(): void;
   /** Asks all servers again, as when the network is back. */
   wake(): void;
-  /** Also asks those that have refused the file. */
+  /** Tries a file again, also on servers that have refused it. */
   retry(id: string): Promise<void>;
-  /** Nobody gets the file from here any more. What is on its card already stays there. */
+  /** Stops uploading a file. If it is on its card already, it stays there. */
   cancel(id: string): Promise<void>;
 };
 
@@ -177,7 +177,7 @@ export function startAttachmentUploader(needs: UploaderNeeds): AttachmentUploade
       await new Promise<void>((resolve) => void run(() => sendUnstored(file, resolve)).then(resolve));
     },
     begin() {
-      // a file that nobody sees yet does not wait for a copy that may take hours
+      // a file that the others can't see yet does not wait for a copy that may take hours
       if (isSecondCopy()) stop.abort();
       void run();
     },
@@ -198,7 +198,7 @@ export function startAttachmentUploader(needs: UploaderNeeds): AttachmentUploade
 const readCards = (session: BoardSession): Promise<ReadonlySet<string>> =>
   session.turn([], async ({ doc }) => new Set(entriesOf(doc.getMap('records')).map(([id]) => id)));
 
-/** With the key of this device, which the caller wipes. */
+/** Reads this device's key on the board, which the caller wipes. */
 const readDevice = (session: BoardSession): Promise<DeviceOnBoard> =>
   session.turn(['device', 'epochs'], async ({ rows, counters }) => {
     const epoch = await rows.get('epochs', counters.currentEpoch);

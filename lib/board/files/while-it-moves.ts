@@ -8,7 +8,7 @@ const SILENCE_MS = 30_000;
 export type Patience = {
   /** Something has moved. */
   renew(): void;
-  /** Nobody can tell from here on whether something moves. */
+  /** Ends the watch: from here on there is no way to tell whether something moves. */
   end(): void;
 };
 

@@ -41,7 +41,7 @@ test('every room begins with the same board, however often it is applied', () =>
   });
 });
 
-test('two people write on one board, and nobody takes back what the other has written into', async () => {
+test('two members write on one board, and undo takes back no text into which the other has written', async () => {
   const { ann, ben, pass } = openRoom();
   const { id = '' } = await ann.board.dispatch({ type: 'createRecord', input: { status: 'todo', title: 'Tea' } });
   expect(ann.board.snapshot().hasUndo).toBe(true);
@@ -74,7 +74,7 @@ test('a change that the room refuses, or that is too large, leaves the board as 
   expect(titles({ board }).sort()).toEqual(['Bread', 'Tea']);
 });
 
-test('nothing is written in another name, by a file command or after the end', async () => {
+test('no edit is written in another person’s name, by a file command or after the end', async () => {
   const { ann } = openRoom();
   const { id = '' } = await ann.board.dispatch({ type: 'createRecord', input: { status: 'todo', title: 'Tea' } });
   const comment = { type: 'addComment', recordId: id, authorPubkey: BEN, text: 'Hello' } as const;

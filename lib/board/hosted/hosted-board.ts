@@ -17,7 +17,7 @@ import type { UploadedFile } from '../room-frame.ts';
 import type { BoardView } from '../view.ts';
 
 export type HostedBoardNeeds = {
-  /** The public key of whoever writes here. */
+  /** The public key of the person who writes here. */
   readonly self: string;
   readonly clock: Pick<Clock, 'nowMs'>;
   /** All that the board's host has, as one update. */
@@ -26,7 +26,7 @@ export type HostedBoardNeeds = {
   push(update: Uint8Array): void;
 };
 
-/** A board whose history somebody else keeps, such as the chat of its room. */
+/** A board whose history another part of the program keeps, such as the chat of its room. */
 export type HostedBoard = Board & {
   /** Puts an uploaded file on a card. Gives its id there. */
   attach(cardId: string, file: UploadedFile): string;
@@ -58,7 +58,7 @@ export function openHostedBoard(needs: HostedBoardNeeds): HostedBoard {
 
   function snapshot(): BoardView {
     const canUndo = board.lastChange.length > 0;
-    // one change has it asked for several times
+    // a single change has several callers ask for the view
     if (shown?.changes !== changes) shown = { changes, content: read(board) };
     return {
       boardId,

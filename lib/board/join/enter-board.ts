@@ -26,7 +26,7 @@ export type EnterNeeds = LookNeeds & {
   readonly readSnapshot?: typeof readSnapshotOffThread;
 };
 
-/** The board with the records that let somebody in. */
+/** A board with the records that let the person in. */
 export type OpenBoardNow = BoardNow & { readonly judged: JudgedRecords };
 
 type Way = Pick<EnteredBoard, 'keeper'> & {
@@ -43,8 +43,8 @@ export type SnapshotReading = {
 };
 
 /**
- * Brings a board onto this device that the person may enter. False when no snapshot of it is there yet, without which nobody can begin in a
- * later epoch. Those of the first one can: all edits lie on the relays.
+ * Brings a board onto this device that the person may enter. False when no snapshot of it is there yet, which a newcomer needs in a later
+ * epoch. In the first one, all edits lie on the relays.
  */
 export async function enterBoard(
   attempt: Attempt,
@@ -92,7 +92,7 @@ export async function enterBoard(
   }
 }
 
-/** On another thread. Whoever waits for it hears when it fails. */
+/** Begins to read the snapshot on another thread. A caller that waits for it is told when that fails. */
 export function beginReading(
   attempt: Attempt,
   board: KnownEpoch,

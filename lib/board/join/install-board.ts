@@ -9,8 +9,8 @@ import type { AlsoWritten } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { UNKNOWN_OWNERS, writeCarriedOwners } from '../record/carried.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
-import { resolveRecords, verifyRecord } from '../record/evidence.ts';
 import { endpointsAt } from '../record/installed-record.ts';
+import { resolveRecords, verifyRecord } from '../record/verify-record.ts';
 import { lockName } from '../session/board-session.ts';
 import type { OwnEdit } from '../session/commit.ts';
 import { FIRST_COUNTERS } from '../session/fence.ts';
@@ -46,7 +46,7 @@ export type BoardRecords = {
   readonly authority: string;
   /** When the board was made, in seconds. */
   readonly created: number;
-  /** That of the board's first epoch. */
+  /** The id of the board's first epoch. */
   readonly roomId: string;
   readonly keys: EpochKey;
   /** What began the epoch. Null in the first one. */

@@ -2,11 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { eventId, type NostrEvent } from '../../nostr/event.ts';
 import { deriveEpoch, encodeRekeyEvent, generateDeviceKeys, generateEpochSecret } from '../../session/kit.ts';
 import { requestKeeperChange } from '../keeper/intent.ts';
-import { prepareBoardInvitation } from '../keeper/invitation.ts';
-import { currentInviteLink } from '../keeper/invite-link.ts';
+import { currentInviteLink, prepareBoardInvitation } from '../keeper/invitation.ts';
 import { readCurrentRecord } from '../record/installed-record.ts';
+import { removeBoardFromDevice } from '../remove-from-device/remove-board.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
-import { removeBoardFromDevice } from '../sign-out/remove-board.ts';
 import { readSnapshot } from '../snapshot/read-snapshot.ts';
 import { readSnapshotCheck } from '../snapshot/staleness.ts';
 import type { KeeperRow } from '../store/keeper-rows.ts';
@@ -58,7 +57,7 @@ const linkNow = (person: Person, boardId: string): Promise<string> =>
 const hasSnapshot = (person: Person, boardId: string, epoch: number): Promise<boolean> =>
   person.rows(boardId, async (rows) => (await readSnapshotCheck(rows, boardId, epoch)) !== null);
 
-test('whoever makes a board without a network shares it later, and others write on it', async () => {
+test('a board that was made without a network can be shared later, and others write on it', async () => {
   const { clock, silent, until, addPerson } = createPeople();
   const [ann, ben] = [await addPerson(), await addPerson()];
   silent.add(A).add(B);
@@ -69,7 +68,7 @@ test('whoever makes a board without a network shares it later, and others write 
   await expect(ann.share(draft)).rejects.toThrow('relay');
 
   silent.delete(B);
-  // it is not dialled at once
+  // relay B is not dialled again at once
   await clock.pass(60_000);
   const link = await ann.share(draft);
   expect(draft.snapshot()).toMatchObject({ localOnly: false, creationPhase: 'ready' });
@@ -121,7 +120,7 @@ test('a link works after the board has moved, also while one of its relays is aw
   expect(relays.map(({ relay }) => relay)).toEqual([A, B, C]);
 });
 
-test('a board comes while the signer still thinks about the device, and once', async () => {
+test('a newcomer gets the board once, and before the signer has approved their device', async () => {
   const people = createPeople();
   const { ann, link, boardId } = await startBoard(people);
   await people.until(() => hasSnapshot(ann, boardId, 0));
@@ -177,7 +176,7 @@ test('strangers who fill the relays with copies of the board’s events keep nob
   await people.until(() => atBens.cards().length === 3);
 });
 
-test('whoever comes back after they removed the board writes under other ids than before', async () => {
+test('a person who comes back after removing the board writes under other ids than before', async () => {
   const people = createPeople();
   const { link, boardId, atAnns } = await startBoard(people);
   const ben = await people.addPerson();

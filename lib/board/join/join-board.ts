@@ -1,7 +1,7 @@
 import type { Attempt } from '../../flow/attempt.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import { deriveEpoch } from '../../session/kit.ts';
-import { isSameInvitation } from '../keeper/current-link.ts';
+import { isSameInvitation } from '../keeper/invite-link.ts';
 import { authoriseDevice, readPersonCredential } from '../keys/authorise-device.ts';
 import { markInvitationJoined } from '../link/joined.ts';
 import { forgetInvitation, readPendingInvitation } from '../link/pending.ts';
@@ -34,7 +34,7 @@ const LASTING: ReadonlySet<JoinRefusalReason> = new Set(['closed', 'contested', 
 const OF_ANOTHER = 'Another account has this board on this device already.';
 const ANOTHER_BOARD = 'Another board on this device has the same number. Remove that one first.';
 
-/** Goes onto the board for which the person's invitation is kept here. Throws a `JoinRefusal` when it lets nobody in any more. */
+/** Joins the board for which the person's invitation is kept here. Throws a `JoinRefusal` when the invitation has ended. */
 export function joinBoard(attempt: Attempt, boardId: string, needs: JoinNeeds): Promise<JoinOutcome> {
   const { person, database, lock } = needs;
   const work = lock(`plosket-join:${person.pubkey}:${boardId}`, async () => {
@@ -88,7 +88,7 @@ async function join(attempt: Attempt, boardId: string, needs: JoinNeeds): Promis
   if (found && !approval) {
     // a signer may take its time, and so does a large board
     if (!here) reading = beginReading(attempt, board, found, needs);
-    // nobody is asked to approve a device for a board that lets them in no more, and that may have changed when they answer
+    // the person is not asked to approve a device for a board that no longer lets them in, and that may have changed when they answer
     await authoriseDevice(attempt, needs);
     found = await look();
   }
@@ -105,7 +105,7 @@ async function join(attempt: Attempt, boardId: string, needs: JoinNeeds): Promis
   return isEntered ? { status: 'joined' } : { status: 'waiting', reason: 'snapshot' };
 }
 
-/** Null as long as the record is missing by which anybody is on the board. */
+/** Null as long as the record is missing that lists the board's members. */
 function admit(
   found: Awaited<ReturnType<typeof readBoardNow>>,
   { link }: OpenedInvitation,

@@ -23,7 +23,7 @@ export const hasLost = (rekeys: readonly NostrEvent[], { keys, checkpoint }: Kno
   checkpoint !== null &&
   rekeys.some((event) => rekeyEpoch(event) === keys.epoch && event.id < checkpoint.winningRekeyId);
 
-/** Why nobody comes onto the board any more with the key of this epoch. Each change of key also brings a new link. */
+/** Gives the reason why the key of this epoch no longer leads onto the board. Each change of key also brings a new link. */
 export function whyOvertaken(
   rekeys: readonly NostrEvent[],
   board: KnownEpoch,

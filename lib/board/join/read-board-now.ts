@@ -19,7 +19,7 @@ export type KnownEpoch = Omit<BoardRecords, 'records'>;
 
 export type LookNeeds = {
   readonly clock: Clock;
-  /** Whoever opens them closes them. */
+  /** Opens relays. The caller closes them. */
   openRelays(addresses: readonly string[], board?: KnownBoard): BoardRelays;
 };
 
@@ -37,10 +37,13 @@ export type BoardNow = {
 
 /** Two computers of the keeper may have different clocks. */
 const LOOK_BACK_SECONDS = 7 * 24 * 60 * 60;
-/** So many events of members tell who signs for the board. */
+/** The number of members' events that is enough to find out who signs for the board. */
 const ENOUGH_EVENTS = 200;
 
-/** Asks the relays, and then those on which the board lies by now. One that is away keeps nobody from asking the others. */
+/**
+ * Asks the relays of the link, and then those on which the board lies by now. A relay that is away keeps none of the others from being
+ * asked.
+ */
 export async function readBoardNow(
   attempt: Attempt,
   board: KnownEpoch,

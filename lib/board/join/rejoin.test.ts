@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { inspectInviteLink } from '../keeper/current-link.ts';
 import { requestKeeperChange } from '../keeper/intent.ts';
+import { inspectInviteLink } from '../keeper/invite-link.ts';
 import { retainBoardInvitation } from '../link/pending.ts';
 import { createPeople } from './people-fixture.ts';
 import { rejoinEndedBoard } from './rejoin.ts';
@@ -10,7 +10,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 
-test('whoever was removed comes back by a new link, and what they never sent goes out after all', async () => {
+test('a removed member comes back by a new link, and their unsent edits go out after all', async () => {
   const people = createPeople();
   const [ann, ben] = [await people.addPerson(), await people.addPerson()];
   const boardId = await ann.make();

@@ -12,8 +12,8 @@ import { anchorOf } from './install-board.ts';
 import { type AdmittedBoard, type JoinNeeds, type JoinOutcome, joinBoard } from './join-board.ts';
 
 /**
- * Brings somebody back onto a board that ended for them here, by the link that they have opened since. What they wrote and nobody has stays:
- * once the board is open again, its upkeep reads what has come meanwhile, and makes those edits anew. The session closes.
+ * Brings a person back onto a board that ended for them here, by the link that they have opened since. Edits of theirs that no relay has
+ * stay: once the board is open again, its duties read what has come meanwhile, and make those edits anew. The session closes.
  */
 export const rejoinEndedBoard = (attempt: Attempt, session: BoardSession, needs: EnterNeeds): Promise<JoinOutcome> =>
   once(session, 'rejoin', async () => {
@@ -23,8 +23,8 @@ export const rejoinEndedBoard = (attempt: Attempt, session: BoardSession, needs:
   });
 
 /**
- * For whoever asked to be let onto a board, and was: perhaps not for the first time. A copy that has ended here is taken from the window that
- * shows it, which opens it again afterwards.
+ * Joins a board onto which the person was let after asking, perhaps not for the first time. A copy that has ended here is taken from the
+ * window that shows it, which opens it again afterwards.
  */
 export const joinApprovedBoard = (
   attempt: Attempt,
@@ -67,7 +67,7 @@ async function rejoinAcrossGap(turn: BoardTurn, board: AdmittedBoard, nowMs: num
   });
   if (!('boardId' in row) || !checkpoint || 'status' in judged) throw new Error('Join installation evidence changed');
   await rows.put('boards', row);
-  // they led to the end
+  // the stored transitions led to the end
   await rows.deleteAll('epochTransitions');
   await installEpoch(turn, {
     epoch,

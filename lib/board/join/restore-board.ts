@@ -26,14 +26,14 @@ export type RestoreNeeds = EnterNeeds & {
 
 export type RestoreOutcome =
   | { readonly status: 'restored' }
-  /** Another device has to bring it to the relays. */
+  /** The board can be taken up once another device has brought this to the relays. */
   | { readonly status: 'waiting'; readonly reason: 'record' | 'snapshot' }
   /** The board has gone on without this person. */
   | { readonly status: 'closed' | 'removed' | 'missing-copy'; readonly epoch: number };
 
 type HeldEpoch = KnownEpoch & {
   readonly secret: Uint8Array;
-  /** By the change of key that began the epoch. */
+  /** The people who were removed by the change of key that began the epoch. */
   readonly removed: readonly string[];
 };
 type Followed =

@@ -5,7 +5,7 @@ import { readHeldRecords } from '../epochs/held-records.ts';
 import { installEpoch } from '../epochs/install-epoch.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { type CarriedOwners, readCarriedOwners } from '../record/carried.ts';
-import { resolveRecords, verifyRecord } from '../record/evidence.ts';
+import { resolveRecords, verifyRecord } from '../record/verify-record.ts';
 import type { ClosingCut } from '../store/epoch-rows.ts';
 import { type KeeperIntent, readHeldIntent } from './intent.ts';
 import type { KeeperTurn } from './keeper-turn.ts';
@@ -43,7 +43,7 @@ export async function adoptOwnRekey(turn: KeeperTurn): Promise<void> {
   save({ keeperRekeyHold: null });
 }
 
-/** Judges the next epoch's first record as everybody else does. The others were judged when they were stored. */
+/** Judges the next epoch's first record as all other devices do. The other records were judged when they were stored. */
 async function resolveWithNext(
   { rows, activity, now }: KeeperTurn,
   { boardId, epoch, record, owners }: KeeperIntent,

@@ -1,6 +1,6 @@
 import { type Attempt, runAttempt } from '../../flow/attempt.ts';
 import { deliver } from '../relays/deliver.ts';
-import { deliveryOf, refusesForGood } from '../relays/delivery.ts';
+import { deliveryOf, refusesForGood } from '../relays/deliveries.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import { BoardHeldError } from '../session/errors.ts';
 import type { RelayRow } from '../store/sent-rows.ts';
@@ -13,7 +13,7 @@ export type CompletedRekey =
   /** Nothing is owed any more. */
   | { readonly status: 'complete' }
   | { readonly status: 'pending'; readonly retryAfterMs: number }
-  /** A rekey with a lower id has turned up, and everybody follows that. */
+  /** A rekey with a lower id has turned up, and all devices follow that. */
   | { readonly status: 'lost-after-adoption' };
 
 const DAY_SECONDS = 24 * 60 * 60;

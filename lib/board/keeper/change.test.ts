@@ -62,7 +62,7 @@ const remaining = (changes: Partial<BeatenChange> = {}, invite = 'new') =>
     ...changes,
   });
 
-test('what another key has not done is still to be done', () => {
+test('a change that another key has not made is still made', () => {
   expect(remaining()).toEqual({ kind: 'remove', people: [c, e] });
   // Ben could come back
   expect(remaining({}, 'old')).toEqual({ kind: 'remove', people: [b, c, e] });
@@ -72,7 +72,7 @@ test('what another key has not done is still to be done', () => {
   });
   expect(remaining({ plans: [replacement] })).toBeNull();
   expect(remaining({ plans: [replacement] }, 'old')).toEqual({ kind: 'replace-link' });
-  // a link by which people ask to come in stays, and lets nobody back
+  // a link for asking stays, and does not let the removed member back in
   const winner = { mode: 'approve' as const, members: [member(a)], keep: [], invite: 'old' };
   expect(remaining({ winner })).toBeNull();
 });

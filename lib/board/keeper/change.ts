@@ -1,16 +1,16 @@
 import { canonicalJson } from '../encoding/canonical-json.ts';
 
-/** What the keeper wants of a new key. Each of them comes with a new link. */
+/** The changes of key that a keeper can ask for. Each of them brings a new link. */
 export type KeeperChange =
-  /** With `approve`, newcomers have to be approved from then on. */
+  /** With `approve`, the keeper approves newcomers from then on. */
   | { readonly kind: 'remove'; readonly people: readonly string[]; readonly approve?: true }
   | { readonly kind: 'approval-mode' }
-  /** With `security`, the program itself has asked for it. */
+  /** With `security`, the program itself has asked for the change. */
   | { readonly kind: 'replace-link'; readonly security?: true };
 
 /** The part of a plan that tells which change it carries out. */
 export type PlannedChange = {
-  /** People who go now, and those who go with a later key. */
+  /** The people who are removed now, and those who are removed with a later key. */
   readonly removed: readonly string[];
   readonly deferred: readonly string[];
   readonly change?: 'approval-mode';

@@ -4,8 +4,8 @@ import { createEpochWatch } from '../epochs/epoch-watch.ts';
 import { followBoardEpoch } from '../epochs/follow.ts';
 import { epochKeys, rekeyAfter } from '../epochs/rekey-fixture.ts';
 import { createOther } from '../receive/receive-fixture.ts';
+import { removeBoardFromDevice } from '../remove-from-device/remove-board.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
-import { removeBoardFromDevice } from '../sign-out/remove-board.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
 import { type CloseNeeds, closeBoard, resumeCloseBoard } from './close.ts';
 import { A, B, createKeeperDevice } from './keeper-fixture.ts';
@@ -30,7 +30,7 @@ async function createAnn() {
   };
 }
 
-test('the keeper closes a board for everybody, and each hears what of theirs reached nobody', async () => {
+test('the keeper closes a board for all members, and each reads which of their edits reached no relay', async () => {
   const ann = await createAnn();
   expect(await ann.resume()).toEqual({ status: 'none' });
   await ann.session.dispatch({ type: 'addColumn', name: 'To do' });

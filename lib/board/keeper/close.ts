@@ -12,7 +12,7 @@ import type { BoardRelays } from '../ports.ts';
 import type { BoardFeed } from '../receive/feed-types.ts';
 import type { RelayPace } from '../relays/budget.ts';
 import { deliver, type ParcelOwner } from '../relays/deliver.ts';
-import { type Deliveries, deliveryOf, NOTHING_SENT, noteAnswer, noteSending, waitFor } from '../relays/delivery.ts';
+import { type Deliveries, deliveryOf, NOTHING_SENT, noteAnswer, noteSending, waitFor } from '../relays/deliveries.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import { WriterFenceError } from '../session/errors.ts';
 import {
@@ -37,10 +37,10 @@ export type CloseNeeds = KeeperTurnNeeds & {
 };
 
 export type CloseResult =
-  /** Nobody has asked for it. */
+  /** The keeper has not asked to close the board. */
   | { readonly status: 'none' }
   | { readonly status: 'waiting'; readonly reason: CloseWait }
-  /** `ended` says how many changes reached nobody. */
+  /** `ended` says how many changes of this device reached no relay. */
   | { readonly status: 'ended'; readonly ended: EndedBoard };
 
 /** "changes": some have not been sent yet. "lower-winner": the board has another key, and this device has to go on to that first. */
@@ -60,7 +60,10 @@ const KEY = 'rekey';
 
 const rowId = (boardId: string) => `keeper:close:${boardId}`;
 
-/** Ends the board for everybody. From the first moment on nobody can write on it here, and whatever ends this run, the next one goes on with it. */
+/**
+ * Ends the board for all members. From the first moment on this device can no longer write on it, and whatever ends this run, the next one
+ * goes on with it.
+ */
 export async function closeBoard(
   needs: CloseNeeds,
   { discardUnsent = false }: { readonly discardUnsent?: boolean } = {},
@@ -177,7 +180,7 @@ async function publish(attempt: Attempt, needs: CloseNeeds, closure: Closure): P
     if (isRekeyCandidate(each, source) && isRekeyWithin(each)) found.set(each.id, each);
   };
   const { eosed } = await attempt.step(relays.stored([filter], take, attempt.signal));
-  // as long as nobody can have it, the board goes on for everybody else
+  // as long as no relay can have the closing event, the board goes on for all others
   if (!found.has(event.id) || !(await hasHeardAll(attempt, needs, closure, eosed))) return waiting('relay');
   const owner = { boardId, person: person.pubkey, device };
   const rekeys = [...found.values()];
@@ -185,7 +188,7 @@ async function publish(attempt: Attempt, needs: CloseNeeds, closure: Closure): P
     session.turn(JOURNAL_STORES, (turn) => noteObservations(turn, owner, { rekeys, records: [] })),
   );
 
-  // from here on the keeper's device follows the rekey as everybody else does
+  // from here on the keeper's device follows the rekey as all others do
   const followed = await followBoardEpoch(needs);
   if (followed.status !== 'followed') return waiting('lower-winner');
   if (followed.outcome !== 'closed') await attempt.step(() => retire(needs, closure));
@@ -193,7 +196,10 @@ async function publish(attempt: Attempt, needs: CloseNeeds, closure: Closure): P
   return ended ? { status: 'ended', ended } : waiting('lower-winner');
 }
 
-/** Another device of the keeper may have changed the key or closed the board already. Null when there is nothing to follow. */
+/**
+ * Follows what another device of the keeper has done: it may have changed the key or closed the board already. Null when there is nothing
+ * to follow.
+ */
 async function followOthers(attempt: Attempt, needs: CloseNeeds): Promise<CloseResult | null> {
   const followed = await followBoardEpoch(needs);
   if (followed.status === 'current') return null;

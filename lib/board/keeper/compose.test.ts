@@ -15,10 +15,10 @@ import { encodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import { isRekeyWithin, openBoardRekey } from '../epochs/open-rekey.ts';
 import { openRekeyEnvelope } from '../epochs/winner.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
-import { verifyReceiverRecordEvidence } from '../record/evidence.ts';
 import { recordBody } from '../record/record-fixture.ts';
 import { hearOfDevice } from '../record/registry.ts';
-import { decodeApprovalDescriptor } from '../wire/codec.ts';
+import { verifyReceiverRecordEvidence } from '../record/verify-record.ts';
+import { decodeApprovalDescriptor } from '../wire/approval-messages.ts';
 import { BOARD, countingBytes, createMember, NOW } from '../wire/wire-fixture.ts';
 import { type ComposedRekey, composeKeeperRekey } from './compose.ts';
 import { prepareBoardInvitation } from './invitation.ts';
@@ -102,13 +102,13 @@ async function removeBen({ rivalId, ...changes }: Partial<BoardRecordBody> & { r
   return { ann, ben, carl, before, current, composed: composed as ComposedRekey };
 }
 
-/** As the program has one, but without the sealing. */
+/** A signer as the program has one, but without the sealing. */
 const signerOf = ({ personKey }: Member) =>
   ({ pubkey: publicKeyOf(personKey), signer: localIdentity(personKey) }) as Parameters<
     typeof openBoardRekey
   >[0]['person'];
 
-test('whoever stays can follow, whoever is removed learns of it, and newcomers have another link', async () => {
+test('members who stay can follow, removed ones learn of it, and newcomers get another link', async () => {
   const { ben, carl, before, current, composed } = await removeBen();
   const { rekey, invitation, record } = composed;
   const open = (member: Member, deviceByte: number) =>
@@ -157,7 +157,7 @@ test('whoever stays can follow, whoever is removed learns of it, and newcomers h
   expect(record.inner.body.members.map(({ p }) => p)).not.toContain(ben.person);
 });
 
-test('a rival that nobody can open is passed by a lower id', async () => {
+test('a rival key that no device can open is passed by a lower id', async () => {
   const rivalId = `1${'0'.repeat(63)}`;
   const { composed } = await removeBen({ rivalId });
   expect(composed.rekey.id < rivalId).toBe(true);
@@ -170,7 +170,7 @@ test('a board with long addresses gets a link all the same', () => {
   expect(parseEpochInvitationLink(link).relays).toEqual(relays.slice(0, 6));
 });
 
-test('nobody has the key of a board that admits by approval from its link, which stays', async () => {
+test('the link of a board that admits by approval does not give its key, and stays the same', async () => {
   const { before, composed } = await removeBen({ mode: 'approve' });
   const { link, welcome, retirement } = composed.invitation;
   expect([link, retirement]).toEqual([before.link, undefined]);

@@ -35,19 +35,19 @@ export type RekeyParts = {
   readonly plan: RekeyPlan;
   /** Whole seconds. */
   readonly at: number;
-  /** Another rekey into the next epoch, which doesn't open. */
+  /** The id of another rekey into the next epoch, which doesn't open. */
   readonly rivalId?: string | undefined;
 };
 
 /** All that a board's next epoch begins with. Nothing of it has left this device. */
 export type ComposedRekey = {
-  /** Whoever asked for it wipes it. */
+  /** The secret of the next epoch. The caller wipes it. */
   readonly secret: Uint8Array;
   readonly rekey: NostrEvent;
   readonly invitation: BoardInvitation;
   /** This device's word for its key in the next epoch. */
   readonly certificate: NostrEvent;
-  /** Who is on the board then, and how far the edits of the epoch before count. */
+  /** The next epoch's first record: who is on the board then, and how far the edits of the epoch before count. */
   readonly record: SignedRecord;
 };
 
@@ -104,7 +104,7 @@ function inviteAnew(
   const mode = modeAfter(body, plan);
   const describe = (link: string) =>
     signLinkEvent({ body: { b: boardId, created, mode, invite: link }, authoritySecretKey, roomId, ...next, at });
-  // this link gives nobody the key, and people may be waiting for an answer to it
+  // this link does not give the key, and people may be waiting for an answer to it
   if (body.mode === 'approve' && !plan.change) return { link: invite, invitation: previous, welcome: describe(invite) };
   const base = invite.slice(0, invite.indexOf('#'));
   const made = prepareBoardInvitation({

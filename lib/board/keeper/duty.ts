@@ -2,7 +2,7 @@ import type { Duty, DutyResult } from '../upkeep/duties.ts';
 import { completeKeeperRekey } from './after-win.ts';
 import { type PublishNeeds, publishKeeperRekey } from './publish.ts';
 
-/** For what somebody else has to tell of. */
+/** The wait for a change of which another part tells this duty. */
 const NOTHING_TO_DO_MS = 3_600_000;
 
 /** Goes on with whatever the keeper has begun, until all relays have it. To be called when there is something new. */

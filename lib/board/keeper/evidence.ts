@@ -92,7 +92,7 @@ export async function gatherKeeperEvidence(
 
 type EarlyEdit = { readonly participant: string; readonly device: string; readonly epoch: number };
 
-/** Who has sent what waits until its date has come. */
+/** Finds the members with edits that wait until their date has come. */
 async function readEarlyEdits({ rows, activity }: KeeperTurn): Promise<readonly EarlyEdit[]> {
   const { boardId } = activity;
   const early: EarlyEdit[] = [];
@@ -117,8 +117,8 @@ async function readEarlyEdits({ rows, activity }: KeeperTurn): Promise<readonly 
 }
 
 /**
- * Another rekey into the next epoch that nobody can open, not even the keeper: all others wait until there is one with a lower id. Throws when
- * there is one that can be followed.
+ * Finds another rekey into the next epoch that no device can open, not even the keeper's: all others wait until there is one with a lower
+ * id. Throws when there is one that can be followed.
  */
 export async function findUnreadableRival(turn: KeeperTurn): Promise<string | undefined> {
   const { boardId, person, device, roomId, authority, epochKeys: parent } = turn.activity;

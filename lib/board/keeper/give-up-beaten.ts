@@ -6,7 +6,7 @@ import { isUnsentKeeperRekeyIntent } from './hold.ts';
 import type { KeeperIntent } from './intent.ts';
 import { remainingKeeperChange } from './remaining-change.ts';
 
-/** On devices of the keeper: remembers what another one's change of key has left undone. It is made after that one. */
+/** Remembers which changes another device of the keeper has left undone with its key. They are made after that one. */
 export const giveUpBeatenChange: GiveUpBeaten = async (turn, beaten) => {
   const { rows, counters, save } = turn;
   const { keeperRekeyHold: hold } = counters;

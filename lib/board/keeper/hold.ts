@@ -34,7 +34,7 @@ type Sent = {
   readonly refusedBy: readonly unknown[];
 };
 
-/** Whether it can still be taken back. Its record goes out first, and nobody can read that without the new key. */
+/** Whether the change can still be taken back. Its record goes out first, and no device can read that without the new key. */
 export const isUnsentKeeperRekeyIntent = ({
   phase,
   publication,

@@ -9,7 +9,7 @@ import type { BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
 import type { BoardFeed } from '../receive/feed-types.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { attributeCarriedOwners } from '../record/registry.ts';
-import { type Deliveries, NOTHING_SENT } from '../relays/delivery.ts';
+import { type Deliveries, NOTHING_SENT } from '../relays/deliveries.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import { WriterFenceError } from '../session/errors.ts';
 import { deviceKey, ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
@@ -30,22 +30,22 @@ import { readRevokedDevices, withRevoked } from './revoked-devices.ts';
 export type KeeperIntent = KeeperRekeyRow & {
   readonly builtAt: number;
   readonly plan: RekeyPlan;
-  /** It takes the place of one that another device's change has beaten. */
+  /** Set when this change takes the place of one that another device's change has beaten. */
   readonly redo?: boolean;
-  /** The link, what relays are to hold under it, and the end of the one before. A link by which people ask to come in can stay. */
+  /** The new link, what relays are to hold under it, and the end of the link before. A link for asking can stay. */
   readonly invitation: { readonly link: string; readonly welcome: NostrEvent; readonly retirement?: NostrEvent };
   readonly certificate: NostrEvent;
   readonly credentialId: string;
   /** The next epoch's first record, as the authority signed it and as this device sends it. */
   readonly record: { readonly inner: NostrEvent; readonly outer: NostrEvent };
-  /** Records that have moved the board since then. */
+  /** The records that have moved the board since the key was prepared. */
   readonly bridges?: readonly { readonly inner: NostrEvent; readonly outer: NostrEvent }[];
   readonly owners: readonly (readonly [devicePrefix: string, people: readonly string[]])[];
-  /** People one of whose devices was not carried over, because edits of it waited here. */
+  /** People who have a device that was not carried over, because edits of it waited here. */
   readonly pendingWork: readonly string[];
   readonly sent: Deliveries;
   readonly adoptedAt?: number;
-  /** Since then, these relays have said what rekeys they hold. */
+  /** The relays that have said since then which rekeys they hold. */
   readonly answeredBy?: readonly string[];
   readonly finishedAt?: number;
   readonly lost?: { readonly at: number; readonly winnerId: string };
@@ -74,8 +74,8 @@ async function review(turn: KeeperTurn, { feed }: BuildNeeds, change: KeeperChan
 }
 
 /**
- * Writes down what the keeper has confirmed, once they have read `reviewed`. When it would leave out others by now, nothing is stored, and they
- * get the new plan to read.
+ * Stores the change that the keeper has confirmed after reading `reviewed`. If it would leave out other people by now, stores nothing, and
+ * gives the new plan for the keeper to read.
  */
 export const confirmKeeperChange = (
   needs: BuildNeeds,
@@ -90,7 +90,7 @@ export const confirmKeeperChange = (
     return null;
   });
 
-/** Writes down what is wanted. The board's upkeep carries it out from then on, whatever happens to this window. */
+/** Stores the change that the keeper wants. The board's duties carry it out from then on, whatever happens to this window. */
 export const requestKeeperChange = ({ turn }: BoardSession, change: KeeperChange): Promise<void> =>
   turn(['keeper', 'keeperRekeys'], (step) => request(step, change));
 
@@ -102,21 +102,21 @@ async function request({ rows, counters, save }: BoardTurn, change: KeeperChange
 }
 
 /**
- * Prepares a change of key, or gives the one that is prepared already. From the first moment on the device remembers what the keeper wants:
+ * Prepares a change of key, or gives the one that is prepared already. The device remembers from the first moment what the keeper wants:
  * whatever ends this run, the next one goes on with it.
  */
 export async function buildKeeperRekey(
   attempt: Attempt,
   needs: BuildNeeds,
   change: KeeperChange,
-  /** The keeper has asked for it, and may take that back while this waits for relays. */
+  /** With `isAsked`, the keeper has asked for the change, and may take it back while it waits for relays. */
   { isAsked = false } = {},
 ): Promise<KeeperIntent> {
   const { session, person, clock, epochs, feed, isOnline } = needs;
   const turn = createKeeperTurns(needs);
   if (!isOnline()) throw new KeeperRekeyRefusal('offline', 'Removing someone needs a connection');
   await attempt.step(() => ensureSenderInstallation(session, person.pubkey));
-  // nobody can open the key that others wait for: that is a reason to go on
+  // a key that others wait for and no device can open is a reason to go on
   const moving: EpochWatch = { ...epochs, hold: (step) => epochs.hold(step, { isMoving: true }) };
   const sender = { person: person.pubkey, now: nowSeconds(clock), epochs: moving };
   await attempt.step(() => ensureCurrentCertificate(session, sender));
@@ -241,13 +241,13 @@ const isAtCut = (doc: Y.Doc, { frozen }: RekeyPlan): boolean =>
 export const readIntent = async (rows: BoardRows, epoch: number): Promise<KeeperIntent | undefined> =>
   (await rows.get('keeperRekeys', epoch)) as KeeperIntent | undefined;
 
-/** One that was beaten is kept only to tell what is left of it. */
+/** Gives the epoch's intent, unless another device has beaten it: then it is kept only to tell what is left of it. */
 async function readUsable(rows: BoardRows, epoch: number): Promise<KeeperIntent | undefined> {
   const intent = await readIntent(rows, epoch);
   return intent?.phase === 'lost' ? undefined : intent;
 }
 
-/** The one that is on its way into the next epoch. */
+/** The intent that is on its way into the next epoch. */
 export async function readHeldIntent({ rows, counters }: Pick<KeeperTurn, 'rows' | 'counters'>) {
   const { keeperRekeyHold: hold } = counters;
   if (!hold?.intentId) return undefined;
@@ -256,7 +256,7 @@ export async function readHeldIntent({ rows, counters }: Pick<KeeperTurn, 'rows'
   throw new KeeperRekeyRefusal('intent-inconsistent', 'the stored intent and the hold disagree');
 }
 
-/** As long as no relay can have the new key. Gives false when it is too late. */
+/** Takes a change of key back, as long as no relay can have the new key. Gives false when it is too late. */
 export const cancelKeeperRekey = (needs: KeeperTurnNeeds): Promise<boolean> =>
   createKeeperTurns(needs)(async (turn) => {
     const { rows, counters, save } = turn;
@@ -270,7 +270,7 @@ export const cancelKeeperRekey = (needs: KeeperTurnNeeds): Promise<boolean> =>
 export const isUnsent = ({ phase, sent }: KeeperIntent): boolean =>
   isUnsentKeeperRekeyIntent({ phase, publication: { rekey: sent.events.rekey } });
 
-/** Takes back what was prepared, and remembers what for. Gives the change that is to be prepared anew. */
+/** Deletes a prepared intent, and remembers its purpose. Gives the change that is to be prepared anew. */
 export async function discardIntent({ rows, save }: KeeperTurn, intent: KeeperIntent): Promise<KeeperChange> {
   const { epoch, plan, redo } = intent;
   const change = keeperChangeOfPlan(plan);
@@ -279,7 +279,7 @@ export async function discardIntent({ rows, save }: KeeperTurn, intent: KeeperIn
   return change;
 }
 
-/** Whether too much has changed since an intent was prepared that nobody has yet. */
+/** Whether too much has changed since an intent was prepared that has reached no relay. */
 export async function isStale({ rows, doc, current, now }: KeeperTurn, intent: KeeperIntent): Promise<boolean> {
   if (!isUnsent(intent)) return false;
   const { plan, builtAt } = intent;
@@ -296,7 +296,7 @@ export async function isStale({ rows, doc, current, now }: KeeperTurn, intent: K
 export const recordOf = ({ record }: Pick<KeeperIntent, 'record'>): BoardRecordBody =>
   parseJson(record.inner.content) as BoardRecordBody;
 
-/** What the keeper wants, and is not prepared yet. */
+/** The change that the keeper wants and that is not prepared yet. */
 export const waitingChange = ({
   keeperRekeyHold: hold,
 }: Pick<BoardCounters, 'keeperRekeyHold'>): KeeperChange | null =>

@@ -8,7 +8,7 @@ import {
   prepareEpochInvitation,
 } from '../../session/kit.ts';
 import { buildInvitationMetadata, type InvitationMetadata, parseInvitationMetadata } from '../link/metadata.ts';
-import { MAX_INVITE_BYTES } from '../record/check-record.ts';
+import { type BoardRecordBody, MAX_INVITE_BYTES } from '../record/check-record.ts';
 
 export type BoardInvitationParts = InvitationMetadata & {
   readonly authoritySecretKey: Uint8Array;
@@ -17,7 +17,7 @@ export type BoardInvitationParts = InvitationMetadata & {
   /** What stands before the "#" of the link. */
   readonly base: string;
   readonly relays: readonly string[];
-  /** The one that ends with it. */
+  /** The invitation that ends with the new one. */
   readonly previous?: EpochInvitation | undefined;
   /** Whole seconds. */
   readonly at: number;
@@ -26,13 +26,13 @@ export type BoardInvitationParts = InvitationMetadata & {
 export type BoardInvitation = {
   readonly link: string;
   readonly invitation: EpochInvitation;
-  /** What relays are to hold under the link, and the end of the one before it, if that has ended. Both are still to be published. */
+  /** The event that relays are to hold under the link, and the end of the link before, if that ends. Both are still to be published. */
   readonly welcome: NostrEvent;
   readonly retirement?: NostrEvent;
 };
 
 const MAX_BASE_BYTES = 512;
-/** To these, an unencrypted connection never leaves the computer. */
+/** The names of this computer: an unencrypted connection to them never leaves it. */
 const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 /** Makes a new link to a board. */
@@ -48,7 +48,7 @@ export function prepareBoardInvitation(parts: BoardInvitationParts): BoardInvita
     app: buildInvitationMetadata(parts),
   });
   const link = linkWithin(base, invitation, relays);
-  // nobody could tell why a link opens nothing, and the one before it ends now
+  // there would be no telling why a link opens nothing, and the link before it ends now
   const opened = decodeEpochInvitation(welcome, parseEpochInvitationLink(link).invitation);
   if (!opened || opened.current.epoch !== current.epoch || toHex(opened.current.secret) !== toHex(current.secret)) {
     throw new Error('Prepared invitation does not round-trip to the owned epoch');
@@ -57,7 +57,15 @@ export function prepareBoardInvitation(parts: BoardInvitationParts): BoardInvita
   return { link, invitation, welcome, ...(retirement && { retirement }) };
 }
 
-/** Records hold links up to a length. One relay is enough to find the board: its record names all. */
+/**
+ * The board's present link, as the keeper hands it out. A board that moves keeps its invitation: only the relays in the link are others, as
+ * the earlier ones may have closed down.
+ */
+export function currentInviteLink({ invite, relays }: Pick<BoardRecordBody, 'invite' | 'relays'>): string {
+  return linkWithin(invite.slice(0, invite.indexOf('#')), parseEpochInvitationLink(invite).invitation, relays);
+}
+
+/** Makes a link of the length that records can hold. One relay in it is enough to find the board: the record names all. */
 export function linkWithin(base: string, invitation: EpochInvitation, relays: readonly string[]): string {
   for (let count = relays.length; count > 0; count--) {
     const link = encodeEpochInvitationLink(base, { invitation, relays: relays.slice(0, count) });

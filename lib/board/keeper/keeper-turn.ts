@@ -2,8 +2,8 @@ import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { EPOCH_STORES } from '../epochs/install-epoch.ts';
 import type { BoardPerson, BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
-import type { VerifiedRecord } from '../record/evidence.ts';
 import { readCurrentRecord } from '../record/installed-record.ts';
+import type { VerifiedRecord } from '../record/verify-record.ts';
 import { ACTIVITY_STORES, type BoardActivity, inspectBoardActivity } from '../session/activity.ts';
 import { BoardHeldError, WriterHoldError } from '../session/errors.ts';
 import { extendTurn } from '../session/extend-turn.ts';
@@ -15,10 +15,10 @@ import { KeeperRekeyRefusal } from './refusal.ts';
 export type KeeperTurn = BoardTurn & {
   readonly activity: BoardActivity;
   readonly keeper: KeeperRow;
-  /** The record that holds now. */
+  /** The record of the present epoch that holds now. */
   readonly current: VerifiedRecord;
   readonly nowMs: number;
-  /** The same in whole seconds. */
+  /** The present time in whole seconds. */
   readonly now: number;
 };
 
@@ -52,7 +52,7 @@ export const createKeeperTurns =
       const nowMs = clock.nowMs();
       const now = nowSeconds({ ...clock, nowMs: () => nowMs });
       const { rows, counters } = turn;
-      // the keeper may be about to answer a rekey that nobody can open
+      // the keeper may be about to answer a rekey that no device can open
       const allow = { epochTransition: true };
       const activity = await inspectBoardActivity(turn, { person: person.pubkey, now, epochs, allow });
       if (counters.epochEntry) throw new BoardHeldError({ reason: 'epoch-entry' });

@@ -3,12 +3,12 @@ import { encodeEpochInvitation, parseEpochInvitationLink } from '../../session/k
 import { buildInvitationMetadata, type EpochCheckpoint } from '../link/metadata.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import type { EpochRow } from '../store/epoch-rows.ts';
-import { encodeApprovalDescriptor } from '../wire/codec.ts';
+import { encodeApprovalDescriptor } from '../wire/approval-messages.ts';
 
 export type LinkEventParts = {
   readonly body: Pick<BoardRecordBody, 'b' | 'created' | 'mode' | 'invite'>;
   readonly authoritySecretKey: Uint8Array;
-  /** That of the board's first epoch. */
+  /** The id of the board's first epoch. */
   readonly roomId: string;
   readonly current: { readonly epoch: number; readonly secret: Uint8Array };
   readonly checkpoint: EpochCheckpoint | null;
@@ -30,7 +30,7 @@ export function signLinkEvent(parts: LinkEventParts): NostrEvent {
   });
 }
 
-/** Opens the board to whoever has the link. */
+/** Signs the event that opens the board to everyone with the link. */
 export const signWelcome = ({
   body,
   authoritySecretKey,

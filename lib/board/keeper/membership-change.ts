@@ -18,7 +18,7 @@ import {
   noteSending,
   refusesForGood,
   waitFor,
-} from '../relays/delivery.ts';
+} from '../relays/deliveries.ts';
 import { BoardHeldError } from '../session/errors.ts';
 import { deviceKey, signedAt } from '../session/installation.ts';
 import type { DeviceRow } from '../store/row-types.ts';
@@ -36,9 +36,9 @@ export type MembershipChange = {
   /** The record that held before. */
   readonly sourceId: string;
   readonly record: { readonly inner: NostrEvent; readonly outer: NostrEvent };
-  /** Everybody may join again by a new link: what that opens, and the end of the one by which people asked. */
+  /** Set when everyone may join by a new link again: the event that it opens, and the end of the link for asking. */
   readonly invitation?: { readonly welcome: NostrEvent; readonly retirement: NostrEvent };
-  /** Where else somebody may wait who is to hear of it. */
+  /** Further relays on which askers may wait for the record. */
   readonly alsoTo: readonly string[];
   readonly installedAt?: number;
   readonly sent: Deliveries;
@@ -117,7 +117,7 @@ export async function withdrawAdmission(turn: KeeperTurn): Promise<boolean> {
   return true;
 }
 
-/** On which relays people ask to come in: where the board lies, where their link says, and where the board was. */
+/** The relays on which people ask to come in: those of the board, those in their link, and those that the board has left. */
 export async function placesOfAskers({
   rows,
   activity,
@@ -189,7 +189,7 @@ export async function carryOutMembershipChange(
     await goOn();
     ({ change, places } = await read());
     if (change?.installedAt !== undefined && change.invitation) {
-      // nobody is to be without any link
+      // the board is never without any link
       const after = { key: 'welcome', from: 'same' } as const;
       await send([parcelOf(change, 'welcome'), { ...parcelOf(change, 'retirement'), after }], owner);
       ({ change, places } = await read());

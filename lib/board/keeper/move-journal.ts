@@ -2,7 +2,7 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { BoardSession } from '../ports.ts';
 import type { Parcel, ParcelOwner } from '../relays/deliver.ts';
-import { type Deliveries, deliveryOf, noteAnswer, noteSending, refusesForGood, waitFor } from '../relays/delivery.ts';
+import { type Deliveries, deliveryOf, noteAnswer, noteSending, refusesForGood, waitFor } from '../relays/deliveries.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import type { BoardRows } from '../store/rows.ts';
 
@@ -11,19 +11,19 @@ export type BoardMove = {
   readonly epoch: number;
   readonly person: string;
   readonly device: string;
-  /** It says where the board lies from now on. As the authority signed it, and as this device sends it. */
+  /** The record that says where the board lies from now on, as the authority signed it and as this device sends it. */
   readonly record: { readonly inner: NostrEvent; readonly outer: NostrEvent };
   readonly builtAt: number;
-  /** Since then, the board lies there for this device. */
+  /** When this device began to use the new relays. */
   readonly installedAt?: number;
   /** Relays that are to have the record: those before, and those after. */
   readonly targets: readonly string[];
   readonly added: readonly string[];
-  /** What somebody needs who knows nothing but an added relay. */
+  /** The events that a person needs who knows only an added relay. */
   readonly seeds: readonly NostrEvent[];
   /** The added relays have been given the board as it is. */
   readonly hasSnapshot: boolean;
-  /** All that the board has left. Whoever was away looks there, and learns where it is. */
+  /** All relays that the board has left. A member who was away looks there, and learns where the board is. */
   readonly left: readonly LeftRelay[];
   /** When it was last looked whether relays still hold the way. */
   readonly sweptAt?: number;
@@ -32,7 +32,7 @@ export type BoardMove = {
 
 export type LeftRelay = {
   readonly relay: string;
-  /** In which the board was when it went. Whoever knows no later key can read only what was written under this one. */
+  /** The epoch in which the board left the relay. A member who knows no later key can read only events under this one. */
   readonly epoch: number;
   readonly until: number;
 };
@@ -148,6 +148,6 @@ export function moveStatus(move: BoardMove, clock: Clock): MoveStatus {
   return { status: 'changed', epoch, recordId: record.inner.id, missing, refused, isSeeded, retryAfterMs };
 }
 
-/** Where the board was, as far as somebody may still look there. */
+/** The earlier relays of the board on which members may still look for it. */
 export const relaysLeft = ({ left }: BoardMove, clock: Clock): readonly LeftRelay[] =>
   left.filter(({ until }) => until > nowSeconds(clock));

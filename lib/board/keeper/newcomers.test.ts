@@ -22,7 +22,7 @@ test('a relay that was away when a board was shared, or has lost all since, lets
   expect(await ben.join(link)).toEqual({ boardId, status: 'joined' });
   await atAnns.session.close();
 
-  // both begin anew, with nothing
+  // both relays begin anew, with nothing
   for (const address of [A, B]) {
     relays.get(address)?.cut();
     addRelay(address);

@@ -17,7 +17,7 @@ type NewcomersNeeds = {
   readonly pace: RelayPace;
 };
 
-/** What leads somebody onto the board who has only its link, or only their saved list. */
+/** The events that lead a person onto the board who has only its link, or only their saved list. */
 type Way = {
   readonly relays: readonly string[];
   readonly filters: readonly Filter[];
@@ -28,14 +28,14 @@ type Way = {
 
 const STORES = ['boards', 'epochs', 'keeper', 'records'] as const satisfies readonly StoreName[];
 
-/** So long, those who were away learn that their link or their key is over. */
+/** How long members who were away can learn that their link or key has ended. */
 const TOLD_SECONDS = 90 * 24 * 60 * 60;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const AWAY_AGAIN_MS = 600_000;
 
 /**
- * Relays clean up, or were away when something was sent. On a quiet board nobody would notice before a link opens nothing. So its keeper looks
- * each day, and gives every relay what it lacks.
+ * Looks each day whether relays still have the events that newcomers need, and gives them back. Relays clean up, or were away when
+ * something was sent, and on a quiet board the first sign would be a link that opens nothing.
  */
 export const createNewcomersDuty = ({ session, clock, relays, pace }: NewcomersNeeds): Duty => ({
   name: 'newcomers',

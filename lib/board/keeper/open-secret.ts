@@ -8,8 +8,8 @@ import { openRekeyEnvelope } from '../epochs/winner.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';
 
 /**
- * The key to which a rekey of the board led. The keeper has sealed all its copies, and can open each of them: so the secret need not be kept.
- * Whoever asks for it wipes it.
+ * Opens the key to which a rekey of the board led. The keeper has sealed all its copies and can open each of them, so the secret need not
+ * be kept. The caller wipes it.
  */
 export function openKeeperRekeySecret(
   rekey: NostrEvent,

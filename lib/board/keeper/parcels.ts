@@ -1,14 +1,14 @@
 import type { NostrEvent } from '../../nostr/event.ts';
 import { endpointsAt } from '../record/installed-record.ts';
 import type { Parcel, ParcelOwner } from '../relays/deliver.ts';
-import { deliveryOf, noteAnswer, noteSending, refusesForGood, waitFor } from '../relays/delivery.ts';
+import { deliveryOf, noteAnswer, noteSending, refusesForGood, waitFor } from '../relays/deliveries.ts';
 import { type KeeperIntent, readIntent, recordOf } from './intent.ts';
 import type { KeeperTurn, RunKeeperTurn } from './keeper-turn.ts';
 import { KeeperRekeyRefusal } from './refusal.ts';
 
 /**
- * All that relays are to have of a change, in its order. Nobody can read the next record before its rekey is there, and with the rekey alone
- * everybody would stand still: so that goes out after it. The new link opens the board once this device is there itself.
+ * All events of a change that relays are to have, in their order. The next record cannot be read before its rekey is there, and with the
+ * rekey alone all devices would stop: so that goes out after it. The new link opens the board once this device is in the new epoch itself.
  */
 export function eventsOf({ record, bridges = [], rekey, invitation, phase }: KeeperIntent): Map<string, NostrEvent> {
   const { welcome, retirement } = invitation;

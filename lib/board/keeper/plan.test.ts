@@ -71,11 +71,11 @@ function plan(change: KeeperChange, changes: Partial<KeeperEvidence> = {}) {
   return planned.value;
 }
 
-/** With one of them changed, found by its device. */
+/** The registry with one entry changed, found by its device. */
 const registryWith = (device: string, changes: Partial<RegistryEntry>) =>
   evidence.registry.map((each) => (each.device === device ? { ...each, ...changes } : each));
 
-test('whoever is removed gets nothing, and all others go on with their devices', () => {
+test('removed members get nothing, and all others go on with their devices', () => {
   expect(plan(removeBen)).toEqual({
     fromEpoch: 4,
     toEpoch: 5,
@@ -134,7 +134,7 @@ test('four devices of each person go on: the one that plans, and those that were
   expect(dropped.map(({ why }) => why)).toEqual(['over-cap', 'over-cap']);
 });
 
-test('newcomers take the free places as they came, and none where they have to be approved', () => {
+test('newcomers take the free places in the order in which they came, and none where the keeper approves them', () => {
   const listed = Array.from({ length: 29 }, (_, index) => member(key(`f${index + 10}`), 5));
   const current = { ...evidence.current, members: [{ p: ann, since: 10, via: 'creator' as const }, ...listed] };
   const came = (person: string, device: string, firstReceived: number) => entry(person, device, { firstReceived });
@@ -157,7 +157,7 @@ test('newcomers take the free places as they came, and none where they have to b
 });
 
 test('the cut names all that a device which stays behind has written, but for what an earlier one did', () => {
-  // Ben wrote under two other ids before the last change of key. Carl, who stays, did too, and nobody knows whose 88 is
+  // Ben wrote under two other ids before the last change of key. Carl, who stays, did too, and the owner of 88 is unknown
   const docState = new Map([...clocks, [55, 3], [66, 4], [77, 5], [88, 6]]);
   const clientPrefixes = new Map([
     ...evidence.clientPrefixes,
@@ -181,8 +181,8 @@ test('no more than sixteen people go at once', () => {
   expect(members.map(({ p }) => p)).toContain(people[16]);
 });
 
-test('a cut that is too long for a record shrinks by whoever has most of it', () => {
-  /** So many ids of each device, beginning at a number of its own. */
+test('a cut that is too long for a record shrinks by the member who has most of it', () => {
+  /** Evidence that each device wrote under so many ids, beginning at a number of its own. */
   const wroteUnder = (counts: Readonly<Record<string, number>>): Partial<KeeperEvidence> => {
     const ids = Object.entries(counts).flatMap(([device, count], at) =>
       Array.from({ length: count }, (_, index) => [1000 * (at + 1) + index, prefix(device)] as const),

@@ -20,7 +20,7 @@ export type RekeyPlan = PlannedChange & {
   readonly members: readonly BoardMember[];
   /** The beginnings of the keys of those devices that are carried over. */
   readonly keep: readonly string[];
-  /** To whose keys the new secret is sealed: people, and devices by those with which they sign. */
+  /** The public keys to which the new secret is sealed: those of people, and those with which devices sign. */
   readonly recipients: readonly string[];
   /** Devices that should go, and stay until a later key. */
   readonly deferredDevices?: readonly string[];
@@ -67,7 +67,7 @@ export const planKeeperRekey = (
     };
   }) as PlannedRekey;
 
-/** Who needs the new link to come back, without having been removed. */
+/** The people who need the new link to come back, without having been removed. */
 export const leftOutBy = ({ notCarried, pendingFuture }: RekeyPlan): readonly string[] => [
   ...new Set([...notCarried, ...pendingFuture]),
 ];
@@ -92,7 +92,7 @@ type Fitted = {
   readonly selection: Selection;
 };
 
-/** While the cut is too long for a record, whoever has most of it goes with a later key. */
+/** Makes a cut that is too long for a record shorter: the member who has most of it goes with a later key. */
 function fitIntoRecord(evidence: KeeperEvidence, people: readonly string[]): Fitted {
   const select = (removed: readonly string[], deferredDevices: readonly string[]): Fitted => {
     const selection = selectForNextEpoch(evidence, new Set(removed), new Set(deferredDevices));
@@ -124,7 +124,7 @@ function fitIntoRecord(evidence: KeeperEvidence, people: readonly string[]): Fit
 export type PreparedPlan = {
   readonly plan: Pick<RekeyPlan, 'members' | 'keep' | 'deferredDevices'>;
   readonly builtAt: number;
-  /** As it is now. */
+  /** The devices of the present epoch. */
   readonly registry: readonly RegistryEntry[];
   /** Whether the board lies elsewhere since. */
   readonly endpointsChanged: boolean;

@@ -2,7 +2,7 @@ import { nowSeconds } from '../../flow/clock.ts';
 import { JOURNAL_STORES } from '../epochs/journal.ts';
 import type { BoardTurn } from '../ports.ts';
 import { endpointsAt, readCurrentRecord } from '../record/installed-record.ts';
-import { deliveryOf } from '../relays/delivery.ts';
+import { deliveryOf } from '../relays/deliveries.ts';
 import { type KeeperChange, keeperChangeOfPlan } from './change.ts';
 import { type BuildNeeds, isUnsent, type KeeperIntent, readIntent, recordOf, waitingChange } from './intent.ts';
 import { isOnItsWay, readMove } from './move-journal.ts';
@@ -12,20 +12,20 @@ import { refusingRelays } from './parcels.ts';
 export type KeyProgress = {
   readonly change: KeeperChange;
   readonly stage: KeyStage;
-  /** Those that are to have the new key. */
+  /** The relays that are to have the new key. */
   readonly relays: readonly string[];
-  /** Of these, those that take nothing of it. */
+  /** Those of the relays that take nothing of the new key. */
   readonly refusing: readonly string[];
   /** When all of these refuse: relays that the board uses since the key was prepared, and that have it. */
   readonly addedOnly: readonly string[];
-  /** So many have the new key, and so many know that the old link has ended. */
+  /** How many relays have the new key. `retired` counts those that know that the old link has ended. */
   readonly reached: number;
   readonly retired: number;
   /** Relays that have been silent for a month. */
   readonly silent: readonly string[];
   /** A relay that counts has still to say what it holds. */
   readonly isWaiting: boolean;
-  /** It was prepared days ago. */
+  /** Whether the key was prepared days ago. */
   readonly isOld: boolean;
   /** The board is about to use other relays. */
   readonly isMoving: boolean;
@@ -34,11 +34,14 @@ export type KeyProgress = {
 };
 
 export type KeyStage =
-  /** Asked for. It may have been prepared before, until somebody changed the board, or the keeper's other device its key. */
+  /**
+   * The keeper has asked for the change. It may have been prepared before, until a member changed the board, or the keeper's other device
+   * its key.
+   */
   | 'preparing'
   | 'preparing-again'
   | 'redoing'
-  /** Prepared. Nobody can have the key yet. */
+  /** The change is prepared, and no relay can have the key yet. */
   | 'prepared'
   | 'sending'
   /** A relay may have the key. */
@@ -88,7 +91,7 @@ function stageOf({ counters: { keeperRekeyHold: hold } }: BoardTurn, intent?: Ke
   return isThere ? 'switching' : 'sent';
 }
 
-/** Without one of these nobody can follow. */
+/** Without one of these no device can follow. */
 const PARTS = ['record', 'rekey'];
 
 const NOT_SENT = {

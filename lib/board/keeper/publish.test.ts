@@ -46,7 +46,7 @@ async function createRemoval() {
   };
 }
 
-test('whoever is removed is left behind, and everybody else goes on', async () => {
+test('a removed member is left behind, and all others go on', async () => {
   const { first, build, ben, carl, sentTo, rows, counters } = await createRemoval();
   const { needs, run, receive, session } = first;
   await build(first);
@@ -64,51 +64,54 @@ test('whoever is removed is left behind, and everybody else goes on', async () =
   expect(await session.turn([], async ({ doc }) => doc.getMap('meta').toJSON())).toEqual({ ben: 1, carl: 2 });
 });
 
-test.each([0, 1, 2, 3, 4, 5, 6, 7, 8])('the lid may close at any moment: after %i events', async (count) => {
-  const { first, build, open, relay, offered, counters, clock, rows } = await createRemoval();
-  const { needs, run, session } = first;
-  for (const address of [A, B]) {
-    relay(address).answer = () => {
-      if (offered.length + 1 >= count) void session.close();
-      return 'returned';
-    };
-  }
-  if (count === 0) {
-    // while it is being prepared
-    const clockSamples = () => {
-      void session.close();
-      return [];
-    };
-    const closing = { ...first, needs: { ...needs, feed: { ...needs.feed, clockSamples } } };
-    await expect(build(closing)).resolves.toBeUndefined();
-    expect(await counters()).toMatchObject({ keeperRekeyHold: { intentId: null, change: { kind: 'remove' } } });
-  } else {
-    await build(first);
-    await run(publishKeeperRekey(needs)).catch(() => {});
-    await run(completeKeeperRekey(needs)).catch(() => {});
-  }
-  await session.close();
-  for (const address of [A, B]) {
-    const held = [...relay(address).held.values()].map(({ kind }) => kind);
-    // a rekey without its record would stop everybody
-    if (held.includes(KINDS.ROOM_REKEY)) expect(held).toContain(BOARD_RECORD_KIND);
-    relay(address).answer = () => 'returned';
-  }
+test.each([0, 1, 2, 3, 4, 5, 6, 7, 8])(
+  'the keeper’s computer may sleep at any moment: after %i events',
+  async (count) => {
+    const { first, build, open, relay, offered, counters, clock, rows } = await createRemoval();
+    const { needs, run, session } = first;
+    for (const address of [A, B]) {
+      relay(address).answer = () => {
+        if (offered.length + 1 >= count) void session.close();
+        return 'returned';
+      };
+    }
+    if (count === 0) {
+      // while it is being prepared
+      const clockSamples = () => {
+        void session.close();
+        return [];
+      };
+      const closing = { ...first, needs: { ...needs, feed: { ...needs.feed, clockSamples } } };
+      await expect(build(closing)).resolves.toBeUndefined();
+      expect(await counters()).toMatchObject({ keeperRekeyHold: { intentId: null, change: { kind: 'remove' } } });
+    } else {
+      await build(first);
+      await run(publishKeeperRekey(needs)).catch(() => {});
+      await run(completeKeeperRekey(needs)).catch(() => {});
+    }
+    await session.close();
+    for (const address of [A, B]) {
+      const held = [...relay(address).held.values()].map(({ kind }) => kind);
+      // a rekey without its record would stop all devices
+      if (held.includes(KINDS.ROOM_REKEY)) expect(held).toContain(BOARD_RECORD_KIND);
+      relay(address).answer = () => 'returned';
+    }
 
-  clock.setBack(-3 * WEEK_MS);
-  const again = await open();
-  await again.run(publishKeeperRekey(again.needs));
-  await again.run(completeKeeperRekey(again.needs));
-  expect(await counters()).toMatchObject({ currentEpoch: 1, keeperRekeyHold: null });
-  const winnerId = (await rows((all) => all.get('epochs', 1)))?.winnerId;
-  for (const address of [A, B]) {
-    const held = [...relay(address).held.values()];
-    expect(held.filter(isRekey).map(({ id }) => id)).toEqual([winnerId]);
-    // before these, there may be the record of a key that never went out
-    const latest = held.map(({ kind }) => NAMES.get(kind)).slice(-4);
-    expect(latest).toEqual(['record', 'rekey', 'welcome', 'retirement']);
-  }
-});
+    clock.setBack(-3 * WEEK_MS);
+    const again = await open();
+    await again.run(publishKeeperRekey(again.needs));
+    await again.run(completeKeeperRekey(again.needs));
+    expect(await counters()).toMatchObject({ currentEpoch: 1, keeperRekeyHold: null });
+    const winnerId = (await rows((all) => all.get('epochs', 1)))?.winnerId;
+    for (const address of [A, B]) {
+      const held = [...relay(address).held.values()];
+      expect(held.filter(isRekey).map(({ id }) => id)).toEqual([winnerId]);
+      // before these, there may be the record of a key that never went out
+      const latest = held.map(({ kind }) => NAMES.get(kind)).slice(-4);
+      expect(latest).toEqual(['record', 'rekey', 'welcome', 'retirement']);
+    }
+  },
+);
 
 test.each([
   ['is planned anew as long as nobody has the key', false, { currentEpoch: 1, epochEntry: null }],

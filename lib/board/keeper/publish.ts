@@ -7,7 +7,7 @@ import { isRekeyWithin } from '../epochs/open-rekey.ts';
 import type { BoardRelays } from '../ports.ts';
 import type { RelayPace } from '../relays/budget.ts';
 import { deliver } from '../relays/deliver.ts';
-import { deliveryOf, noteLost, waitFor } from '../relays/delivery.ts';
+import { deliveryOf, noteLost, waitFor } from '../relays/deliveries.ts';
 import type { KnownKeys } from '../relays/known-board.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import { ensureSenderInstallation } from '../session/installation.ts';
@@ -43,7 +43,7 @@ export type PublishResult =
       readonly status: 'not-reached';
       readonly reason: 'offline' | 'check-incomplete' | 'unreturned' | 'unconfirmed';
       readonly retryAfterMs: number;
-      /** Those that take nothing of it. */
+      /** The relays that take nothing of the new key. */
       readonly refusing: readonly string[];
     };
 

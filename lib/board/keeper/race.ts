@@ -5,7 +5,7 @@ import { chooseRekeyWinner, rekeyEpoch } from '../epochs/winner.ts';
 
 export type OwnRekeyRace = {
   readonly own: NostrEvent;
-  /** All that relays show, whoever asked them. */
+  /** All rekeys that relays show, whichever part has asked for them. */
   readonly candidates: readonly NostrEvent[];
   /** Whether any relay still shows the own one. */
   readonly isShown: boolean;
@@ -17,12 +17,12 @@ export type OwnRekeyRace = {
 export type RaceVerdict =
   | { readonly status: 'leads' }
   | { readonly status: 'lost'; readonly winner: NostrEvent }
-  /** Nobody can open the one with the lowest id, and everybody waits for a lower one. */
+  /** No device can open the rekey with the lowest id, and all of them wait for a lower one. */
   | { readonly status: 'blocked' };
 
 /**
- * How the own rekey stands beside those of the keeper's other devices. The lowest id wins. But as long as nobody can have the own one, others
- * may have gone on with any other: to come with a lower id then would divide the board.
+ * Compares this device's rekey with those of the keeper's other devices. The lowest id wins. But as long as no relay can have this one,
+ * other members may have gone on with any other: a lower id that came then would divide the board.
  */
 export function judgeOwnRekey({ own, candidates, isShown, source, parent }: OwnRekeyRace): RaceVerdict {
   const others = candidates.filter((event) => event.id !== own.id && rekeyEpoch(event) === parent.epoch + 1);

@@ -1,4 +1,4 @@
-/** Why the keeper can't change the board's key, at least for now. */
+/** The reasons for which the keeper can't change the board's key, at least for now. */
 export type KeeperRefusal =
   | PlanRefusal
   | 'cancelled'
@@ -13,7 +13,7 @@ export type KeeperRefusal =
   | 'offline'
   | 'rekey-in-flight';
 
-/** Why a change can't be planned. */
+/** The reasons for which a change can't be planned. */
 export type PlanRefusal =
   | 'approve-mode'
   | 'cut-state-mismatch'
@@ -25,7 +25,7 @@ export type PlanRefusal =
   | 'seen-above-state'
   | 'unknown-client';
 
-/** Its message is for the log. Screens have words of their own for each reason. */
+/** Ends a change of key. The message is for the log: screens have their own text for each reason. */
 export class KeeperRekeyRefusal extends Error {
   override readonly name = 'KeeperRekeyRefusal';
   readonly reason: KeeperRefusal;

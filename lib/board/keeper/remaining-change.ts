@@ -7,7 +7,7 @@ import { type KeeperChange, keeperChangeOfPlan, type PlannedChange } from './cha
 export type BeatenChange = {
   readonly plans: readonly PlannedChange[];
   readonly remembered?: KeeperChange | undefined;
-  /** Whom another device of the keeper had removed with a key that was beaten as well. That device may be broken. */
+  /** The people whom another device of the keeper had removed with a key that was beaten as well. That device may be broken. */
   readonly removedElsewhere?: readonly string[];
   /** What held before, and what holds now. */
   readonly previous: Pick<BoardRecordBody, 'invite' | 'members'>;
@@ -19,7 +19,7 @@ export type BeatenChange = {
 export function remainingKeeperChange(beaten: BeatenChange): KeeperChange | null {
   const { plans, remembered, removedElsewhere = [], previous, winner, registry } = beaten;
   const wanted = [...plans.map(keeperChangeOfPlan), ...(remembered ? [remembered] : [])];
-  // one by which people ask to come in gives nobody the key, and stays
+  // a link for asking does not give the key, and stays
   const isSameLink = winner.mode === 'link' && winner.invite === previous.invite;
 
   const isListed = (person: string, { members }: Pick<BoardRecordBody, 'members'>) =>
@@ -28,7 +28,7 @@ export function remainingKeeperChange(beaten: BeatenChange): KeeperChange | null
     isListed(person, winner) ||
     registry.some(({ participant, device }) => participant === person && winner.keep.includes(devicePrefix(device)));
   const people = [
-    // whoever has gone could come back by the old link
+    // a removed member could come back by the old link
     ...wanted
       .flatMap((change) => (change.kind === 'remove' ? change.people : []))
       .filter((each) => isSameLink || isStillHere(each)),

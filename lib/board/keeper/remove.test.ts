@@ -16,7 +16,7 @@ async function createBoard({ addPerson, until }: ReturnType<typeof createPeople>
   return { ann, ben, boardId, keeper, member, counters };
 }
 
-test('the keeper of a board takes somebody off it', async () => {
+test('the keeper removes a member from a board', async () => {
   const people = createPeople();
   const { until } = people;
   const { ben, keeper, member, counters } = await createBoard(people);
@@ -33,7 +33,7 @@ test('the keeper of a board takes somebody off it', async () => {
   expect(lists(member).slice(3)).toEqual(['By Ben']);
 });
 
-test('when a change would leave out somebody of whom the keeper has not read, they are asked anew', async () => {
+test('the keeper is asked anew when a change would leave out a member of whom they have not read', async () => {
   const people = createPeople();
   const { ann, ben, boardId, keeper, member, counters } = await createBoard(people, { aheadMs: 600_000 });
   const kept = keeper.served?.kept;
@@ -51,7 +51,7 @@ test('when a change would leave out somebody of whom the keeper has not read, th
   await people.until(async () => (await counters())?.currentEpoch === 1);
 });
 
-test('the keeper reads of members of whom not everything was taken', async () => {
+test('the keeper reads which members have edits that were not taken', async () => {
   const people = createPeople();
   const { ben, boardId, keeper, member } = await createBoard(people);
   await member.session.dispatch({ type: 'addColumn', name: 'By Ben' });

@@ -6,11 +6,11 @@ import type { RekeyPlan } from './plan.ts';
 
 /** People of whom the keeper reads before a change goes out, though they stay. All lists are sorted. */
 export type StayingPeople = {
-  /** One of their devices is not carried over, because edits of it wait here. */
+  /** People who have a device that is not carried over, because edits of it wait here. */
   readonly pendingWork: readonly string[];
   /** Nothing of them is taken any more. */
   readonly quarantined: readonly string[];
-  /** Some of their edits were left out, for there were too many at once. */
+  /** People of whose edits some were left out, for there were too many at once. */
   readonly rateDropped: readonly string[];
 };
 
@@ -44,7 +44,7 @@ export function peopleWithPendingWork(
   return [...new Set(owners)].sort();
 }
 
-/** Whether there is anybody of whom the keeper has to read. */
+/** Whether there are people of whom the keeper has to read. */
 export const hasToBeRead = ({
   notCarried,
   pendingFuture,

@@ -2,12 +2,12 @@ import type { BoardRows } from '../store/rows.ts';
 
 type Device = { readonly participant: string; readonly device: string };
 
-/** In one epoch. Nobody has as many. */
+/** The most revoked devices in one epoch. No board has as many. */
 const MOST_REVOKED = 1024;
 
 const rowId = (boardId: string, epoch: number) => `revoked:${boardId}:${epoch}`;
 
-/** A person's word about a device says nothing of the same device in the hands of somebody else. */
+/** The name of a device of one person. Revoking it says nothing of the same device in the hands of another person. */
 const nameOf = ({ participant, device }: Device) => `${participant}:${device}`;
 
 /** Which devices their owners have taken back while the board was in the epoch. */

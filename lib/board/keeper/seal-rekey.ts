@@ -17,7 +17,7 @@ export type BoardRekey = {
   /** The keys to which the secret is sealed, of people and of devices. */
   readonly recipients: readonly string[];
   readonly removed: readonly string[];
-  /** The board ends with it. Nobody gets the secret. */
+  /** Set when the board ends with this rekey. The secret is then sealed for no one. */
   readonly closed?: boolean;
   /** Whole seconds. */
   readonly at: number;
@@ -27,7 +27,7 @@ export type BoardRekey = {
 
 const MOST_TRIES = 10_000;
 
-/** The board's next key, sealed to everybody who stays. With many of them this takes a second, in which the page goes on. */
+/** Seals the board's next key to all who stay. With many of them this takes a second, in which the page goes on. */
 export async function sealBoardRekey(attempt: Attempt, rekey: BoardRekey, inSlices: InSlices): Promise<NostrEvent> {
   const { roomId, authoritySecretKey, current, secret, recipients, removed, closed, at, rivalId } = rekey;
   const slice = <T>(work: () => T) =>

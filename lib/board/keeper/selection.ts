@@ -18,7 +18,7 @@ export type KeeperEvidence = {
   readonly seen: StateVector;
   /** The beginning of the key of the device that writes under a client id. */
   readonly clientPrefixes: ReadonlyMap<number, string>;
-  /** Those of the epochs before. */
+  /** The cuts of the earlier epochs. */
   readonly earlierCuts: readonly Pick<ClosingCut, 'sv'>[];
   /** Devices whose edits have come and are still to be applied. */
   readonly pendingWork?: readonly string[];
@@ -29,7 +29,7 @@ export type DropReason = 'removed' | 'conflicted' | 'revoked' | 'lapsed' | 'not-
 
 export type DroppedDevice = { readonly device: string; readonly prefix: string; readonly why: DropReason };
 
-/** Who and what goes on into the next epoch. */
+/** The people and devices that go on into the next epoch. */
 export type Selection = {
   readonly members: readonly BoardMember[];
   /** Newcomers for whom there is no place. */
@@ -42,7 +42,7 @@ export type Selection = {
 
 const MOST_MEMBERS = 32;
 const MOST_DEVICES_EACH = 4;
-/** So long after a person's word for a device has run out. */
+/** How long after the end of its credential a device is left behind. */
 export const CREDENTIAL_LAPSE_SECONDS = 7 * 24 * 60 * 60;
 
 /** For use inside `checked`. Devices in `deferred` go on although they should not. */
@@ -91,7 +91,7 @@ function chooseMembers({ current, registry }: KeeperEvidence, removed: ReadonlyS
   };
 }
 
-/** Whoever has sent something in the epoch, on the list or not. */
+/** People who have sent something in the epoch, listed or not. */
 function joinedByLink(registry: readonly RegistryEntry[], epoch: number) {
   const people = new Map<string, { readonly p: string; readonly since: number; readonly received: number }>();
   for (const { participant: p, latestSubKeyEpoch, firstSeen, firstReceived } of registry) {
@@ -115,7 +115,7 @@ function chooseDevices(evidence: KeeperEvidence, { people, removed, deferred }: 
   const dropped = new Map<string, DroppedDevice>();
 
   function drop({ device, prefix }: RegistryEntry, why: DropReason): void {
-    // somebody else may claim the device of a person who is removed
+    // another member may claim the device of a person who is removed
     if (why === 'removed' || !dropped.has(device)) dropped.set(device, { device, prefix, why });
   }
 
@@ -147,8 +147,8 @@ function chooseDevices(evidence: KeeperEvidence, { people, removed, deferred }: 
 }
 
 /**
- * Records name devices by the first half of their keys, and somebody with time can find two keys that begin alike, or have two devices sign
- * with one key. That must not keep anybody else on the board.
+ * Tells which devices two members claim. Records name devices by the first half of their keys, and with much time a member can find two
+ * keys that begin alike, or have two devices sign with one key. That must keep no other member off the board.
  */
 function findClaimedTwice(registry: readonly RegistryEntry[]): (entry: RegistryEntry) => boolean {
   const claims = new Map<string, number>();
@@ -158,8 +158,8 @@ function findClaimedTwice(registry: readonly RegistryEntry[]): (entry: RegistryE
 }
 
 /**
- * How far the edits of each device count that is not carried on. Also those of earlier epochs, in which it was carried on: it still has their
- * keys, and whoever was away could not tell which of its edits were there in time.
+ * Works out how far the edits of each device count that is not carried on. Earlier epochs, in which it was carried on, count too: it still
+ * has their keys, and a member who was away could not tell which of its edits were there in time.
  */
 function frozenCut({ docState, seen, clientPrefixes, earlierCuts }: KeeperEvidence, keep: ReadonlySet<string>): Clocks {
   const cut = new Map<number, number>();

@@ -5,7 +5,7 @@ import { buildKeeperRekey } from './intent.ts';
 import { B, createKeeperDevice } from './keeper-fixture.ts';
 import { publishKeeperRekey } from './publish.ts';
 
-test('a key that nobody can open is followed by one with a lower id', async () => {
+test('a key that no device can open is followed by one with a lower id', async () => {
   const { open, relay, rows } = await createKeeperDevice();
   const { needs, run } = await open();
   const first = await run(

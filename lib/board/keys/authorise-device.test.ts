@@ -80,7 +80,7 @@ test('a person approves a device once, and again only when that runs out', async
   expect(await signIn().kept()).toBeNull();
 });
 
-test('nothing is kept of somebody who has signed out while their signer was asked', async () => {
+test('nothing is kept of a person who has signed out while their signer was asked', async () => {
   const ann = signIn();
   const signed = ann.sign.getMockImplementation() as EventSigner['signEvent'];
   ann.sign.mockImplementation(async (event) => {

@@ -9,10 +9,10 @@ import type { PlosketDatabase } from '../store/open-database.ts';
 import { loadLocalIdentity } from './local-identity.ts';
 import { verifyPersonCredential } from './person-credential.ts';
 
-/** The person's word for this device. */
+/** The person's credential for this device. */
 export type DeviceApproval = {
   readonly credential: NostrEvent;
-  /** A week or less is left. */
+  /** Whether the credential runs out within a week. */
   readonly renewalDue: boolean;
 };
 
@@ -21,7 +21,7 @@ type AuthoriseNeeds = {
   readonly person: BoardPerson;
   readonly clock: Clock;
   readonly lock: Lock;
-  /** Asks the signer also when the one that is kept still holds, if it is due. */
+  /** Whether to ask the signer also while the stored credential holds, if a new one is due. */
   readonly renew?: boolean;
 };
 
@@ -29,7 +29,7 @@ const RENEWAL_SECONDS = 7 * 24 * 60 * 60;
 
 const rowId = (person: string, device: string) => `identity:credential:${person}:${device}`;
 
-/** Null when this person has not approved the device, or when that has run out. */
+/** Null when this person has not approved the device, or when the credential has run out. */
 export async function readPersonCredential(
   database: PlosketDatabase,
   person: string,
@@ -41,7 +41,7 @@ export async function readPersonCredential(
   return readApproval(row?.credential, person, device, now);
 }
 
-/** Has the person approve this device, when they have not yet. The attempt belongs to them: it ends when somebody else signs in. */
+/** Has the person approve this device, unless they already have. The attempt belongs to that person: it ends when another one signs in. */
 export async function authoriseDevice(attempt: Attempt, needs: AuthoriseNeeds): Promise<DeviceApproval> {
   const { database, person, clock, lock, renew = false } = needs;
   const device = await attempt.step(() => devicePubkey(database));

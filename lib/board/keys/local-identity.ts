@@ -4,10 +4,10 @@ import { generateDeviceKeys } from '../../session/kit.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { Row } from '../store/row-types.ts';
 
-/** "device" signs on all boards of this device, "stash-uploader" for where the person's saved list lies. */
+/** "device" signs on all boards of this device, "stash-uploader" signs uploads of the person's saved list. */
 export type IdentityName = 'device' | 'stash-uploader';
 
-/** Makes the key when there is none. Whoever asks for it wipes the secret. */
+/** Gives the key, and makes it when there is none. The caller wipes the secret. */
 export function loadLocalIdentity(database: PlosketDatabase, name: IdentityName): Promise<DeviceKeys> {
   const id = `identity:key:${name}`;
   return database.write(['device'], async ({ device }) => {
@@ -19,7 +19,7 @@ export function loadLocalIdentity(database: PlosketDatabase, name: IdentityName)
   });
 }
 
-/** Others know this device by its key: another one in its place would be a stranger to them. */
+/** Other devices know this one by its key, so a damaged key is never replaced: with another one, this device would be a stranger. */
 function readKeys({ secretKey, pubkey }: Row<'device'>): DeviceKeys {
   if (!(secretKey instanceof Uint8Array) || secretKey.length !== 32 || publicKeyOf(secretKey) !== pubkey) {
     throw new Error('Stored identity key is invalid; refusing to rotate it silently');

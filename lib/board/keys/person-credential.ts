@@ -3,7 +3,7 @@ import { verifyDeviceCredential } from '../../session/kit.ts';
 
 const TAG_NAMES = 'd,device,expiration,scope';
 
-/** Boards take these credentials in one form only, unlike rooms. */
+/** Checks the credential by which a person vouches for a device. Unlike rooms, boards take these in one form only. */
 export function verifyPersonCredential(
   credential: NostrEvent,
   expected: { readonly identity: string; readonly now: number },

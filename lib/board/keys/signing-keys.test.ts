@@ -17,7 +17,7 @@ const device = { boardId, epoch, deviceSecretKey };
 const credential = await issuePersonCredential({ identity: person, devicePubkey, now });
 const { cert, signingSubKey, signingSubKeyPubkey } = await issueSubKeyCertificate(device, credential, now);
 
-test('a board, its streams and a device on it have the keys that everybody derives', () => {
+test('every device derives the same keys for a board, its streams and a device on it', () => {
   const update = boardScope(epoch, boardId, 'update');
   expect(update.id).toBe('292755f8c5e209c1d1eb430cae24048d9e2356908f1663c4f41bd04823e412e1');
   expect(toHex(update.key)).toBe('79ec799dca71740f8cd26db6667421af3c37957c5196bd27fd25e177a471db33');

@@ -6,20 +6,23 @@ import { createSubKeyCertificate, hexEquals, localIdentity, verifySubKeyCertific
 import { type BoardEpoch, boardScope } from '../encoding/scope.ts';
 import { verifyPersonCredential } from './person-credential.ts';
 
-/** A device signs on each board, and in each of its epochs, with another key. So nobody outside can tell that it is the same one. */
+/**
+ * A device on one board. It signs on each board, and in each of its epochs, with another key, so strangers cannot tell that it is the same
+ * device.
+ */
 export type DeviceOnBoard = BoardEpoch & { readonly deviceSecretKey: Uint8Array };
 
 export type BoardSender =
   | { readonly ok: true; readonly participant: string; readonly device: string; readonly subKeyPubkey: string }
   | { readonly ok: false; readonly reason: string };
 
-/** Signs the events of a board. Whoever asks for it wipes it. */
+/** The key that signs the events of a board. The caller wipes it. */
 export const boardSignerKey = (device: DeviceOnBoard): Uint8Array => deriveKey(device, 'signer');
 
-/** Signs for what a file server keeps for the board. Whoever asks for it wipes it. */
+/** The key that signs requests to the board's file servers. The caller wipes it. */
 export const boardUploaderKey = (device: DeviceOnBoard): Uint8Array => deriveKey(device, 'uploader');
 
-/** The device vouches for its key on the board, for as long as the person vouches for the device. */
+/** Makes the certificate by which a device vouches for its key on the board. It holds as long as the person's credential for the device. */
 export async function issueSubKeyCertificate(
   device: DeviceOnBoard,
   credential: NostrEvent,
@@ -39,14 +42,14 @@ export async function issueSubKeyCertificate(
   }
 }
 
-/** Who wrote an event, by the two events that it brings along: the person's word for the device, and the device's for its key. */
+/** Finds out who wrote an event, by the two certificates that come with it: the person's for the device, and the device's for its key. */
 export function verifyBoardSender(
   credential: NostrEvent,
   certificate: NostrEvent,
   expected: BoardEpoch & { readonly eventPubkey: string; readonly at: number; readonly skewSeconds?: number },
 ): BoardSender {
   const { epoch, boardId, eventPubkey, at, skewSeconds } = expected;
-  // nothing would ever have expired
+  // without a time, no certificate would ever have expired
   if (!Number.isFinite(at)) throw new Error('opts.at is required and must be a finite number');
   const person = verifyPersonCredential(credential, { identity: credential.pubkey, now: at });
   if (!person.ok) return person;

@@ -14,7 +14,7 @@ export type AdmissionNeeds = {
 /** What a relay says that it takes at most, in bytes. */
 export type RelayLimits = Partial<Record<(typeof LIMITS)[number], number>>;
 
-/** It could never carry the board's larger events, and nobody would be told why these are missing. */
+/** A relay could never carry the board's larger events, and members would not be told why these are missing. */
 export class RelaySizeAdmissionError extends Error {
   override readonly name = 'RelaySizeAdmissionError';
   readonly relays: readonly string[];

@@ -3,7 +3,7 @@ import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { DeviceRows } from '../store/rows.ts';
 
-/** Under it, this device remembers that a person came onto a board by a link. The link itself is not kept: it opens the board. */
+/** The key of the row that remembers by which link a person came onto a board. The link itself is not kept: it opens the board. */
 export const joinedLinkKey = (person: string, link: string): string =>
   `ui:joined-link:${person}:${toHex(sha256(link))}`;
 

@@ -26,7 +26,7 @@ export async function retainBoardInvitation(attempt: Attempt, link: string, need
 }
 
 /**
- * The link that the person opens now takes the place of an earlier one. That may have led to a board that somebody else gave the same id, or to
+ * Keeps the link that the person opens now in place of an earlier one. That may have led to another person's board with the same id, or to
  * a key that lost against another one.
  */
 export async function keepInvitation(

@@ -10,7 +10,7 @@ import {
   parseEpochInvitationLink,
 } from '../../session/kit.ts';
 import { createPeople } from '../join/people-fixture.ts';
-import { encodeApprovalDescriptor } from '../wire/codec.ts';
+import { encodeApprovalDescriptor } from '../wire/approval-messages.ts';
 import { BOARD, countingBytes, NOW } from '../wire/wire-fixture.ts';
 import { joinedLinkKey } from './joined.ts';
 import { openInvitation } from './read-invitation.ts';
@@ -50,7 +50,7 @@ test('a welcome opens with its link, also later and without a network', () => {
   expect(() => openInvitation(link, welcomeAt(NOW + 301), NOW)).toThrow('Set the clock right');
 });
 
-test('who has no link to a board, or one by which people ask, reads that', async () => {
+test('a person without a link to a board, or with one for asking, reads that', async () => {
   const { addPerson, relays, clock } = createPeople();
   const ann = await addPerson();
   const fragment = (relay: string) =>

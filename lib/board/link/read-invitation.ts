@@ -14,7 +14,7 @@ import {
 import type { BoardRelays } from '../ports.ts';
 import { MAX_INVITE_BYTES } from '../record/check-record.ts';
 import { canonicalEndpoint } from '../record/endpoints.ts';
-import { decodeApprovalDescriptor } from '../wire/codec.ts';
+import { decodeApprovalDescriptor } from '../wire/approval-messages.ts';
 import { checkRelayAdmission, RelaySizeAdmissionError } from './admission.ts';
 import { type InvitationMetadata, parseInvitationMetadata } from './metadata.ts';
 import { JoinRefusal } from './refusal.ts';
@@ -31,11 +31,11 @@ export type OpenedInvitation = InvitationMetadata &
 export type LinkNeeds = {
   readonly clock: Clock;
   readonly fetch: typeof fetch;
-  /** Whoever opens them closes them. */
+  /** Opens relays. The caller closes them. */
   openRelays(addresses: readonly string[]): BoardRelays;
 };
 
-/** To these, an unencrypted connection never leaves the computer. */
+/** The names of this computer: an unencrypted connection to them never leaves it. */
 const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
 const MOST_RELAYS = 8;
 const SKEW_SECONDS = 300;
@@ -111,7 +111,7 @@ function readFragment(link: string) {
   }
 }
 
-/** One relay that takes small messages only is no harm: the others carry the board without it. */
+/** Checks the relays' limits. One relay that takes small messages only is no harm: the others carry the board without it. */
 export async function checkRelaySizes(
   relays: readonly string[],
   needs: Parameters<typeof checkRelayAdmission>[1],

@@ -9,7 +9,7 @@ test.each<[Parameters<typeof joinRefusalText>[0], string, string]>([
   expect(joinRefusalText(reason, name)).toBe(text);
 });
 
-test('whoever is offline reads that, and not that relays were silent', () => {
+test('a person without a connection reads that, and not that relays were silent', () => {
   const unreachable = new JoinRefusal('unreachable');
   const say = (failure: unknown, isOnline: boolean) => joinFailureText(failure, { name: '', isOnline });
   expect(say(unreachable, true)).toContain('The relays in this link didn’t answer.');

@@ -1,6 +1,6 @@
 import { messageOf } from '../../message-of.ts';
 
-/** Why a link brings nobody onto its board. */
+/** The reasons for which a link does not lead onto its board. */
 export type JoinRefusalReason =
   | 'closed'
   | 'retired'
@@ -43,11 +43,11 @@ const TEXTS: Readonly<Record<JoinRefusalReason | 'waiting', (board: string) => s
 
 const OFFLINE = 'You’re offline. Joining needs a connection.';
 
-/** What the person reads. `name` is that of the board, as far as it is known. */
+/** The sentence for the person. `name` is the board's, as far as it is known. */
 export const joinRefusalText = (reason: JoinRefusalReason | 'waiting', name: string): string =>
   TEXTS[reason](name.trim() || 'this board');
 
-/** The same for whatever went wrong. */
+/** The sentence for the person, for any failure. */
 export function joinFailureText(
   failure: unknown,
   { name, isOnline }: { readonly name: string; readonly isOnline: boolean },
@@ -57,7 +57,7 @@ export function joinFailureText(
   return reason ? joinRefusalText(reason, name) : messageOf(failure);
 }
 
-/** The failure may come from another window. */
+/** The reason in a failure, which may come from another window. */
 export function joinRefusalReason(failure: unknown): JoinRefusalReason | null {
   const { name, reason } = (failure ?? {}) as Partial<JoinRefusal>;
   return name === 'JoinRefusal' && reason !== undefined && Object.hasOwn(TEXTS, reason) ? reason : null;

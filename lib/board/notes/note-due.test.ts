@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { NOT_SENT } from '../send/delivery.ts';
+import { NOT_SENT } from '../send/offer-parts.ts';
 import { memberNoteDue } from './note-due.ts';
 
 const AT = 1_767_225_600;

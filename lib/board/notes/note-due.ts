@@ -17,8 +17,8 @@ const PAUSE_SECONDS = 3600;
 const QUIET_SECONDS = 60;
 
 /**
- * In how many seconds this device has to tell the others how the board looks here: at once when it has come into the epoch or the person
- * vouches for it anew, later when the board has changed. Null as long as nothing does.
+ * In how many seconds this device has to tell the others how the board looks here: at once when it has come into the epoch or has a new
+ * credential, later when the board has changed. Null when there is nothing to tell.
  */
 export function memberNoteDue(
   { noteDue, memberNote, snapshotNote }: Pick<BoardCounters, 'noteDue' | 'memberNote' | 'snapshotNote'>,

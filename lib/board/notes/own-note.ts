@@ -16,7 +16,7 @@ import {
   NOT_SENT,
   offerPart,
   type PartOffer,
-} from '../send/delivery.ts';
+} from '../send/offer-parts.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import type { PassStep, SendPassNeeds } from '../send/send-pass.ts';
 import { createSenderTurns, type SenderTurn } from '../send/sender-turn.ts';
@@ -33,7 +33,7 @@ export type MemberNoteNeeds = Pick<
 type Standing = {
   /** What a note is to be made of, when one is due. */
   readonly toSign?: { readonly activity: SenderTurn['activity']; readonly state: Uint8Array; readonly at: number };
-  /** Those that lack the note as it is. */
+  /** The relays that lack the present note. */
   readonly relays: readonly string[];
   readonly againMs?: number | undefined;
 };
@@ -75,7 +75,7 @@ export function createMemberNoteStep(needs: MemberNoteNeeds): PassStep {
       relays: lacking,
       ...(note && lacking.length > 0 && { againMs: Math.max(LOOK_AGAIN_MS, Math.min(...pauses)) }),
     };
-    // one that nobody has yet says as much as a newer one would
+    // a note that no relay has yet says as much as a newer one would
     const isKnown = !note || Object.keys(note.returnedBy).some((relay) => hasReturned(note, relay, note.eventIds));
     if (due === null || !isKnown) return sending;
     if (due > 0) return { againMs: due * 1000, ...sending };

@@ -57,7 +57,7 @@ test('of each device the first note stays and the latest, also in two parts', as
   expect(await pairs()).toEqual([]);
 });
 
-test('nobody fills the disk with notes: four devices of a member have a place, and 640 notes in ten minutes', async () => {
+test('a member cannot fill the disk with notes: four of their devices have a place, and 640 notes in ten minutes', async () => {
   const { receive, pairs, rows } = await createReceiving();
   // the keeper is listed
   for (let device = 21; device < 26; device++) {
@@ -73,7 +73,7 @@ test('nobody fills the disk with notes: four devices of a member have a place, a
   expect(await receive(note)).toEqual({ status: 'rate-dropped' });
 });
 
-test('refuses what says nothing about another device', async () => {
+test('a note that says nothing about another device is refused', async () => {
   const { receive } = await createReceiving();
   const [own] = await notesOf(1, 2);
   const [ahead] = await notesOf(3, 13, { at: NOW + 900 });

@@ -16,12 +16,12 @@ import { type NotePair, type NotePart, readNotePairs, selectNotePair, writeNoteP
 export type NoteResult = {
   readonly status:
     | 'stored'
-    /** It tells nothing that is kept. */
+    /** The note was dealt with, and tells nothing that is kept. */
     | 'settled'
     | 'duplicate'
     | 'refused'
     | 'rate-dropped'
-    /** It may count later. */
+    /** The note may count later. */
     | 'deferred';
   readonly reason?: string;
 };
@@ -121,7 +121,10 @@ async function keep(context: ReceiveContext, note: ArrivedNote): Promise<NoteRes
   return { status: kept.includes(event.id) ? 'stored' : 'settled' };
 }
 
-/** Anybody can make as many devices as they like. Those that came along from the epoch before have places of their own. */
+/**
+ * Whether there is room for a note. A member can make any number of devices; those that came along from the epoch before have places of
+ * their own.
+ */
 async function hasRoom(
   { turn, boardId, epoch, view }: ReceiveContext,
   pairs: readonly NotePair[],

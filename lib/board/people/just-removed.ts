@@ -7,11 +7,14 @@ export type KeeperRecovery = {
   readonly epoch: number;
   /** The list in which the board stood. */
   readonly manifestId: string;
-  /** Whom the change of key removed that began this epoch. */
+  /** The people removed by the change of key that began this epoch. */
   readonly removed: readonly string[];
 };
 
-/** Whom the present key has removed. Until the next one, the board's records can't list them again. Null when this device can't tell. */
+/**
+ * The people whom the present key has removed. Until the next one, the board's records can't list them again. Null when this device can't
+ * tell.
+ */
 export async function readJustRemoved(
   rows: BoardRows,
   epoch: number,

@@ -7,7 +7,7 @@ import { listUntoldBoards } from './send-revocations.ts';
 // there are no other threads here
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 
-test('somebody finds their other devices, also one that has only just written, and takes one back for all boards', async () => {
+test('a person finds their other devices, also one that has only just written, and revokes one for all boards', async () => {
   const people = createPeople();
   const [ann, laptop] = [await people.addPerson(), await people.addPerson()];
   const boardId = await ann.make();
@@ -29,7 +29,7 @@ test('somebody finds their other devices, also one that has only just written, a
     { device: own, label: 'This device', isThis: true, isRevoked: false },
     { device: other, label: `Device ${other?.slice(0, 8)}`, isThis: false, isRevoked: false },
   ]);
-  // it has not said yet what it has of the board
+  // the laptop has not yet told what it has of the board
   await laptop.rows(boardId, async (rows) => {
     for (const { eventId, ...row } of await rows.all('signed')) {
       if (row.origin === 'remote' && row.status === 'note') await rows.delete('signed', eventId);

@@ -78,7 +78,7 @@ async function readHeardCredentials(rows: BoardRows, boardId: string, person: st
   return credentials;
 }
 
-/** With everything that a device sends comes the person's word for it. */
+/** Reads the person's credential for a device, which comes with each of its events. */
 async function readSenderCredential(rows: BoardRows, row: SignedRow): Promise<NostrEvent | null> {
   const epoch = await rows.get('epochs', row.epoch);
   if (!epoch || row.origin !== 'remote') return null;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseEpochInvitationLink } from '../../session/kit.ts';
-import { currentInviteLink } from '../keeper/invite-link.ts';
+import { currentInviteLink } from '../keeper/invitation.ts';
 import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { createOther } from '../receive/receive-fixture.ts';
 import { readCurrentRecord } from '../record/installed-record.ts';
@@ -10,7 +10,7 @@ import { buildBoardPeople, countRefusedChanges, inspectBoardPeople } from './peo
 
 const person = (letter: string) => letter.repeat(64);
 
-test('people are listed as they came, whoever asks and the keeper first', () => {
+test('members are listed as they came, the reader and the keeper first', () => {
   const [you, keeper, listed, guest, before] = ['5', '4', '3', '2', '1'].map(person) as [
     string,
     string,
@@ -41,7 +41,7 @@ test('people are listed as they came, whoever asks and the keeper first', () => 
   ]);
 });
 
-test('whoever writes on a board is seen there, and so is what no relay takes', async () => {
+test('a member who writes is listed on the board, and changes that no relay takes are counted', async () => {
   const { open, member, rows } = await createKeeperDevice();
   const { session, receive } = await open();
   const ben = await createOther(21);

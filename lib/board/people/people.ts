@@ -7,14 +7,14 @@ import type { RegistryRow } from '../store/keeper-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 
-/** Who is on a board. Dates are whole seconds. */
+/** The people on a board. Dates are whole seconds. */
 export type BoardPeople = {
   /** The person who keeps it. */
   readonly keeper: string;
   readonly isKeeper: boolean;
   readonly epoch: number;
   readonly relays: readonly string[];
-  /** By link, whoever has it joins. Else the keeper lets them in. */
+  /** "link": everyone with the link joins. "approve": the keeper lets people in. */
   readonly mode: BoardRecordBody['mode'];
   /** First the one who asks, then the keeper, and then as they came. */
   readonly people: readonly PersonOnBoard[];
@@ -26,7 +26,7 @@ export type PersonOnBoard = {
   readonly isKeeper: boolean;
   /** The keeper has written them down. Others came by the link since then. */
   readonly isListed: boolean;
-  /** One of their devices has gone on into this epoch. */
+  /** Whether one of the person's devices has gone on into this epoch. */
   readonly isCarried: boolean;
   readonly since: number | null;
   readonly lastSeen: number | null;
@@ -66,7 +66,7 @@ export function buildBoardPeople(
       isCarried: known.some(({ participant, device }) => participant === person && keep.includes(devicePrefix(device))),
       since: listed?.since ?? first,
       lastSeen: rows.length > 0 ? Math.max(...rows.map(({ lastSeen }) => lastSeen)) : null,
-      // nobody is there without one
+      // every member has at least one device
       devices: Math.max(1, devices.size),
     };
   });

@@ -62,7 +62,7 @@ test('a lost device is taken back with one question to the signer, and each rela
   expect([relay(A).offered.length, relay(B).offered.length]).toEqual([1, 1]);
 });
 
-test('the keeper changes the key for that, and once a day at most', async () => {
+test('the keeper’s device changes the key for a lost device, once a day at most', async () => {
   const ben = await createBen();
   await ben.revoke(ben.laptop.cred);
   await ben.tell();

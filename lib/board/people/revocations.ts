@@ -74,7 +74,7 @@ function readRevocation(value: unknown, person: string): DeviceRevocation | null
   return device && device === value.device && isDeletion ? { device, credential, deletion } : null;
 }
 
-/** At its own date: what has run out can still be taken back. */
+/** The device that a credential approves. It is checked at its own date: one that has run out can still be taken back. */
 export function approvedDeviceOf(credential: NostrEvent, person: string): string | null {
   const checked = verifyPersonCredential(credential, { identity: person, now: credential.created_at });
   return checked.ok ? (tagValue(credential, 'device') ?? null) : null;

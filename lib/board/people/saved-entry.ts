@@ -41,7 +41,7 @@ export async function saveBoardEntry(attempt: Attempt, { session, person, recove
     session.turn(ENTRY_STORES, async (turn) => {
       const now = await readEntry(turn, session, person);
       const board = await turn.rows.get('boards');
-      // it may have moved meanwhile
+      // the board may have moved meanwhile
       if (!board?.stash || !now || !holds(entry, now)) return;
       await turn.rows.put('boards', { ...board, stash: { ...board.stash, phase: 'written' } });
     }),
@@ -92,7 +92,7 @@ async function readEntry(
   };
 }
 
-/** What whoever keeps the board needs beside its key. */
+/** The secrets that the keeper needs beside the board's key. */
 function keepingOf({ authoritySecretKey, epochZeroSecret }: KeeperRow, { mode, invite }: BoardRecordBody) {
   const authorityKey = toBase64url(authoritySecretKey);
   for (const secret of [authoritySecretKey, epochZeroSecret]) wipe(secret);
@@ -101,7 +101,7 @@ function keepingOf({ authoritySecretKey, epochZeroSecret }: KeeperRow, { mode, i
   return { authorityKey, invitation: { v, bearer: toBase64url(bearer), inviter } };
 }
 
-/** Another device of the person may have gone on already. */
+/** Whether the list's entry still stands for this board: another device of the person may have gone on already. */
 function holds({ membership: { current }, winningRekeyId, relays }: SavedBoard, entry: SavedBoard): boolean {
   const { epoch, secret } = entry.membership.current;
   if (current.epoch !== epoch) return current.epoch > epoch;

@@ -4,13 +4,13 @@ import type { KeeperTurn } from '../keeper/keeper-turn.ts';
 import { readRevokedDevices } from '../keeper/revoked-devices.ts';
 
 const DAY_SECONDS = 24 * 60 * 60;
-/** Devices that nobody has approved for a while are left behind only now and then. */
+/** How old a key has to be before it is changed for the sake of lapsed devices alone. */
 const LAPSED_EPOCH_SECONDS = 30 * DAY_SECONDS;
 const LAPSED_SECONDS = 7 * DAY_SECONDS;
 
 /**
- * Whether the board needs a new key because a device has it that should not. Once a day at most: a member can take back as many devices as they
- * like, also invented ones, and whoever is away has to follow each change.
+ * Whether the board needs a new key because a device has it that should not. Once a day at most: a member can revoke any number of devices,
+ * also invented ones, and members who are away have to follow each change.
  */
 export async function findSecurityChange(turn: KeeperTurn): Promise<KeeperChange | null> {
   const { rows, counters, activity, current, now } = turn;

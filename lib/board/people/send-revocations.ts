@@ -5,7 +5,7 @@ import { boardScope } from '../encoding/scope.ts';
 import { noteRevokedDevice } from '../keeper/revoked-devices.ts';
 import { boardSignerKey } from '../keys/signing-keys.ts';
 import { deliver, type ParcelOwner } from '../relays/deliver.ts';
-import { type Deliveries, deliveryOf, NOTHING_SENT, noteAnswer, noteSending, waitFor } from '../relays/delivery.ts';
+import { type Deliveries, deliveryOf, NOTHING_SENT, noteAnswer, noteSending, waitFor } from '../relays/deliveries.ts';
 import type { PassStep, SendPassNeeds } from '../send/send-pass.ts';
 import { createSenderTurns, type SenderTurn } from '../send/sender-turn.ts';
 import { deviceKey, signedAt } from '../session/installation.ts';

@@ -29,7 +29,7 @@ const STORES = ['boards', 'epochs', 'records'] as const satisfies readonly Store
 
 const NOWHERE: FileServers = { current: [], grace: [], held: [] };
 
-/** Also of a board that has ended: its files can still be read. */
+/** Tells whether files can be attached and read. Files of an ended board can still be read. */
 export function inspectAttachmentReadiness(needs: ReadinessNeeds): Promise<AttachmentReadiness> {
   const { session, person, clock } = needs;
   const inspect = async (turn: BoardTurn): Promise<AttachmentReadiness> => {
@@ -58,8 +58,8 @@ async function readServers(turn: BoardTurn, now: number): Promise<FileServers> {
 }
 
 /**
- * Whom to ask for a file, one after the other. A server that is neither in its reference nor in use any more comes last: it may have got a
- * copy after the file was attached.
+ * The servers to ask for a file, one after the other. A server that is neither in the file's reference nor in use any more comes last: it
+ * may have got a copy after the file was attached.
  */
 export function downloadServers(attached: readonly string[], { current, grace, held }: FileServers): readonly string[] {
   const known = new Set([...attached, ...current, ...grace, ...held]);

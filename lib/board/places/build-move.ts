@@ -13,7 +13,7 @@ import type { EpochWatch } from '../ports.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { endpointsAt, openHeldRecords } from '../record/installed-record.ts';
 import { resolveRecordChain } from '../record/record-chain.ts';
-import { NOTHING_SENT } from '../relays/delivery.ts';
+import { NOTHING_SENT } from '../relays/deliveries.ts';
 import { deviceKey, signedAt } from '../session/installation.ts';
 import { bridgeRecordBody } from './bridge.ts';
 import { type RelayChange, type RelayChangePlan, type RelayChangeRefusal, validateRelayChange } from './change.ts';

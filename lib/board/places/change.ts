@@ -103,7 +103,7 @@ export function graceAfter(
   return listPlaces(left).length > 0 ? { ...left, until: at + GRACE_SECONDS } : null;
 }
 
-/** Of addresses that were found valid. */
+/** Checks a choice of places, whose addresses were found valid. */
 const readPlaces = (relays: readonly string[], servers: readonly string[]): Places => ({
   relays: relays.flatMap((address) => canonicalEndpoint(address, 'relay') ?? []),
   servers: servers.flatMap((address) => canonicalEndpoint(address, 'server') ?? []),

@@ -16,13 +16,13 @@ export type FollowNeeds = {
   readonly person: Pick<BoardPerson, 'pubkey'>;
   readonly clock: Clock;
   readonly signal: AbortSignal;
-  /** Whoever opens them closes them. */
+  /** Opens relays. The caller closes them. */
   openRelays(addresses: readonly string[]): BoardRelays;
 };
 
 export type FoundBoard =
   | { readonly status: 'invalid-address' | 'unreachable' }
-  /** It takes small messages only. */
+  /** The relay takes small messages only. */
   | { readonly status: 'admission' }
   /** `count` says how much the relay had of the board's keeper that was new. */
   | { readonly status: 'searched'; readonly count: number; readonly change: InstalledChange };
@@ -44,7 +44,7 @@ export async function followRecordChange(needs: FollowNeeds): Promise<InstalledC
   return change;
 }
 
-/** Looks for a board on a relay that somebody names, as when all that are known have closed down. */
+/** Looks for a board on a relay that the person names, as when all known ones have closed down. */
 export async function findBoardOnRelay(
   needs: FollowNeeds & { readonly fetch: typeof fetch },
   address: string,

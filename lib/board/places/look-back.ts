@@ -6,12 +6,12 @@ import { endpointsAt, readCurrentRecord } from '../record/installed-record.ts';
 import type { Duty } from '../upkeep/duties.ts';
 import { type FollowNeeds, searchRelays } from './find-board.ts';
 
-/** Where somebody may have left word of a move that this device has not heard of. */
+/** Relays that may hold news of a move of which this device has not heard. */
 export type LookBack = {
   readonly stream: KeeperStream;
-  /** The board was there in the epoch before, and nobody listens there now. */
+  /** Relays on which the board was in the epoch before, and to which no device listens now. */
   readonly relays: readonly string[];
-  /** In whole seconds. */
+  /** When the board left, in whole seconds. */
   readonly since: number;
 };
 
@@ -32,7 +32,7 @@ const LATER_AGAIN_MS = 3_600_000;
 export const createLookBackDuty = (needs: LookBackNeeds): Duty => ({
   name: 'look back',
   needs: ['online'],
-  // relays that have closed down take long to answer, and nobody is to wait for them
+  // relays that have closed down take long to answer, and no other duty is to wait for them
   lane: 'snapshot',
   async run(signal) {
     const place = await inspectLookBack(needs);

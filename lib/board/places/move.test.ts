@@ -10,7 +10,7 @@ import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
 import { publishKeeperRekey } from '../keeper/publish.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { readCurrentRecord } from '../record/installed-record.ts';
-import { noteSending } from '../relays/delivery.ts';
+import { noteSending } from '../relays/deliveries.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
 import { signState } from '../snapshot/sign-state.ts';
 import type { BoardRows } from '../store/rows.ts';
@@ -91,7 +91,7 @@ async function createBen({ network, rows }: Awaited<ReturnType<typeof createAnn>
   };
 }
 
-test('whoever was away for ten days asks where the board was, and arrives where it is', async () => {
+test('a member who was away for ten days asks the board’s old relays, and follows it to the new ones', async () => {
   const ann = await createAnn();
   const { network } = ann;
   expect(await ann.move({ addRelays: [C], removeRelays: [A, B] })).toMatchObject({
@@ -119,7 +119,7 @@ test('whoever was away for ten days asks where the board was, and arrives where 
   expect((await ben.rows(readBody)).relays).toEqual([C]);
 });
 
-test('newcomers find all on an added relay alone', async () => {
+test('a newcomer finds the whole board on an added relay alone', async () => {
   const ann = await createAnn();
   await ann.move({ addRelays: [C], removeRelays: [A, B] });
   const there = [...ann.network.relay(C).values()];
@@ -131,7 +131,7 @@ test('newcomers find all on an added relay alone', async () => {
   for (const { event } of held) expect(there).toContainEqual(event);
 });
 
-test('a move that reaches nobody waits, and goes on where it was left', async () => {
+test('a move that reaches no relay waits, and goes on where it stopped', async () => {
   const ann = await createAnn();
   for (const address of [A, B, C]) ann.network.silent.add(address);
   expect(await ann.move({ addRelays: [C] })).toMatchObject({ status: 'publishing', isRefused: false });
@@ -164,7 +164,7 @@ test('a change of key that is out already takes the move along', async () => {
   expect(change).toMatchObject({ status: 'installed', epoch: 1, relays: [C, A, B] });
 });
 
-test('whoever has the next key before they hear of the move in it looks where the board was', async () => {
+test('a member who gets the next key before the move in it looks on the board’s old relays', async () => {
   const ann = await createAnn();
   const { network } = ann;
   const carl = await joinBoard({ ...ann, ports: network.openRelays([A, B, C]) }, 21);
@@ -207,7 +207,7 @@ test.each<[string, Parameters<typeof changeBoardRelays>[1], Partial<MoveNeeds>, 
   expect(await ann.resume()).toBeNull();
 });
 
-test('when all known relays have closed down, the person can name another one', async () => {
+test('a member can name another relay when all known ones have closed down', async () => {
   const ann = await createAnn();
   await ann.move({ addRelays: [C], removeRelays: [A, B] });
   for (const address of [A, B]) ann.network.silent.add(address);

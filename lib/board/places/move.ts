@@ -20,7 +20,7 @@ import {
 import { checkRelayAdmission, RelaySizeAdmissionError } from '../link/admission.ts';
 import type { BoardRelays } from '../ports.ts';
 import { deliver } from '../relays/deliver.ts';
-import { deliveryOf } from '../relays/delivery.ts';
+import { deliveryOf } from '../relays/deliveries.ts';
 import { createSenderTurns } from '../send/sender-turn.ts';
 import { BoardHeldError, WriterHoldError } from '../session/errors.ts';
 import { ensureCurrentCertificate, ensureSenderInstallation } from '../session/installation.ts';
@@ -32,7 +32,7 @@ import type { RelayChange } from './change.ts';
 export type MoveNeeds = KeeperTurnNeeds &
   Omit<SnapshotWriterNeeds, 'relays'> & {
     readonly isOnline: () => boolean;
-    /** Those after a move are others than those before. Whoever opens them closes them. */
+    /** Opens relays: those after a move are others than those before. The caller closes them. */
     openRelays(addresses: readonly string[]): BoardRelays;
   };
 
@@ -108,7 +108,7 @@ async function carryOut(attempt: Attempt, needs: MoveNeeds): Promise<MoveStatus 
   return move && moveStatus(move, clock);
 }
 
-/** To all relays before and after the move alike. */
+/** Sends the move to all relays before and after it. */
 const publish = (attempt: Attempt, needs: MoveNeeds, move: BoardMove): Promise<void> =>
   send(attempt, needs, move.targets, (relays) =>
     deliver([parcelOf(move, 'record')], move.targets, ownerOfMove(needs.session, needs.clock, move), relays),

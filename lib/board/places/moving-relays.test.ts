@@ -6,7 +6,7 @@ import { createNetwork } from './network-fixture.ts';
 
 const [A, B, C] = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'] as const;
 
-test('whoever listens to a board hears it where it has moved, and no longer where it was', async () => {
+test('listeners hear a board on its new relays, and no longer on the old ones', async () => {
   const { openRelays } = createNetwork();
   const { send } = await createMember(0, 1, 2, 'record');
   const relays = createMovingRelays(openRelays, [A, B]);

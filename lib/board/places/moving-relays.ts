@@ -1,6 +1,6 @@
 import type { BoardRelays } from '../ports.ts';
 
-/** The relays of a board, which may be others tomorrow. Whoever listens goes on listening. */
+/** The relays of a board, which may be others tomorrow. Listeners stay connected across a move. */
 export type MovingRelays = BoardRelays & {
   readonly addresses: readonly string[];
   moveTo(addresses: readonly string[]): void;
@@ -27,7 +27,7 @@ export function createMovingRelays(
       return addresses;
     },
     stored: (...query) => relays.stored(...query),
-    // somebody may still be at work with a relay that the board has left
+    // a step may still be at work with a relay that the board has left
     storedAt: (relay) => (addresses.includes(relay) ? relays.storedAt(relay) : nowhere(relay)),
     live(filters, hear) {
       const listening = { filters, hear };

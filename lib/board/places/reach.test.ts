@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { runAttempt } from '../../flow/attempt.ts';
 import { buildKeeperRekey, type KeeperIntent, readIntent } from '../keeper/intent.ts';
 import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
-import { noteAnswer, noteSending } from '../relays/delivery.ts';
+import { noteAnswer, noteSending } from '../relays/deliveries.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
 import type { RelayRow } from '../store/sent-rows.ts';
 import { NOW } from '../wire/wire-fixture.ts';
@@ -22,7 +22,7 @@ test.each<[string, Partial<RelayRow>, state: string, isReached: boolean]>([
   ['has just come', { changedAt: (NOW + 2 * DAY - MINUTE) * 1000 }, 'checking', true],
   ['never answered in two days', { changedAt: NOW * 1000 }, 'not-answering', false],
   ['takes nothing', { reason: 'refused: pay first', lastAnsweredAt: NOW + 2 * DAY }, 'refused', true],
-])('people see how it is with a relay that %s', async (_what, changes, state, isReached) => {
+])('members see the state of a relay that %s', async (_what, changes, state, isReached) => {
   const { open, rows, member, clock } = await createMemberDevice();
   const relay = 'wss://relay.example/';
   await clock.pass(2 * DAY * 1000);

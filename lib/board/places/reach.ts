@@ -38,14 +38,14 @@ export type RelayEndpoint = Endpoint & {
   readonly refusal?: string;
   /** Nothing waits for one that doesn't. */
   readonly counting: boolean;
-  /** It does not take the board's new key. */
+  /** Whether the relay does not take the board's new key. */
   readonly refusesKey: boolean;
 };
 
 export type BoardReach = {
   readonly epoch: number;
   readonly relays: readonly string[];
-  /** In seconds. Null as long as one of them has answered within a day. */
+  /** Since when no relay has answered, in seconds. Null as long as one has answered within a day. */
   readonly unreachableSince: number | null;
 };
 
@@ -128,7 +128,7 @@ async function readPlaces({ rows, counters }: BoardTurn, { session, person }: Re
   return { epoch, body, isKeeper: !board.joinPhase };
 }
 
-/** Of all epochs. */
+/** Reads the records of all epochs. */
 export const readRecords = ({ rows }: BoardTurn) => readHeldRecords(rows);
 
 function standingOf(row: RelayRow | undefined, now: number) {

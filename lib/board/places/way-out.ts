@@ -15,7 +15,7 @@ export type RelayWayOut = {
 
 const NOTHING: RelayWayOut = { why: null };
 
-/** Of the latest change of key that this device has made. */
+/** Looks at the latest change of key that this device has made. */
 export const inspectRelayWayOut = (session: BoardSession, clock: Clock): Promise<RelayWayOut> =>
   session.turn(['device', 'keeperRekeys'], async ({ rows, counters }) => {
     const { currentEpoch, keeperRekeyHold } = counters;

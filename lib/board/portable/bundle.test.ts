@@ -24,11 +24,11 @@ test.each<[string, number[], included: number, string[]]>([
   expect(bundle.files).toHaveLength(included);
   expect(bundle.missing.map(({ reason }) => reason)).toEqual(missing);
   expect(bundle.complete).toBe(missing.length === 0);
-  // nobody fetches what is left out anyway
+  // files that are left out are not fetched
   expect(read).toHaveBeenCalledTimes(included);
 });
 
-test('a file that cannot be had, or is another one, is named as missing', async () => {
+test('a file that no server has, or that was replaced, is named as missing', async () => {
   const contents = [() => Promise.reject(new Error('gone')), async () => null, async () => new Blob(['longer'])];
   const read = async () => contents.shift()?.() ?? null;
   const { files, missing } = await buildFileBundle(boardWith([1, 1, 1]), read, signal);

@@ -4,7 +4,7 @@ import { sha256 } from '../../crypto/hash.ts';
 import { parseJson } from '../../parse-json.ts';
 import { type PortableBoardExport, parsePortableBoardExport } from './format.ts';
 
-/** A board as a file that anybody can read, with what lies in the files on its cards. */
+/** A board as a file for other programs, with the contents of the files on its cards. */
 export type FileBundle = {
   readonly format: typeof FORMAT;
   readonly version: typeof VERSION;
@@ -16,7 +16,7 @@ export type FileBundle = {
 
 export type BundledFile = FilePlace & {
   readonly sha256: string;
-  /** In base64url. */
+  /** The content of the file, in base64url. */
   readonly data: string;
 };
 
@@ -30,7 +30,7 @@ const VERSION = 1;
 const FIELDS = ['format', 'version', 'source', 'files', 'missing', 'complete'];
 const REASONS = ['unavailable', 'file-size-limit', 'file-count-limit', 'total-size-limit'] as const;
 
-/** In characters and in bytes. */
+/** The limit for the whole text, in characters and in bytes. */
 export const FILE_BUNDLE_MAX_BYTES = 40 * 1024 * 1024;
 const MOST_REFERENCES = 256;
 const MOST_FILES = 16;

@@ -58,7 +58,10 @@ function newId(ids: Readonly<Record<string, string>>, id: string): string {
   return mapped;
 }
 
-/** Nobody can prove who wrote what. So it comes as words of whoever imports it, who says where they are from. */
+/**
+ * Gives a card's history and files as comments. Nothing proves who wrote them, so they come as words of the person who imports them, and
+ * say where they are from.
+ */
 const commentsOf = ({ id, history, files, createdAt, updatedAt }: PortableCard, boardId: string): readonly string[] => [
   ...history
     .toSorted((a, b) => a.at - b.at)

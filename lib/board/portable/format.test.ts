@@ -5,7 +5,7 @@ import { cardWith, exportWith } from './portable-fixture.ts';
 
 const parse = (value: unknown) => parsePortableBoardExport(JSON.stringify(value));
 
-test('reads an export, and gives it in its own order', () => {
+test('an export is read, and given in its own order', () => {
   const whole = exportWith();
   const turned = Object.fromEntries(Object.entries(whole).reverse());
   expect(JSON.stringify(parse(turned))).toBe(JSON.stringify(whole));
@@ -13,7 +13,7 @@ test('reads an export, and gives it in its own order', () => {
   expect(parse(bare)).toEqual(bare);
 });
 
-test('says what is wrong with any other file', () => {
+test('the reader says what is wrong with any other file', () => {
   const column = { id: 'todo', name: 'To do', order: '1', isDone: false, archived: false };
   const entry = { id: 'word', author: 'ann', text: 'Soon', at: 1000, kind: 'comment' };
   const file = { id: 'file', name: 'tea.png', type: 'image/png', size: 12, addedAt: 2000 };

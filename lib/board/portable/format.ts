@@ -4,11 +4,11 @@ import { isCalendarDate } from '../document/calendar-date.ts';
 import { isPaper } from '../document/papers.ts';
 import type { Paper } from '../view.ts';
 
-/** A board as a file that anybody can read: what is written on it, without keys, members' rights and the contents of files. */
+/** A board as a file for other programs: everything that is written on it, without keys, members' rights and the contents of files. */
 export type PortableBoardExport = {
   readonly format: typeof FORMAT;
   readonly version: typeof VERSION;
-  /** Milliseconds, as all times here. */
+  /** When the file was written, in milliseconds, as all times here. */
   readonly exportedAt: number;
   readonly board: { readonly id: string; readonly name: string };
   readonly columns: readonly PortableColumn[];
@@ -20,7 +20,7 @@ export type PortableBoardExport = {
 type PortableColumn = {
   readonly id: string;
   readonly name: string;
-  /** Compared as text. Equal ones are ordered by id. */
+  /** Where the column stands: keys are compared as text, and columns with equal keys by id. */
   readonly order: string;
   readonly isDone: boolean;
   readonly archived: boolean;
@@ -39,13 +39,13 @@ export type PortableCard = {
   readonly id: string;
   readonly title: string;
   readonly description: string;
-  /** The column that holds it. */
+  /** The id of the column that holds the card. */
   readonly status: string;
   readonly order: string;
-  /** Not all of them need be among the members. */
+  /** The people who look after the card. They need not be among `members`. */
   readonly assignees: readonly string[];
   readonly labels: readonly string[];
-  /** Such as "2026-01-31". */
+  /** A day such as "2026-01-31". */
   readonly dueDate: string | null;
   readonly paper: Paper | null;
   readonly checklist: readonly PortableItem[];
@@ -84,7 +84,7 @@ export const VERSION = 1;
 
 const ORDER_DIGITS = 8;
 
-/** Of the whole text, in characters and in bytes. */
+/** The limit for the whole text, in characters and in bytes. */
 export const PORTABLE_EXPORT_MAX_BYTES = 10 * 1024 * 1024;
 
 const LONGEST_NAME = 1000;
@@ -108,7 +108,7 @@ const LAST_DATE_MS = 8.64e15;
 const IDENTIFIER = /^[\w-]{1,80}$/;
 const LONGEST_IDENTIFIER = 80;
 
-/** Throws the reason at the first thing that is not as it must be. */
+/** Reads an exported board. Throws the reason at the first fault. */
 export function parsePortableBoardExport(text: string): PortableBoardExport {
   if (!fitsExport(text)) throw refused('10 MiB byte limit');
   const whole = fieldsOf(parse(text), [
@@ -144,7 +144,7 @@ export function parsePortableBoardExport(text: string): PortableBoardExport {
 export const fitsExport = (text: string): boolean =>
   text.length <= PORTABLE_EXPORT_MAX_BYTES && utf8(text).length <= PORTABLE_EXPORT_MAX_BYTES;
 
-/** What stands in `order` where a list is numbered. The first place is 1. */
+/** The value of `order` where a list is numbered. The first place is 1. */
 export const orderAt = (place: number): string => String(place).padStart(ORDER_DIGITS, '0');
 
 function readColumn(value: unknown): PortableColumn {

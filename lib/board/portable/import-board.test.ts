@@ -28,7 +28,7 @@ beforeEach(async () => {
   database = await openPlosketDatabase();
 });
 
-/** Somebody whose boards are made by a few lines. */
+/** A person whose boards are made by a few lines. */
 function createImporter() {
   const person = { ...createLife(), pubkey: ANN } as unknown as BoardPerson;
   const lock = <T>(_name: string, work: () => Promise<T>) => work();

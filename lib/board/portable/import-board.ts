@@ -36,8 +36,8 @@ export type ImportNeeds = {
 };
 
 /**
- * Makes a private board of an exported one, and gives its id. Nobody is invited. After an interruption, the same choice goes on where the
- * import was; once the board is here, it leads to that.
+ * Makes a private board of an exported one, and gives its id. Nobody else is invited. After an interruption, the same choice goes on where
+ * the import was; once the board is here, it leads to that.
  */
 export async function importPortableBoard(
   attempt: Attempt,

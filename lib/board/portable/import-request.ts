@@ -11,8 +11,8 @@ import { type PortableBoardExport, parsePortableBoardExport } from './format.ts'
 import { importedFilesOf } from './imported-files.ts';
 
 /**
- * An import as this device remembers it. Whoever chooses the same file once more, with the same people mapped to themselves, goes on with
- * it, or gets the board that came of it.
+ * An import as this device remembers it. Choosing the same file once more, with the same people mapped to oneself, goes on with it, or
+ * leads to the board that came of it.
  */
 export type ImportRequest = ImportScope & {
   readonly id: string;
@@ -23,21 +23,21 @@ export type ImportRequest = ImportScope & {
   readonly phase: 'staged' | 'committed';
   readonly source: PortableBoardExport;
   readonly mappings: ImportMappings;
-  /** Those among the source's people who are the one that imports it. */
+  /** Those of the people in the file who are the person that imports it. */
   readonly assignedToMe: readonly string[];
-  /** Of the contents of files that came along. */
+  /** The digest of the contents of files that came along. */
   readonly bundleDigest?: string;
 };
 
 export type ImportScope = { readonly person: string; readonly device: string };
 
-/** What somebody chose to import. `files` are those of a bundle. */
+/** The person's choice of what to import. `files` are those of a bundle. */
 export type ImportChoice = Pick<ImportRequest, 'source' | 'assignedToMe'> & { readonly files?: readonly BundledFile[] };
 
-/** By these, the same choice is known again. */
+/** The fields by which the same choice is recognised. */
 type ImportTerms = Pick<ImportRequest, 'source' | 'assignedToMe' | 'bundleDigest'>;
 
-/** By the source's ids: the new ones. */
+/** The new ids, by those in the file. */
 export type ImportMappings = Readonly<Record<'columns' | 'labels' | 'cards', Readonly<Record<string, string>>>>;
 
 const KIND = 'portable-import-v1';
@@ -101,7 +101,7 @@ export async function commitImport(rows: DeviceRows, request: ImportRequest): Pr
   await rows.put({ ...kept, phase: 'committed' });
 }
 
-/** Those without a board. */
+/** The imports that have not led to a board yet. */
 export async function readPendingImports(
   database: PlosketDatabase,
   scope: ImportScope,
@@ -127,7 +127,7 @@ export async function discardPendingImport(
   await attempt.step(lock(importLock(id), () => attempt.step(discard)));
 }
 
-/** As long as it is staged. Another board under the same id is another attempt of the same import. */
+/** Reads an import that is staged. Another board under the same id is another attempt of the same import. */
 async function readKept(
   rows: DeviceRows,
   { id, boardId }: Pick<ImportRequest, 'id' | 'boardId'>,

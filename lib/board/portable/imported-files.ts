@@ -8,11 +8,11 @@ import type { DeviceRow } from '../store/row-types.ts';
 import type { BundledFile } from './bundle.ts';
 import type { PortableBoardExport } from './format.ts';
 
-/** A file that came with an imported board. It lies on this device alone, sealed anew, until somebody shares it from its card. */
+/** A file that came with an imported board. It lies on this device alone, sealed anew, until the person shares it from its card. */
 export type ImportedFile = {
-  /** Of its row. */
+  /** The id of the file's row. */
   readonly key: string;
-  /** That of the file, once it is on its card. */
+  /** The id that the file gets on its card. */
   readonly id: string;
   readonly cardId: string;
   readonly addedAt: number;
@@ -30,7 +30,7 @@ type Target = Owner & {
 
 const ALL_FILES = 'portability:file:';
 
-/** Of all imports on this device together. */
+/** The most files of all imports on this device together. */
 const MOST_FILES = 96;
 const MOST_BYTES = 64 * 1024 * 1024;
 

@@ -145,7 +145,7 @@ test('a Trello board becomes an export, and the person reads what stays behind',
   expect(convert(board()).warnings).toHaveLength(5);
 });
 
-test('says what is wrong with any other file', () => {
+test('the reader says what is wrong with any other file', () => {
   const refused: [unknown, string][] = [
     [[], 'object'],
     [{}, 'array limit'],

@@ -136,7 +136,7 @@ type KnownOfBoard = {
   readonly archivedColumns: ReadonlyMap<string, boolean>;
   readonly members: ReadonlySet<string>;
   readonly checklists: ReadonlyMap<string, Fields>;
-  /** By card. */
+  /** The comments of each card. */
   readonly comments: ReadonlyMap<string, readonly PortableHistoryEntry[]>;
 };
 

@@ -20,7 +20,7 @@ const viewOf = (board: TestBoard, status: BoardView['status'] = 'saved'): BoardV
   replaced: [],
 });
 
-test('writes all that can be read on a board, and nothing that opens its files', () => {
+test('an export holds all that can be read on a board, and nothing that opens its files', () => {
   const board = createSeededBoard();
   setMemberName(board, ANN, 'Ann');
   const label = addLabel(board, 'Shopping', 'red');
@@ -72,7 +72,7 @@ test('a list whose keys have grown too long is numbered anew', () => {
   expect(columns[0]?.order).toBe('5');
 });
 
-test('a card whose column and label somebody has undone comes along, off the board', () => {
+test('a card whose column and label were undone is exported as archived', () => {
   const board = createSeededBoard();
   const label = addLabel(board, 'Shopping', 'red');
   const id = createRecord(board, { status: 'done', title: 'Buy tea' });

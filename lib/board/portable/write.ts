@@ -45,7 +45,7 @@ function writeCard(card: CardSnapshot, labels: ReadonlySet<string>): PortableCar
     status,
     order,
     assignees,
-    // somebody may have undone a label that others had given to cards already
+    // a member may have undone a label that others had given to cards already
     labels: card.labels.filter((label) => labels.has(label)),
     dueDate,
     paper,
@@ -63,7 +63,7 @@ function writeCard(card: CardSnapshot, labels: ReadonlySet<string>): PortableCar
   };
 }
 
-/** Somebody may have undone a column in which others had cards already. These are off the board, as archived ones are. */
+/** Finds a place for a card whose column was undone while it had cards. Such cards are off the board, as archived ones are. */
 function placeCard(card: CardSnapshot, columns: readonly ColumnSnapshot[]): CardSnapshot {
   if (columns.some(({ id }) => id === card.status)) return card;
   const first = columns.find(({ archived }) => !archived);

@@ -19,7 +19,7 @@ function withUpdate(doc: Y.Doc, update: Uint8Array): Y.Doc {
   return copy;
 }
 
-test('waits for what an edit builds on, then takes it once', () => {
+test('an edit waits for what it builds on, and is taken once', () => {
   const empty = new Y.Doc();
   expect(analyse(empty, TEA_BOARD)).toMatchObject({ status: 'waiting', missing: [{ client: 7, clock: 0 }] });
 
@@ -30,7 +30,7 @@ test('waits for what an edit builds on, then takes it once', () => {
   expect(analyse(first.candidate, TEA_BOARD)).toMatchObject({ status: 'ready', liveBytes: null });
 });
 
-test('leaves out what builds on something that does not count, and all that its writer did later', () => {
+test('an edit that builds on one that does not count is left out, with all that its writer did later', () => {
   const writer = createTestBoard(7);
   const other = createTestBoard(8);
   writer.doc.transact(() => {
@@ -55,7 +55,7 @@ test('leaves out what builds on something that does not count, and all that its 
   ]);
 });
 
-test('refuses an edit of which the half would count', () => {
+test('an edit of which only half would count is refused', () => {
   const doc = new Y.Doc();
   const threeClocks = fromHex('010107002101046d657461046e616d650300');
   expect(analyse(doc, threeClocks)).toMatchObject({ status: 'ready' });
@@ -65,7 +65,7 @@ test('refuses an edit of which the half would count', () => {
   });
 });
 
-test('refuses maps that lie too deep in each other, in one edit or in several', () => {
+test('maps that lie too deep in each other are refused, in one edit or in several', () => {
   const writer = createTestBoard(7);
   const nest = (map: Y.Map<unknown>, times: number): Y.Map<unknown> => {
     let inner = map;
@@ -89,7 +89,7 @@ test('refuses maps that lie too deep in each other, in one edit or in several', 
   expect(results.slice(33)).toEqual(Array(7).fill('waiting'));
 });
 
-test('tells what of mine somebody replaced who had not seen it', () => {
+test('the writer is told which of their values another member has replaced without having seen them', () => {
   const [ann, ben] = createDevices(11, 12);
   if (!ann || !ben) throw new Error();
   const id = createRecord(ann, { status: 'todo', title: 'Milk' });

@@ -8,7 +8,7 @@ import { classifyStructs, listOf, type Struct, type VoidedClocks } from './struc
 /** What an edit would do to a document. */
 export type UpdateAnalysis =
   | { readonly status: 'invalid'; readonly reason: string }
-  /** It builds on what neither the document nor the edit has: `missing`, the latest of each client id. */
+  /** The edit builds on clocks that neither the document nor the edit has. `missing` lists the latest of each client id. */
   | {
       readonly status: 'waiting';
       readonly missing: readonly ClockId[];
@@ -32,7 +32,9 @@ export type UpdateAnalysis =
 /** Gives a copy of the document with an update on it. Throws when the library can't take that. */
 type ApplyToCopy = (update: Uint8Array) => Y.Doc;
 
-/** A board's own maps lie in three others at most. Some thousands deep, nobody could read the board any more. */
+/**
+ * The greatest depth of maps. A board's own maps lie in three others at most; some thousands deep, no device could read the board any more.
+ */
 const MAX_MAP_DEPTH = 32;
 
 /** Never throws. */
@@ -98,7 +100,7 @@ function analyse(doc: Y.Doc, update: Uint8Array, known: VoidedClocks, apply: App
   return { status: 'ready', candidate: liveBytes ? apply(liveBytes) : doc, liveBytes, liveEnds, voided, hadDead };
 }
 
-/** Whoever has the latest clock of a client id has those before it, too. */
+/** The latest clock of each client id. A device that has it has those before it, too. */
 function latestOf(ids: readonly ClockId[]): readonly ClockId[] {
   const latest = new Map<number, number>();
   for (const { client, clock } of ids) latest.set(client, Math.max(clock, latest.get(client) ?? 0));

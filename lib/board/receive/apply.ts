@@ -134,7 +134,7 @@ async function keepWaiting(
   const { whole, parts, payload } = edit;
   const writes = Array.from(payload.ranges, ([client, { start, end }]) => [client, start, end] as const);
   const missed = new Set(turn.counters.missedClients);
-  // it may wait for an edit that waits for this one
+  // a waiting edit may wait for this one
   const freesOthers = writes.some(([client]) => missed.has(client));
   for (const { client } of missing) missed.add(client);
   if (missed.size !== turn.counters.missedClients?.length) turn.save({ missedClients: [...missed] });
@@ -162,7 +162,10 @@ async function postedIds({ boardId, turn }: ReceiveContext, edits: readonly Arri
   );
 }
 
-/** Whoever wants to can find a key whose ids meet those of another device. The first one keeps them. */
+/**
+ * Whether another device uses the id. With enough time, a member can find a key whose ids meet those of another device: the first to write
+ * keeps them.
+ */
 const isTaken = ({ row, device }: PostedId) => row !== undefined && row.devicePrefix !== devicePrefix(device);
 
 const isOfEpoch = ({ madeEpochs, postedEpochs }: ClientRow, epoch: number) =>

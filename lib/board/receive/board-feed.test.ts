@@ -8,7 +8,7 @@ import { createOther, createReceiving, RELAY } from './receive-fixture.ts';
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
 vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
 
-/** Long enough after everybody has come to the board. */
+/** Long enough after all members have come to the board. */
 const TODAY = NOW + 30 * 60 * 60;
 
 /** One relay, whose line the test opens and closes. */
@@ -49,7 +49,7 @@ async function createFeed(relay = createRelay()) {
   return { ann, feed, relay };
 }
 
-test('reads what a relay holds, hears what comes, and asks again only after a gap', async () => {
+test('a feed reads what a relay holds, hears what comes, and asks again only after a gap', async () => {
   const ben = await createOther(21);
   const relay = createRelay();
   relay.held.push(ben.write('a', 1, TODAY - 50), ben.write('b', 1, TODAY - 40));
@@ -73,7 +73,7 @@ test('reads what a relay holds, hears what comes, and asks again only after a ga
   expect(relay.asked).toMatchObject([{}, { since: TODAY - 25 * 60 * 60 }]);
 });
 
-test('has room for a person’s own words while a night’s changes come in', async () => {
+test('a member can write at once while a night’s changes come in', async () => {
   const ben = await createOther(21);
   const relay = createRelay();
   relay.held.push(...Array.from({ length: 500 }, (_, index) => ben.write(`key ${index}`, index, TODAY - 500 + index)));
@@ -91,7 +91,7 @@ test('has room for a person’s own words while a night’s changes come in', as
   expect(feed.isCaughtUp(RELAY)).toBe(false);
 });
 
-test('asks again for what it had no room for', async () => {
+test('a feed asks again for edits for which it had no room', async () => {
   const ben = await createOther(21);
   const carl = await createOther(31);
   const relay = createRelay();
@@ -108,7 +108,7 @@ test('asks again for what it had no room for', async () => {
   await expect.poll(async () => Object.keys(await ann.meta()).length).toBe(601);
 });
 
-test('holds back when relays have edits that this device has lost', async () => {
+test('a feed reports when relays have edits that this device has lost', async () => {
   const self = await createOther(1, { deviceByte: 2 });
   const relay = createRelay();
   relay.held.push(self.write('name', 'Tea'));
@@ -116,7 +116,7 @@ test('holds back when relays have edits that this device has lost', async () => 
   await expect(feed.catchUp()).rejects.toThrow('own-clock repair');
 });
 
-test('learns from what comes live how far people’s clocks are off', async () => {
+test('a feed learns from live events how far members’ clocks are off', async () => {
   const ben = await createOther(21);
   const { ann, feed, relay } = await createFeed();
   await feed.catchUp();
@@ -133,7 +133,7 @@ test('learns from what comes live how far people’s clocks are off', async () =
   expect(feed.clockSamples()).toEqual([self]);
 });
 
-test('misses nothing because the clock was ahead for a while', async () => {
+test('a feed misses nothing after the clock was ahead for a while', async () => {
   const ben = await createOther(21);
   const { ann, feed, relay } = await createFeed();
   await feed.catchUp();

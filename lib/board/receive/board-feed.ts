@@ -18,10 +18,12 @@ import { hasDueEvents } from './waiting.ts';
 
 export type BoardFeedNeeds = ReceiveNeeds & {
   readonly relays: Pick<BoardRelays, 'live' | 'storedAt'>;
-  /** Whose device this is. */
+  /** The person who uses this device. */
   readonly person: string;
   /** Hears of what is no edit: members' notes, and approvals that were taken back. Says whether it is new. */
   hearOther?(event: NostrEvent, source: ReceiveSource): Promise<boolean>;
+  /** A relay has been caught up with, or is no longer heard. */
+  onLine?(): void;
 };
 
 /** One stretch of time in which a relay is heard. */
@@ -30,7 +32,7 @@ type Line = {
   isOpen: boolean;
   /** What the relay had before has been read. */
   isWhole: boolean;
-  /** It gave something that could not be kept. */
+  /** Whether the relay gave something that could not be kept. */
   isOwed: boolean;
   /** What came since, as far as it is not noted that it has been read. */
   readonly heard: Map<UpdateStream, NostrEvent[]>;
@@ -46,7 +48,7 @@ const UNSETTLED_MS = 120_000;
 
 /** Listens to a board's relays for as long as the board is open. */
 export function startBoardFeed(needs: BoardFeedNeeds): BoardFeed {
-  const { session, clock, relays, person, hearOther } = needs;
+  const { session, clock, relays, person, hearOther, onLine } = needs;
   const lines = new Map<string, Line>();
   const samples = createClockSamples(clock, person);
   let streams: readonly UpdateStream[] = [];
@@ -122,10 +124,11 @@ export function startBoardFeed(needs: BoardFeedNeeds): BoardFeed {
     const read = await catchUpUpdates(from, relay, streams, { isFull, signal: session.signal });
     line.isWhole ||= read.isWhole;
     line.isOwed ||= read.isOwed || !read.isWhole;
+    onLine?.();
     return read.isWhole;
   }
 
-  /** Of another epoch than before, too. */
+  /** Listens to the streams of the present epochs. Does nothing as long as these are the same. */
   async function listen(): Promise<void> {
     const found = await readStreams(needs);
     if (!session.current()) return;
@@ -138,6 +141,7 @@ export function startBoardFeed(needs: BoardFeedNeeds): BoardFeed {
       line(relay, isOpen) {
         const line = beginLine(relay, isOpen);
         if (isOpen) void read(relay, line);
+        else onLine?.();
       },
     });
   }

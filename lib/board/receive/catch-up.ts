@@ -81,7 +81,7 @@ export async function noteRead(
   await session.turn(['cursors'], ({ rows }) => advanceReceiverCursor(rows, place, events, nowSeconds(clock)));
 }
 
-/** Of those epochs for which the relay counts. */
+/** Opens the cursors of the epochs for which the relay counts. */
 const openCursors = (session: BoardSession, relay: string, streams: readonly UpdateStream[]) =>
   session.turn(['cursors', 'relays'], async ({ rows }) => {
     const cursors = new Map<UpdateStream, CursorRow | undefined>();

@@ -15,7 +15,7 @@ export function createClockSamples(clock: Clock, self: string) {
       const samples: ClockSample[] = [{ source: self, offsetSeconds: 0 }];
       for (const [source, { date, heardAt }] of latest) {
         const agoMs = clock.steadyMs() - heardAt;
-        // by the clock as it is now: somebody may have put it right since
+        // by the clock as it is now: it may have been put right since
         const offsetSeconds = date - Math.floor((clock.nowMs() - agoMs) / 1000);
         if (agoMs > LIFETIME_MS) latest.delete(source);
         else if (source !== self) samples.push({ source, offsetSeconds });

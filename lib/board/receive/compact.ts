@@ -7,9 +7,9 @@ const MOST_LOOSE_EDITS = 500;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 /**
- * Stores all edits as one piece that have been there for a day, when there are many of others among them. These go then, and own ones stay:
- * they may have to be sent again. The latest stay single: when the board is cut back, those before them must still be there. Takes a moment
- * on a large board, so it is for when nobody is at work there.
+ * Stores all edits as one piece that have been there for a day, when many of them are from other members. Those are deleted then, and edits
+ * of this device stay: they may have to be sent again. The latest edits stay single: when the board is cut back, those before them must
+ * still be there. This takes a moment on a large board, so it is for times when no one writes there.
  */
 export const checkpoint = (session: BoardSession, nowMs: number): Promise<boolean> =>
   session.turn(['docState', 'docUpdates'], async ({ rows, counters, save }) => {

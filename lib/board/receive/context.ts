@@ -17,39 +17,39 @@ export type ReceiveSource = { readonly epoch: number; readonly relay: string };
 export type ReceiveResult = {
   readonly status:
     | 'applied'
-    /** The document had all of it. */
+    /** The document already had all of the edit. */
     | 'covered'
     | 'refused'
     | 'duplicate'
-    /** Kept until something else has come. */
+    /** The edit waits for something else to come. */
     | 'staged'
-    /** Kept until its date has come. */
+    /** The edit waits until its date has come. */
     | 'future'
-    /** Not kept. It has to be asked for again. */
+    /** The edit was not kept. It has to be asked for again. */
     | 'deferred'
     | 'inbox-full'
     | 'rate-dropped'
-    /** The document could not take it. */
+    /** The document could not take the edit. */
     | 'blocked';
   readonly reason?: string;
-  /** Edits that wait may be ready now. */
+  /** Whether edits that wait may be ready now. */
   readonly freesOthers?: boolean;
-  /** It is no edit, but something else that a member sent. */
+  /** Whether the event is no edit, but something else that a member sent. */
   readonly isOther?: boolean;
 };
 
-/** All that it takes to judge events of one epoch, as it holds in one turn. */
+/** Everything that is needed to judge events of one epoch, as it holds in one turn. */
 export type ReceiveContext = {
   readonly turn: BoardTurn;
   readonly boardId: string;
-  /** This one. */
+  /** The public key of this device. */
   readonly device: string;
   readonly epoch: number;
-  /** Names the epoch's updates. */
+  /** The id of the epoch's stream of updates. */
   readonly stream: string;
-  /** Milliseconds. */
+  /** The present time in milliseconds. */
   readonly now: number;
-  /** Without a record as long as those of the epoch are not installed: all waits then. */
+  /** The records' view of the epoch. It has no record until those of the epoch are installed: all edits wait then. */
   readonly view: RecordsView;
   readonly voided: readonly VoidedRow[];
   readonly blocked: readonly BlockedRow[];
@@ -64,17 +64,17 @@ export type ArrivedPart = {
   readonly credentialExpiresAt: number;
   readonly payload: UpdatePart;
   readonly relays: readonly string[];
-  /** Of this device, from before its document was built anew. */
+  /** Whether the edit is from this device, and from before its document was built anew. */
   readonly isRetiredOwn: boolean;
-  /** As it waits already. */
+  /** The row of the event, when it waits here already. */
   readonly row?: InboxRow | undefined;
 };
 
-/** An edit in one piece. */
+/** An edit whose parts are all here. */
 export type ArrivedEdit = {
   readonly parts: readonly [ArrivedPart, ...ArrivedPart[]];
   readonly payload: Required<Pick<UpdatePart, 'k' | 'ranges' | 'yBytes'>>;
-  /** Only when it came in several parts. */
+  /** The row of an edit that came in several parts. */
   readonly whole?: WholeRow;
 };
 
@@ -98,7 +98,7 @@ export const RECEIVE_STORES = [
   'voided',
 ] as const satisfies readonly StoreName[];
 
-/** Gives a text when nothing of the epoch can be looked at now. */
+/** Gives the context, or the reason why no event of the epoch can be judged now. */
 export async function openContext(
   { session, clock }: ReceiveNeeds,
   turn: BoardTurn,
@@ -106,7 +106,7 @@ export async function openContext(
 ): Promise<ReceiveContext | string> {
   const { rows, counters } = turn;
   const { boardId, device } = session;
-  // together: each question costs more on its way than the answer does
+  // read at once: each question costs more time on its way than its answer
   const [board, installed, records, voided, blocked] = await Promise.all([
     rows.get('boards'),
     rows.get('epochs', epoch),

@@ -11,7 +11,7 @@ const MOST_SETTLED = 512;
 
 /** An event may come to a relay an hour after its date, and the clocks of some people are hours behind. */
 const MARGIN_SECONDS = 25 * 60 * 60;
-/** By so much clocks may differ. */
+/** By how many seconds clocks may differ. */
 const SKEW_SECONDS = 300;
 
 /** From which date on to ask the relay. Without one, for all that it holds. `now` is whole seconds. */
@@ -20,7 +20,7 @@ export function querySince(cursor: CursorRow | undefined, now: number): number |
   return highWater > 0 ? Math.max(0, highWater - MARGIN_SECONDS) : undefined;
 }
 
-/** One that lies ahead is from a clock that was wrong: nobody knows how far the relay had been read then. */
+/** The cursor's date, or 0 for one that lies ahead: it is from a clock that was wrong, and does not tell how far the relay was read. */
 const soundHighWater = (cursor: CursorRow | undefined, now: number): number =>
   cursor && cursor.highWater <= now + SKEW_SECONDS ? cursor.highWater : 0;
 
@@ -53,8 +53,8 @@ export async function noteOwed(rows: BoardRows, place: CursorPlace, { created_at
 }
 
 /**
- * For whoever begins to read: what was owed is asked for with this reading, and whatever is still owed afterwards is noted anew. Until the
- * reading has ended, the next one would begin at the same place.
+ * Begins a reading: owed events are asked for with it, and those that are still owed afterwards are noted anew. Until the reading has
+ * ended, the next one would begin at the same place.
  */
 export async function openCursor(rows: BoardRows, place: CursorPlace): Promise<CursorRow | undefined> {
   const known = await readCursor(rows, place);

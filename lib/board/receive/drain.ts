@@ -82,14 +82,14 @@ async function tryAgain(context: ReceiveContext, { eventId, parts }: WaitingEdit
   if (!found) return { status: 'duplicate' };
   const part = readPart(context, found.event, found.relays ?? [], { row, isVerified: false });
   if ('status' in part) {
-    // somebody has set the clock back since it was looked up
+    // the clock was set back since the edit was looked up
     if (part.status === 'held') return { status: 'future' };
     if (row) await deleteInbox(context.turn, row);
     if (future) await rows.delete('future', eventId);
     return { status: 'refused' };
   }
   const result = await receivePart(context, part);
-  // it has an outcome, or waits in the inbox now
+  // the event has an outcome, or waits in the inbox now
   if (future && !isOwed(result)) await rows.delete('future', eventId);
   return result;
 }

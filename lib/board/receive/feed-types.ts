@@ -1,24 +1,24 @@
-/** What arrives on a board while it is open. */
+/** The events that arrive on a board while it is open. */
 export type BoardFeed = {
   /** Whether the relay has been heard without a gap since all that it holds was read. */
   isCaughtUp(relay: string): boolean;
   /**
-   * Reads what was missed of the relays whose line broke, or all that each of them holds. Gives those that are caught up then, or have
-   * given all. Throws `OwnClockRepairError` when they hold edits of this device that it has lost.
+   * Reads what was missed from relays whose line broke, or with `full` all that each relay holds. Gives the relays that are caught up then,
+   * or have given all. Throws `OwnClockRepairError` when relays hold edits of this device that it has lost.
    */
   catchUp(how?: { readonly full?: boolean; readonly signal?: AbortSignal }): Promise<readonly string[]>;
-  /** By how much the clocks of people differ from this one, as their last words show. */
+  /** By how much members' clocks differ from this one, as their latest events show. */
   clockSamples(): readonly ClockSample[];
 };
 
 export type ClockSample = {
-  /** A person. */
+  /** The public key of the person whose clock it is. */
   readonly source: string;
-  /** Above 0 when their clock is ahead. */
+  /** The difference in seconds, above 0 when the other clock is ahead. */
   readonly offsetSeconds: number;
 };
 
-/** This device has lost edits that others have. It must find them before it writes again. */
+/** This device has lost edits that relays still have. It must find them before it writes again. */
 export class OwnClockRepairError extends Error {
   override readonly name = 'OwnClockRepairError';
 

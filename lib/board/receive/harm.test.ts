@@ -8,7 +8,7 @@ import { createOther, createReceiving } from './receive-fixture.ts';
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
 vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
 
-/** The same numbers in each run. */
+/** Random numbers that are the same in each run. */
 function createRandom(seed: number) {
   let state = seed;
   return (below: number) => {
@@ -17,7 +17,7 @@ function createRandom(seed: number) {
   };
 }
 
-test('goes on whatever a member sends, and has on the disk what it shows', async () => {
+test('a board goes on whatever a member sends, and shows what is on the disk', async () => {
   const ann = await createReceiving();
   const [ben, mallory] = [await createOther(21), await createOther(31)];
   const random = createRandom(7);

@@ -6,8 +6,8 @@ import type { WriterHold } from '../view.ts';
 export type WriterIdentity = { readonly k: number; readonly writerHold: WriterHold | null };
 
 /**
- * Under which counter a device goes on that may have written more than it knows of: another window, or itself before it lost its last
- * rows. Two edits under one clock would divide the board for good. Needs the stores `clients` and `voided`.
+ * Chooses the counter under which a device goes on that may have written more than it knows of: in another window, or before it lost its
+ * last rows. Two edits under one clock would divide the board for good. Needs the stores `clients` and `voided`.
  */
 export async function nextWriterIdentity(
   rows: BoardRows,
@@ -30,13 +30,16 @@ export async function nextWriterIdentity(
   return { k: last, writerHold: voided ? 'voided-last-id' : 'last-id-catchup' };
 }
 
-/** With much patience, a member can find a key whose ids meet those of another device. Whoever comes first has them. */
+/**
+ * Whether another device uses the id already. With much patience, a member can find a key whose ids meet those of another device: the first
+ * to write has them.
+ */
 export async function isTakenByOthers(rows: BoardRows, boardId: string, device: string, k: number): Promise<boolean> {
   const client = await rows.get('clients', deriveClientId(boardId, device, k));
   return client !== undefined && client.devicePrefix !== devicePrefix(device);
 }
 
-/** Tells which client ids are this device's. */
+/** Gives a test for the client ids of this device. */
 export function createOwnClients(boardId: string, device: string): (clientId: number, k: number) => boolean {
   const known = new Set<number>();
   let next = 0;

@@ -28,7 +28,7 @@ export async function deleteInbox(turn: BoardTurn, row: InboxRow): Promise<void>
   count(turn, row, -1);
 }
 
-/** Counts anew, for whoever has read all rows anyway. */
+/** Counts the shares anew, for a caller that has read all rows anyway. */
 export function recountInbox(turn: BoardTurn, rows: readonly InboxRow[]): void {
   const shares = new Map<string, { participant: string; events: number; bytes: number }>();
   for (const { participant, byteLength } of rows) {

@@ -9,7 +9,7 @@ import { createOther, createReceiving } from './receive-fixture.ts';
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
 vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
 
-test('gives up in a closed epoch what builds on a missing edit, and takes it when that comes after all', async () => {
+test('in a closed epoch, an edit that builds on a missing one is given up, and taken when that one comes after all', async () => {
   const ann = await createReceiving();
   const [ben, carl] = [await createOther(21), await createOther(31)];
   const { boardId } = ann.session;
@@ -39,7 +39,7 @@ test('gives up in a closed epoch what builds on a missing edit, and takes it whe
   expect(await ann.meta()).toEqual({ a: 1, name: 'Tea!' });
 });
 
-test('judges anew when the records have changed', async () => {
+test('edits are judged anew when the records have changed', async () => {
   const ann = await createReceiving();
   const ben = await createOther(21);
   const cut = (sv: readonly (readonly [number, number])[]) =>
@@ -61,7 +61,7 @@ test('judges anew when the records have changed', async () => {
   expect(Object.keys(await ann.meta())).toEqual(['text']);
 });
 
-test('forgets the oldest judgements', async () => {
+test('the oldest judgements are forgotten', async () => {
   const ann = await createReceiving();
   const { boardId } = ann.session;
   const left = await ann.rows(async (rows) => {

@@ -8,7 +8,7 @@ import { putInbox } from './inbox.ts';
 const MOST_ROWS = 2048;
 const MOST_BYTES = 2 ** 24;
 
-/** So many of the largest events fit in any case. */
+/** The number of the largest events that always fit. */
 const ALWAYS_FIT = 256;
 
 export const JUDGED_STORES = [
@@ -70,7 +70,7 @@ export async function resetReceiverJudgements(turn: BoardTurn, epoch?: number): 
   await rows.deleteAll('cursors');
 }
 
-/** As if the event had never come, or with those that are in the document: as if it had not been looked at. */
+/** Forgets a judgement, as if the event had never come. An event that is in the document counts as not looked at yet. */
 async function forgetJudgement(rows: BoardRows, eventId: string): Promise<void> {
   const signed = await rows.get('signed', eventId);
   const isInDocument = signed?.origin === 'local' || signed?.status === 'applied' || signed?.status === 'covered';

@@ -5,24 +5,24 @@ import type { BoardCounters } from '../store/board-rows.ts';
 import type { RecordsView } from '../store/epoch-rows.ts';
 import type { Clocks } from '../store/plain.ts';
 
-/** Whether an edit counts, as the records of the board have it that this device knows. */
+/** Whether an edit counts, by the records of the board that this device knows. */
 type PolicyVerdict =
   | { readonly kind: 'ready' }
   | {
       readonly kind: 'wait';
       readonly reason: 'missing-record' | 'missing-closing-record' | 'quarantined' | 'multipart';
     }
-  /** It came after its epoch had been closed. */
+  /** The edit came after its epoch had been closed. */
   | { readonly kind: 'judge'; readonly reason: 'frozen-cut' | 'later-cut' };
 
 /**
- * The keeper has planned how far the edits of those count who do not go on, and others compare their boards with that: so here, nothing more of
- * theirs comes into the document until the new key is in place.
+ * Whether edits of the device wait for the new key. The keeper has planned how far the edits of those count who do not go on, and others
+ * compare their boards with that plan: nothing more of them comes into the document until the new key is in place.
  */
 export const isHeldBack = ({ keeperRekeyHold }: Pick<BoardCounters, 'keeperRekeyHold'>, device: string): boolean =>
   keeperRekeyHold?.keep?.includes(devicePrefix(device)) === false;
 
-/** `ranges` are missing as long as parts of the edit are. */
+/** Judges an edit by the board's records. `ranges` are missing as long as parts of the edit are. */
 export function judgeUpdatePolicy(
   epoch: number,
   participant: string,
@@ -40,7 +40,7 @@ export function judgeUpdatePolicy(
     return { kind: 'wait', reason: 'quarantined' };
   }
   if (!ranges) return { kind: 'wait', reason: 'multipart' };
-  // somebody who is removed still has the keys to all epochs before
+  // a removed member still has the keys of all earlier epochs
   const closings = [...(closing?.epoch === epoch ? [closing] : []), ...laterClosings];
   const deciding = closings.find(({ keep }) => !keep.includes(devicePrefix(device)));
   if (deciding) {
@@ -58,7 +58,7 @@ export function judgeUpdatePolicy(
 const anyBeyond = (ranges: ClockRanges, cutOf: (client: number) => number): boolean =>
   [...ranges].some(([client, { end }]) => end > cutOf(client));
 
-/** From which clock on nothing of a client id counts: the lowest that a closed epoch or a voided edit has set. */
+/** The clock of each client id from which on nothing counts: the lowest that a closed epoch or a voided edit has set. */
 export function voidedClocks(
   { closing, priorClosings = [], laterClosings = [] }: Partial<RecordsView>,
   voided: readonly { readonly clientId: number; readonly from: number }[],

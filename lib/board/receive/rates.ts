@@ -32,7 +32,7 @@ export async function chargeRate(
   return isTaken;
 }
 
-/** Of which devices something was left out, since a moment in whole seconds. */
+/** The devices of which edits were left out since a moment in whole seconds. */
 export async function devicesTooFast(rows: BoardRows, since: number): Promise<ReadonlySet<string>> {
   const rates = await rows.all('receiverRates');
   const over = rates.filter(({ count, window }) => count > MOST_IN_WINDOW && (window + 1) * WINDOW_SECONDS > since);

@@ -14,7 +14,7 @@ import { receiveUpdateEvent } from './receive.ts';
 
 export const RELAY = 'wss://relay.example/';
 
-/** Somebody else on the board, whose edits the test delivers. */
+/** Another member of the board, whose edits the test delivers. */
 export async function createOther(personByte: number, { k = 0, deviceByte = personByte + 100 } = {}) {
   const member = await createMember(0, personByte, deviceByte);
   const board = createTestBoard(deriveClientId(BOARD, member.device, k));

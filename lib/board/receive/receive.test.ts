@@ -11,7 +11,7 @@ vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'
 
 const HOUR = 60 * 60;
 
-test('takes an edit once, and keeps it', async () => {
+test('an edit is taken once, and kept', async () => {
   const ann = await createReceiving();
   const ben = await createOther(21);
   const edit = ben.write('name', 'Tea');
@@ -24,7 +24,7 @@ test('takes an edit once, and keeps it', async () => {
   await again.close();
 });
 
-test('keeps edits that build on a missing one until that comes', async () => {
+test('edits that build on a missing one wait until it comes', async () => {
   const ann = await createReceiving();
   const ben = await createOther(21);
   const [first, ...others] = ['a', 'b', 'c', 'd'].map((key) => ben.write(key, 1));
@@ -37,7 +37,7 @@ test('keeps edits that build on a missing one until that comes', async () => {
   expect(left).toMatchObject([0, { missedClients: [], inboxShares: [] }]);
 });
 
-test('takes edits as one that wait for each other', async () => {
+test('edits that wait for each other are taken as one', async () => {
   const ann = await createReceiving();
   const [ben, carl] = [await createOther(21), await createOther(31)];
   ben.write('name', 'Tea');
@@ -53,7 +53,7 @@ test('takes edits as one that wait for each other', async () => {
   expect(await ann.meta()).toEqual({ name: 'Tea!' });
 });
 
-test('takes them also when others wait that came while the clock was ahead', async () => {
+test('they are also taken when others wait that came while the clock was ahead', async () => {
   const ann = await createReceiving();
   const [ben, carl] = [await createOther(21), await createOther(31)];
   ben.write('name', 'Tea');
@@ -71,7 +71,7 @@ test('takes them also when others wait that came while the clock was ahead', asy
   expect(await ann.meta()).toEqual({ name: 'Tea!' });
 });
 
-test('puts an edit together from parts that come in any order', async () => {
+test('an edit is put together from parts that come in any order', async () => {
   const ann = await createReceiving();
   const ben = await createOther(21);
   ben.board.meta.set('text', 'x'.repeat(60_000));
@@ -85,7 +85,7 @@ test('puts an edit together from parts that come in any order', async () => {
   expect(left).toEqual([0, 0]);
 });
 
-test('takes an edit that is dated ahead once its time has come', async () => {
+test('an edit that is dated ahead is taken once its time has come', async () => {
   const ann = await createReceiving();
   const ben = await createOther(21);
   expect(await ann.receive(ben.write('name', 'Tea', NOW + 2 * HOUR))).toEqual({ status: 'future' });
@@ -95,7 +95,7 @@ test('takes an edit that is dated ahead once its time has come', async () => {
   expect(await ann.rows((rows) => rows.count('future'))).toBe(0);
 });
 
-test('keeps what it can’t judge, and settles what never counts', async () => {
+test('an edit that can’t be judged yet is kept, and one that never counts is settled', async () => {
   const ann = await createReceiving();
   const { boardId } = ann.session;
   const other = (byte: number) => createOther(byte);
@@ -126,7 +126,7 @@ test('keeps what it can’t judge, and settles what never counts', async () => {
   expect(await ann.meta()).toEqual({});
 });
 
-test('shows a person what of theirs somebody else has replaced', async () => {
+test('a writer sees which of their values another member has replaced', async () => {
   const ann = await createReceiving();
   // its ids are higher than Ann's, so its writer wins
   const others = await Promise.all([21, 31, 41, 51, 61].map((byte) => createOther(byte)));

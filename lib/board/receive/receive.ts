@@ -20,18 +20,18 @@ import { readPart } from './read-part.ts';
 import { stageFuture, stagePart } from './stage.ts';
 import { receiveWholePart } from './wholes.ts';
 
-/** That a device is still there is not written down with each of its edits. */
+/** The last sign of a device is noted once in this time at most, not with each of its edits. */
 const NOTED_EACH_SECONDS = 3600;
 
 /**
- * Takes one event in, in one turn, and says what became of it. Throws only when nothing can be stored. When it `freesOthers`, the caller
- * goes through what waits once there is nothing else to receive.
+ * Takes in one event, in one turn, and says what became of it. Throws only when nothing can be stored. After a result that `freesOthers`,
+ * the caller goes through the waiting edits once there is nothing else to receive.
  */
 export async function receiveUpdateEvent(
   needs: ReceiveNeeds,
   received: unknown,
   source: ReceiveSource & {
-    /** As for all that `BoardRelays` gives. */
+    /** Whether the signature was checked before, as for all events that `BoardRelays` gives. */
     readonly isVerified?: boolean;
   },
 ): Promise<ReceiveResult> {
@@ -59,13 +59,13 @@ export async function receiveUpdateEvent(
   });
 }
 
-/** Not kept, although it may count. */
+/** Whether the event was not kept, although it may count. */
 export const isOwed = ({ status }: ReceiveResult): boolean => status === 'deferred' || status === 'inbox-full';
 
 type Arrival = {
   readonly relay: string;
   readonly isVerified: boolean;
-  /** As it was settled, and as it waits. */
+  /** The rows of the event: `signed` when it was settled before, `row` when it waits. */
   readonly signed: SignedRow | undefined;
   readonly row: InboxRow | undefined;
 };
@@ -90,7 +90,7 @@ export async function receivePart(context: ReceiveContext, part: ArrivedPart): P
   const { turn, epoch, view, blocked, device: ownDevice } = context;
   const { participant, device, payload, isRetiredOwn } = part;
   await noteDevice(context, part);
-  // this device has lost an edit of its own: only a look at the whole board can tell what else is gone
+  // this device has lost an edit of its own: only a reading of the whole board can tell what else is missing
   if (device === ownDevice && !isRetiredOwn) return stagePart(context, part, { reason: 'own-catch-up' });
   if (turn.counters.repairPending) return { status: 'deferred', reason: 'closing cut repair is pending' };
   if (isQuarantined(blocked, participant)) return stagePart(context, part, { reason: 'quarantined' });
@@ -104,7 +104,7 @@ export async function receivePart(context: ReceiveContext, part: ArrivedPart): P
   return applyEdit(context, { parts: [part], payload: { k, yBytes, ranges } }, rejection);
 }
 
-/** Whoever changes the board's key next has to know whose devices are there. */
+/** Notes the device for the next change of key: its keeper has to know whose devices are there. */
 async function noteDevice({ turn: { rows }, boardId, epoch, now }: ReceiveContext, part: ArrivedPart): Promise<void> {
   const { event, participant, device, credentialExpiresAt } = part;
   const known = await rows.get('registry', participant, device);
@@ -127,7 +127,10 @@ async function noteDevice({ turn: { rows }, boardId, epoch, now }: ReceiveContex
   if (!isKnown) await rows.put('registry', { ...next, boardId });
 }
 
-/** Edits of this device count as those of others once its document was built anew. Each is judged once after that. */
+/**
+ * Whether the event needs no second look. Once the document was built anew, edits of this device count as those of others, and each is
+ * judged once more.
+ */
 function isSettled(known: SignedRow, { turn }: ReceiveContext): boolean {
   if (known.origin === 'remote') return known.status !== 'reoffer';
   const { retiredBelowK } = turn.counters;

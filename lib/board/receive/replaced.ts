@@ -2,14 +2,14 @@ import * as Y from 'yjs';
 import { isSharedMap, type SharedMap } from '../document/shared-map.ts';
 import type { ReplacedChange } from '../view.ts';
 
-/** What a person is told about when somebody else has written over it at the same time. */
+/** The fields of which a writer is told when another member has replaced them at the same time. */
 export const WATCHED_FIELDS = ['title', 'description', 'dueDate', 'status'] as const;
 
 export type WatchedField = (typeof WATCHED_FIELDS)[number];
 
 const LONGEST_CHAIN = 10_000;
 
-/** Fields of cards that this device wrote, and in whose place `theirs` has a value from somebody who did not know of that. */
+/** Finds fields of cards that this device wrote, and in whose place `theirs` has a value from a member who did not know of that. */
 export function findFieldConflicts(
   mine: Y.Doc,
   theirs: Y.Doc,
@@ -28,7 +28,7 @@ export function findFieldConflicts(
   return conflicts;
 }
 
-/** Only these can have replaced something. Looking at all cards would take longer than the edit. */
+/** The entries that the edit adds. Only these can have replaced something, and looking at all cards would take longer than the edit. */
 function newFields(mine: Y.Doc, theirs: Y.Doc) {
   const records = theirs.getMap('records');
   const found = new Map<string, { readonly recordId: string; readonly field: WatchedField }>();

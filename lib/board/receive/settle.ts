@@ -21,7 +21,7 @@ export async function settleEdit(context: ReceiveContext, edit: ArrivedEdit, out
   if (edit.whole) await deleteWhole(context, edit.whole);
 }
 
-/** Of an edit in several parts a mark stays, which refuses whatever else comes of it. */
+/** Refuses an edit. One in several parts leaves a mark, which refuses whatever else comes of it. */
 export async function refuseEdit(
   context: ReceiveContext,
   edit: Pick<ArrivedEdit, 'parts' | 'whole'>,

@@ -3,22 +3,22 @@ import type { ClockId } from '../store/received-rows.ts';
 
 export type Struct = ReturnType<typeof Y.decodeUpdate>['structs'][number];
 
-/** From which clock on nothing of a client id counts. */
+/** The clock of each client id from which on nothing of it counts. */
 export type VoidedClocks = ReadonlyMap<number, number>;
 
 /** One struct of an edit that the document does not have yet. */
 type StructNode = {
   readonly struct: Struct;
-  /** `dead` is what builds on something that does not count. */
+  /** A struct is `dead` when it builds on one that does not count. */
   state: 'pending' | 'dead' | 'live';
   readonly needs: readonly ClockId[];
-  /** What it needs, and neither the document nor the edit has. */
+  /** The clocks that the struct needs, and that neither the document nor the edit has. */
   readonly missing: readonly ClockId[];
-  /** Others of the edit that need it. */
+  /** Other structs of the edit that need this one. */
   readonly neededBy: StructNode[];
-  /** How many of the edit it still waits for. */
+  /** The number of structs in the edit for which this one still waits. */
   waitsFor: number;
-  /** In how many maps it lies. Known once it is live. */
+  /** The number of maps in which the struct lies. Known once it is live. */
   depth: number;
 };
 
@@ -70,7 +70,7 @@ function needsOf(struct: Struct): readonly ClockId[] {
   return [...before, ...[origin, rightOrigin, parent].filter((id) => id instanceof Y.ID)];
 }
 
-/** The nodes of one client id follow each other. */
+/** Finds the nodes that cover a clock. The nodes of one client id follow each other. */
 function covering(nodes: readonly StructNode[], clock: number): StructNode | undefined {
   let [low, high] = [0, nodes.length - 1];
   while (low <= high) {
@@ -84,7 +84,7 @@ function covering(nodes: readonly StructNode[], clock: number): StructNode | und
   return undefined;
 }
 
-/** Whatever builds on something dead is dead, and with it all that its writer did later. */
+/** Marks every struct as dead that builds on a dead one, with all that its writer did later. */
 function spreadDeath(nodes: readonly StructNode[], known: VoidedClocks): VoidedClocks {
   const voided = new Map(known);
   const voidedFrom = (client: number) => voided.get(client) ?? Number.POSITIVE_INFINITY;
@@ -116,7 +116,7 @@ function spreadDeath(nodes: readonly StructNode[], known: VoidedClocks): VoidedC
   return voided;
 }
 
-/** Gives the live ones, each after all that it needs. */
+/** Gives the live structs, each after those that it needs. */
 function spreadLife(nodes: readonly StructNode[], places: Places): readonly StructNode[] {
   const isFree = ({ state, waitsFor, missing }: StructNode) =>
     state === 'pending' && waitsFor === 0 && missing.length === 0;

@@ -100,7 +100,7 @@ const isPartOf =
   ({ eventId }: InboxRow) =>
     partIds.includes(eventId);
 
-/** Those that wait for nothing but each other, because none could be sent without what it builds on. */
+/** The edits that wait for nothing but each other. None of them could have been sent without the one on which it builds. */
 export function waitingForEachOther({ edits, isStuck }: WaitingEdits): readonly WaitingEdit[] {
   const stuck = edits.filter(isStuck);
   const writers = new Map<number, { readonly start: number; readonly end: number; readonly edit: WaitingEdit }[]>();

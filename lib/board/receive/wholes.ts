@@ -13,7 +13,7 @@ import { readPart } from './read-part.ts';
 import { refuseEdit, settlePart } from './settle.ts';
 import { stagePart } from './stage.ts';
 
-/** Of each device, so that nobody fills the place with beginnings. */
+/** The most incomplete edits of each device, so that no member fills the place with beginnings. */
 const MOST_INCOMPLETE = 2;
 const LIFETIME_MS = 7 * 24 * 60 * 60 * 1000;
 

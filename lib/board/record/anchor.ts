@@ -5,7 +5,7 @@ import { isBoardId } from '../encoding/scope.ts';
 import type { ReceiverAnchor } from '../store/board-rows.ts';
 import { type Checked, checked, must } from '../wire/checked.ts';
 
-/** On what this device's trust in a board rests, with the keys that it holds. */
+/** The basis of this device's trust in a board, with the keys that it holds. */
 export type BoardAnchor = Omit<ReceiverAnchor, 'generation' | 'roomId'> & { readonly epochs: readonly HeldEpoch[] };
 
 export type HeldEpoch = {

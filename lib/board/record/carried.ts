@@ -2,9 +2,9 @@ import { isHexKey, isRecord } from '../../check.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { BoardRecordBody } from './check-record.ts';
 
-/** Whose the devices are that go on into an epoch. */
+/** The owners of the devices that go on into an epoch. */
 export type CarriedOwners = {
-  /** By the beginnings of the devices' keys, as records name them. Two people may have keys that begin alike. */
+  /** The owners by the beginnings of the devices' keys, as records name them. Two people may have keys that begin alike. */
   readonly owners: ReadonlyMap<string, readonly string[]>;
   /** False where this device knows only those whom it has heard. */
   readonly complete: boolean;
@@ -46,7 +46,7 @@ export async function writeCarriedOwners(
   await device.put({ id: rowId(boardId, epoch), owners: [...owners], complete });
 }
 
-/** By epoch, as far as they were written down. */
+/** The owners of each epoch for which they were stored. */
 export async function readCarriedOwners(
   { device }: BoardRows,
   boardId: string,

@@ -93,7 +93,7 @@ test.each<[string, object | string, Partial<NostrEvent>?]>([
   expect(checkBoardRecord(signRecord(body, changes), { ...expected, epoch })).toEqual({ ok: false, reason });
 });
 
-test('nobody but the authority can sign a record', () => {
+test('only the authority can sign a record', () => {
   const event = signRecord(first);
   const forged = { ...event, sig: `0${event.sig.slice(1)}` };
   expect(checkBoardRecord(forged, expected)).toEqual({ ok: false, reason: 'record signature does not verify' });

@@ -8,37 +8,37 @@ import { decodeCanonicalStateVector, type StateVector } from '../encoding/state-
 import { type Checked, checked, must } from '../wire/checked.ts';
 import { isEndpointList } from './endpoints.ts';
 
-/** Who is on a board and where it lies, as its authority has signed it. */
+/** The record of who is on a board and where it lies, as the board's authority has signed it. */
 export type BoardRecord = {
   readonly event: NostrEvent;
   readonly body: BoardRecordBody;
-  /** How far the edits of the epoch before count. */
+  /** How far the edits of the epoch before this one count. */
   readonly frozen: StateVector | null;
 };
 
-/** Dates are whole seconds. */
+/** The content of a record. Dates are whole seconds. */
 export type BoardRecordBody = {
   readonly v: 1;
-  /** The board, its epoch, and the place of the record in the chain of all. */
+  /** The board's id. After it come the epoch, and the record's number in the chain of all records. */
   readonly b: string;
   readonly e: number;
   readonly seq: number;
-  /** The id of the record before. */
+  /** The id of the record before this one. */
   readonly prev: string | null;
   /** When the board was made. */
   readonly created: number;
   /** The person whose device sends the record. */
   readonly keeper: string;
-  /** Whether everybody with the link may join, or only whom the keeper approves. */
+  /** Whether everyone with the link may join, or only people whom the keeper approves. */
   readonly mode: 'link' | 'approve';
   readonly members: readonly BoardMember[];
-  /** The beginnings of the keys of those devices whose edits go on into this epoch. */
+  /** The beginnings of the keys of all devices whose edits go on into this epoch. */
   readonly keep: readonly string[];
   readonly frozen: { readonly e: number; readonly sv: string } | null;
   readonly invite: string;
   readonly relays: readonly string[];
   readonly servers: readonly string[];
-  /** Relays and servers that were left, and until when they are still read. */
+  /** Relays and servers that the board has left, and until when they are still read. */
   readonly grace: {
     readonly relays: readonly string[];
     readonly servers: readonly string[];
@@ -75,7 +75,7 @@ export const MAX_INVITE_BYTES = 1024;
 
 const DEVICE_PREFIX = /^[0-9a-f]{16}$/;
 
-/** Never throws. */
+/** Checks a received record. Never throws. */
 export function checkBoardRecord(event: NostrEvent, expected: ExpectedRecord): Checked<BoardRecord> {
   try {
     return checked(() => check(event, expected));
@@ -175,5 +175,5 @@ const isDevicePrefix = (value: unknown): value is string => typeof value === 'st
 
 const isCount = (value: unknown): value is number => isWholeNumber(value) && value >= 0;
 
-/** Without repeats. */
+/** Whether the texts are sorted, and none stands there twice. */
 const isAscending = (list: readonly string[]) => list.every((each, at) => at === 0 || (list[at - 1] as string) < each);

@@ -20,7 +20,7 @@ test.each([
   expect(canonicalEndpoint(address, kind)).toBe(canonical);
 });
 
-test('a board has up to eight different ones', () => {
+test('a board has up to eight different relays and servers each', () => {
   const list = Array.from({ length: 9 }, (_, index) => `wss://${index}.example/`);
   expect([list, list.slice(1), [], ['wss://a.example']].map((each) => isEndpointList(each, 'relay', 1))).toEqual([
     false,

@@ -7,13 +7,16 @@ const SCHEMES = {
   server: { safe: 'https:', local: 'http:' },
 } as const;
 
-/** To these, an unencrypted connection never leaves the computer. */
+/** The names of this computer: an unencrypted connection to them never leaves it. */
 const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 const MOST_ENDPOINTS = 8;
 const MOST_ENDPOINT_BYTES = 100;
 
-/** The one text for the address of a relay or file server on a board, or null. It keeps a last slash, unlike those of the relay pool. */
+/**
+ * Gives the one text for the address of a relay or file server on a board, or null. Unlike the relay pool's addresses, it keeps a last
+ * slash.
+ */
 export function canonicalEndpoint(address: unknown, kind: EndpointKind): string | null {
   if (typeof address !== 'string' || !URL.canParse(address)) return null;
   const { href, protocol, hostname, username, password } = new URL(address);
@@ -23,7 +26,7 @@ export function canonicalEndpoint(address: unknown, kind: EndpointKind): string 
   return utf8(href).length <= MOST_ENDPOINT_BYTES ? href : null;
 }
 
-/** Up to eight different addresses, each in its one text. */
+/** Whether the list has up to eight different addresses, each in its one text. */
 export const isEndpointList = (list: unknown, kind: EndpointKind, fewest: number): list is readonly string[] =>
   Array.isArray(list) &&
   list.length >= fewest &&

@@ -37,7 +37,7 @@ test('a missing record shows, but for those from before this device', () => {
   expect(hasRecordChainGap([closing, latest], 1)).toBe(true);
 });
 
-test('tells which relays and servers came and went', () => {
+test('the history tells which relays and servers came and went', () => {
   const relays = (count: number) => [`wss://${count}.example/`];
   const records = Array.from({ length: 21 }, (_, seq) => record(String(seq), { seq, relays: relays(seq) }));
   const rival = record('x', { seq: 20, relays: relays(99) });

@@ -4,7 +4,7 @@ import type { BoardRecord, BoardRecordBody } from './check-record.ts';
 /** What a later record of an epoch changes. */
 export type RecordChange =
   | { readonly kind: 'endpoints' | 'membership' | 'link-mode' }
-  /** Only a newer version can follow it. */
+  /** Only a newer version of the program can follow the change. */
   | { readonly kind: 'unsupported'; readonly field: string };
 
 export type EndpointChange = {

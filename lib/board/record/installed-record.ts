@@ -7,13 +7,16 @@ import { decodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import type { EpochRow, RecordsRow } from '../store/epoch-rows.ts';
 import { decodeBoardContent } from '../wire/seal.ts';
 import type { BoardRecordBody } from './check-record.ts';
-import type { VerifiedRecord } from './evidence.ts';
+import type { VerifiedRecord } from './verify-record.ts';
 
-/** By the ids of the events in which they came. Each step of sending asks for one, and opening it takes longer than all else there. */
+/**
+ * Records that were opened already, by the ids of their events. Each step of sending needs one, and opening it takes longer than all else
+ * there.
+ */
 const opened = new Map<string, VerifiedRecord>();
 const MOST_OPENED = 64;
 
-/** The record that holds now. */
+/** Gives the epoch's record that holds now. */
 export function readCurrentRecord(records: RecordsRow, epoch: EpochRow): VerifiedRecord | null {
   for (const { event } of records.held) {
     const known = opened.get(event.id);
@@ -28,7 +31,10 @@ export function readCurrentRecord(records: RecordsRow, epoch: EpochRow): Verifie
   return null;
 }
 
-/** What this device has stored of an epoch. It was judged before that, which takes many times longer than opening it. */
+/**
+ * Opens the records that this device has stored of an epoch. They were judged before they were stored: judging takes many times longer than
+ * opening.
+ */
 export function* openHeldRecords({ boardId, held }: RecordsRow, { keys }: EpochRow): Generator<VerifiedRecord> {
   const scope = boardScope(keys, boardId, 'record');
   try {
@@ -47,7 +53,7 @@ export function* openHeldRecords({ boardId, held }: RecordsRow, { keys }: EpochR
 
 type Endpoints = 'relays' | 'servers';
 
-/** Those that were left are still read and written for a while. `at` is whole seconds. */
+/** The relays or servers of the board at a time in whole seconds. For a while, they include those that the board has left. */
 export function endpointsAt(body: BoardRecordBody, which: Endpoints, at: number): readonly string[] {
   const left = body.grace && at < body.grace.until ? body.grace[which] : [];
   return [...new Set([...body[which], ...left])];

@@ -84,7 +84,7 @@ test('the records of each epoch come with the relays that hold them, and those f
   expect(read.sources.map(({ epoch }) => epoch)).toEqual([1, 0]);
 });
 
-test('a relay that says nothing keeps nobody from reading the others', async () => {
+test('a silent relay keeps no device from reading the others', async () => {
   const read = await readBoardRecords({ anchor, query: stored({ [A]: [send(record)] }, [B]), now: NOW + 60 });
   expect(read.records).toHaveLength(1);
 });

@@ -17,7 +17,7 @@ import { checkBoardRecord, type ExpectedRecord } from './check-record.ts';
 
 export type RecordsRead = {
   readonly anchor: BoardAnchor;
-  /** That of `BoardRelays`, which checks signatures and leaves out what strangers sent. */
+  /** The query of `BoardRelays`, which checks signatures and leaves out strangers' events. */
   readonly query: StoredQuery;
   /** Whole seconds. */
   readonly now: number;
@@ -31,7 +31,7 @@ export type ReturnedRecord = HeldRecord & { readonly returnedBy: readonly string
 
 export type ReadRecords = {
   readonly records: readonly ReturnedRecord[];
-  /** Those whose date lies ahead. */
+  /** The records whose date lies ahead. */
   readonly future: readonly ReturnedRecord[];
   readonly sources: readonly { readonly epoch: number; readonly result: StoredQueryOutcome }[];
 };
@@ -80,7 +80,7 @@ async function readEpoch(held: HeldEpoch, read: RecordsRead): Promise<EpochRecor
     found.set(event.id, { event, isAhead, relays: [relay] });
   }
 
-  // without a limit: a member could fill it, and hide the records from whoever wants to join
+  // without a limit: a member could fill it, and hide the records from newcomers
   const all = { kinds: [BOARD_RECORD_KIND], '#d': [scope.id] };
   const filters = keeperKeys.length > 0 ? [{ ...all, authors: keeperKeys }, all] : [all];
   try {

@@ -35,13 +35,13 @@ test('each epoch has a first record and one that holds, in whatever order they c
   expect(resolve(chain, 2)).toEqual({ closing: undefined, current: undefined, valid: [], invalidIds: [] });
 });
 
-test('of two that were written at the same time, the one with the lower id holds', () => {
+test('the record with the lower id holds when two were written at the same time', () => {
   const rivals = [bob, cid].map((person) => after(first, { members: people(ann, person) }));
   const [winner, loser] = rivals.toSorted((a, b) => (a.event.id < b.event.id ? -1 : 1)) as [BoardRecord, BoardRecord];
   for (const order of [rivals, rivals.toReversed()]) {
     expect(resolve([...order, first], 0)).toMatchObject({ current: winner, valid: [first, winner, loser] });
   }
-  // whoever writes next has to bring both together
+  // the next writer has to bring both together
   const united = after(loser, { members: people(ann, bob, cid) });
   const onlyOwn = after(loser, { mode: 'approve' });
   const { current, invalidIds } = resolve([first, ...rivals, united, onlyOwn], 0);

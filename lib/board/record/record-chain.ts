@@ -13,20 +13,20 @@ export type RecordChain = {
 type EpochSoFar = {
   /** What all its records have in common. */
   readonly terms: string;
-  /** In which place of the chain each person came. */
+  /** The place in the chain at which each person was listed. */
   readonly since: Map<string, number>;
 };
 
 /**
- * Tells which records of an epoch hold, from those of all epochs that are known. The keeper's devices may write two at the same time:
- * of these, the one with the lower id holds. The beginning of the chain may be missing: whoever joined later never had it.
+ * Tells which records of an epoch hold, from all known records. The keeper's devices may write two at the same time: of these, the one with
+ * the lower id holds. The beginning of the chain may be missing: members who joined later never had it.
  */
 export function resolveRecordChain(
   records: readonly BoardRecord[],
   { boardId, authority, epoch }: { readonly boardId: string; readonly authority: string; readonly epoch: number },
 ): RecordChain {
   const own = records.filter(({ event, body }) => event.pubkey === authority && body.b === boardId);
-  // some were sent more than once
+  // some records were sent more than once
   const known = new Map(own.map((record) => [idOf(record), record]));
   const accepted = new Map<number, readonly BoardRecord[]>();
   const epochs = new Map<number, EpochSoFar>();

@@ -8,7 +8,7 @@ import type { BoardRecordBody } from './check-record.ts';
 export const AUTHORITY_KEY = new Uint8Array(32).fill(3);
 export const AUTHORITY = publicKeyOf(AUTHORITY_KEY);
 
-/** That of a board's first record, with a part of it changed where a test wants that. */
+/** The content of a board's first record, with the changes that a test wants. */
 export const recordBody = (keeper: string, changes: Partial<BoardRecordBody> = {}): BoardRecordBody => ({
   v: 1,
   b: BOARD,
@@ -28,7 +28,7 @@ export const recordBody = (keeper: string, changes: Partial<BoardRecordBody> = {
   ...changes,
 });
 
-/** Takes anything, as somebody who means harm does. */
+/** Signs any content, as a member who means harm could. */
 export function signRecord(body: object | string, changes: Partial<NostrEvent> = {}): NostrEvent {
   const content = typeof body === 'string' ? body : canonicalJson(body);
   return signAlike({ kind: BOARD_RECORD_KIND, created_at: NOW, tags: [], content, ...changes }, AUTHORITY_KEY);

@@ -18,7 +18,7 @@ const heard = (participant: string, device: string, at: number, more: Partial<De
 
 const entry = (...args: Parameters<typeof heard>) => hearOfDevice(undefined, heard(...args));
 
-test('a device is known by the latest that it has sent, in whatever order that comes', () => {
+test('a device is known by its latest event, in whatever order events come', () => {
   const events = [
     heard(ann, first, 30, { subKey: key('5'), credentialExpiresAt: 9500, receivedAt: 40 }),
     heard(ann, first, 20, { receivedAt: 50 }),
@@ -38,7 +38,7 @@ test('a device is known by the latest that it has sent, in whatever order that c
   }
 });
 
-test('who was carried into the epoch counts also when they have been silent since', () => {
+test('a member who was carried into the epoch counts even when silent since', () => {
   const known = [entry(ann, first, 30), entry(ben, second, 6, { epoch: 3 })];
   const keep = ['2'.repeat(16)];
   const devicesOf = (terms: Partial<Parameters<typeof buildDeviceRegistry>[1]>) =>
@@ -54,7 +54,7 @@ test('a device that two people claim is marked, also when one of them did so lon
   expect(registry).toMatchObject([{ participant: ann, conflicted: true }]);
 });
 
-test('devices belong to those who were heard of with them before the record', () => {
+test('devices belong to the people who were known with them before the record', () => {
   const known = [entry(ben, first, 10), entry(ann, first, 9), entry(ann, second, 11)];
   const { owners } = attributeCarriedOwners(known, 10);
   expect([...owners]).toEqual([['1'.repeat(16), [ann, ben]]]);

@@ -9,7 +9,7 @@ export type RegistryEntry = Omit<RegistryRow, 'boardId' | 'recordedEpoch' | 'int
 export type DeviceObservation = {
   readonly participant: string;
   readonly device: string;
-  /** With which it was signed. */
+  /** The public key with which the event was signed. */
   readonly subKey: string;
   readonly epoch: number;
   readonly at: number;
@@ -17,7 +17,7 @@ export type DeviceObservation = {
   readonly receivedAt: number;
 };
 
-/** Adds to what is known of a device. Asked for each event as it comes, so that nobody has to look through all of them later. */
+/** Adds an event to what is known of a device. To be called for each event as it comes, so that they need not all be read later. */
 export function hearOfDevice(known: RegistryEntry | undefined, heard: DeviceObservation): RegistryEntry {
   const { participant, device, subKey, epoch, at, credentialExpiresAt, receivedAt } = heard;
   const latest = { latestSubKey: subKey, latestSubKeyEpoch: epoch, credentialExpiresAt };
@@ -65,7 +65,7 @@ export function buildDeviceRegistry(
     .map((entry) => ({ ...entry, conflicted: (owners.get(entry.device) ?? 0) > 1 }));
 }
 
-/** Whose the devices are that a record carries on, among those that were heard of before its date. */
+/** Finds the owners of the devices that a record carries on, among devices that were known before its date. */
 export function attributeCarriedOwners(
   known: readonly Pick<RegistryEntry, 'participant' | 'prefix' | 'firstSeen'>[],
   cutTime: number,

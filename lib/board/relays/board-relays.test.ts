@@ -50,7 +50,7 @@ test('all edits are read behind thousands of strangers’ events, from a relay t
   expect(await read(50)).toEqual(all.slice(0, 50));
 });
 
-test('a second full of strangers’ events counts as read only once somebody is known who may have written in it', async () => {
+test('a second full of strangers’ events counts as read only once a member is known who may have written in it', async () => {
   const known: string[] = [];
   const { relay, relays, settled } = relayOnClock({ isFromMember, signers: () => known });
   const hidden = edit(ann, START);
@@ -101,7 +101,7 @@ test.each([
   expect((await reading).eosed).toEqual([A]);
 });
 
-test('a query ends with whoever asked, and with what they could not take', async () => {
+test('a query ends with its caller, and with an event that the caller could not take', async () => {
   const { clock, relays, latest } = scriptedRelays([A, B]);
   const user = new AbortController();
   const aborted = relays.stored([UPDATES], () => {}, user.signal);

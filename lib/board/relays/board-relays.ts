@@ -12,15 +12,15 @@ import { createStoredQuery } from './stored-query.ts';
 export type BoardRelaysNeeds = RelayNeeds & {
   readonly sharedSockets: SharedSockets;
   readonly backoff: RelayBackoff;
-  /** What is known of the board at the moment. Without it, signatures alone decide. */
+  /** What this device knows of the board at the moment. Without it, signatures alone decide. */
   readonly board?: KnownBoard;
   readonly timeoutMs?: number;
 };
 
 export type KnownBoard = {
   /**
-   * Whether a sealed event opens under a key of the board, of whatever epoch, and brings a certificate for its own author.
-   * Signatures are checked afterwards.
+   * Whether a sealed event opens under a key of the board, of any epoch, and brings a certificate for its own author. Signatures are
+   * checked afterwards.
    */
   isFromMember(event: NostrEvent): boolean;
   /** The keys with which members are known to sign. */
@@ -31,7 +31,7 @@ const TIMEOUT_MS = 15_000;
 const LONGEST_TIMEOUT_MS = 60_000;
 const MOST_REMEMBERED = 16_384;
 
-/** Anybody can send these under a board's tags, which stand in the clear. */
+/** The kinds that strangers can also send under a board's tags, which are public. */
 const SEALED_KINDS = new Set([BOARD_UPDATE_KIND, BOARD_SNAPSHOT_KIND, BOARD_RECORD_KIND]);
 
 export function createBoardRelays(addresses: readonly string[], needs: BoardRelaysNeeds): BoardRelays {
@@ -91,7 +91,7 @@ export function createBoardRelays(addresses: readonly string[], needs: BoardRela
     },
     send(event) {
       for (const { url, pool } of relays) {
-        // the next one will come through
+        // if this one fails, the next one will come through
         if (pool.connected) pool.publishQuietly(url, event).catch(() => {});
       }
     },
@@ -102,8 +102,8 @@ export function createBoardRelays(addresses: readonly string[], needs: BoardRela
 }
 
 /**
- * The same event comes from each relay. Ids and signatures are remembered, not whole events as for rooms: a board's are large,
- * and there are thousands.
+ * Checks an event once, though it comes from each relay. Remembers ids and signatures, not whole events as for rooms: those of a board are
+ * large, and there are thousands.
  */
 function checkOnce(check: EventCheck, board: KnownBoard | undefined): EventCheck {
   const known = new Set<string>();

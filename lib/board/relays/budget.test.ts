@@ -27,7 +27,7 @@ describe('a device sends', () => {
     await expect(reserve(6, 7, 20_000)).rejects.toThrow('Missing authorised local update');
   });
 
-  test('other things to a relay only as long as edits keep their share', () => {
+  test('everything but edits only as long as edits keep their share', () => {
     let now = 0;
     const pace = createRelayPace({ steadyMs: () => now });
     expect([pace.take(A, 'other'), pace.take(A, 'other'), pace.take(A, 'edit')]).toEqual([0, 2_000, 0]);

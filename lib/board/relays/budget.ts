@@ -6,15 +6,15 @@ export type BudgetRequest = {
   readonly device: string;
   /** Events that may have been sent already. */
   readonly eventIds: readonly string[];
-  /** Names the clock by which the time is measured. It begins anew with each start. */
+  /** The clock by which the time is measured. It begins anew with each start of the program. */
   readonly clockId: string;
   readonly steadyMs: number;
 };
 
-/** Whether something may go out now, and else when it is worth another try. */
+/** Whether something may go out now, and else after which wait another try makes sense. */
 export type Grant = { readonly granted: boolean; readonly retryAfterMs?: number | undefined };
 
-/** So many events may go out at once, and then one in each such time. */
+/** A device may send so many events at once, and then one in each `TOKEN_MS`. */
 const MOST_TOKENS = 5;
 const TOKEN_MS = 2_000;
 
@@ -44,7 +44,7 @@ export async function reserveSendBudget(
   const kept = await rows.device.get(id);
   const left = kept?.tokens;
   const since = kept?.steadyMs;
-  // what it says cannot be trusted to be a number, and a full one does no harm
+  // the stored number may be damaged, and a full budget does no harm
   const before = isFiniteNumber(left) ? Math.min(MOST_TOKENS, Math.max(0, left)) : MOST_TOKENS;
   const passed = kept?.clockId === clockId && isFiniteNumber(since) ? Math.max(0, steadyMs - since) : 0;
   const tokens = Math.min(MOST_TOKENS, before + passed / TOKEN_MS);
@@ -56,18 +56,18 @@ export async function reserveSendBudget(
 }
 
 /**
- * Relays take some 240 frames a minute from one address, and then nothing more, of no room either. An event that is asked back costs
- * three. So all boards of this device share one pace.
+ * The pace at which this device sends to each relay. Relays take some 240 frames a minute from one address, and then nothing more, not even
+ * messages of rooms. An event that is asked back costs three frames. So all boards of this device share one pace.
  */
 export type RelayPace = {
-  /** Names the clock for `reserveSendBudget`: edits and all else of a device share one budget, which only grows by one clock. */
+  /** The clock for `reserveSendBudget`: edits and all other events of a device share one budget, which grows by one clock only. */
   readonly clockId: string;
   /**
-   * Gives 0 when an event may go to the relay now, and else how many milliseconds to wait. Edits go first: whatever else is sent, such as a
-   * snapshot, leaves them their share.
+   * Gives 0 when an event may go to the relay now, and else how many milliseconds to wait. Edits go first: other events, such as parts of a
+   * snapshot, leave them their share.
    */
   take(relay: string, what: 'edit' | 'other'): number;
-  /** What `take` would give. */
+  /** Gives what `take` would give, and takes nothing. */
   peek(relay: string, what: 'edit' | 'other'): number;
 };
 

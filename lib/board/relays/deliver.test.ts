@@ -13,7 +13,7 @@ import {
   noteSending,
   refusesForGood,
   waitFor,
-} from './delivery.ts';
+} from './deliveries.ts';
 
 const [A, B] = ['a', 'b'];
 const REFUSED: Publication = { status: 'refused', retryable: false, reason: 'x'.repeat(500) };
@@ -78,7 +78,7 @@ test('each relay gets what it lacks, and nothing before what has to come first',
   expect(sent).toHaveLength(7);
 });
 
-test('what can wait leaves edits their share of what relays take', async () => {
+test('an event that can wait leaves edits their share of what relays take', async () => {
   const { clock, sent, run } = createDelivery(() => 'returned');
   const running = run({ key: 'snapshot/0', canWait: true }, { key: 'snapshot/1', canWait: true });
   await clock.pass(0);

@@ -3,19 +3,19 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import type { BoardRelays, Publication } from '../ports.ts';
 import type { RelayPace } from './budget.ts';
 
-/** One event that some relays are to have. */
+/** An event that has to reach some relays. */
 export type Parcel = {
-  /** Names it to its owner: "record", "bridge/0", "rekey", "welcome", "retirement", "snapshot/3" … */
+  /** The name by which the owner knows the event: "record", "bridge/0", "rekey", "welcome", "retirement", "snapshot/3" … */
   readonly key: string;
-  /** Relays that have it already. */
+  /** The relays that have the event. */
   readonly returnedBy: readonly string[];
-  /** Another parcel, which must have come back before: from the same relay, or from any. */
+  /** Another parcel that has to come back first: from the same relay, or from any. */
   readonly after?: { readonly key: string; readonly from: 'same' | 'any' } | undefined;
-  /** Leaves edits their share of what the relay takes: for whatever is long, or in no hurry. */
+  /** Whether the parcel leaves edits their share of what the relay takes, as it is long or not urgent. */
   readonly canWait?: boolean;
 };
 
-/** Whoever keeps the events until they have arrived. Each of these is one turn. */
+/** The part that keeps the events until they have arrived. Each of its calls is one turn. */
 export type ParcelOwner = {
   /**
    * Notes on the disk that the relay may have the event from now on. Gives the wait in milliseconds when it is not to be sent now, or null
@@ -34,7 +34,7 @@ export type DeliverNeeds = {
 
 /**
  * Brings parcels to relays, in the order of the list. Those that need no answer to another one go out together. Relays are served side by
- * side, so that a slow one keeps nobody else waiting. Gives the shortest wait that the owner asked for, or null.
+ * side, so that a slow one does not hold up the others. Gives the shortest wait that the owner asked for, or null.
  */
 export async function deliver(
   parcels: readonly Parcel[],
@@ -52,7 +52,7 @@ export async function deliver(
     return !after || (after.from === 'same' ? before?.has(relay) : before && before.size > 0) === true;
   }
 
-  /** Gives the event once it may go out, or null when it may not. */
+  /** Asks the owner for the event. Null when it may not go out now. */
   async function begin({ key, canWait }: Parcel, relay: string): Promise<NostrEvent | null> {
     const what = canWait ? 'other' : 'edit';
     for (let waitMs = pace.peek(relay, what); waitMs > 0; waitMs = pace.peek(relay, what)) {
@@ -84,14 +84,14 @@ export async function deliver(
       const event = await begin(parcel, relay);
       if (!event) continue;
       const sent = send(parcel, relay, event);
-      // heard of at the next wait for all
+      // the failure is reported at the next wait for all parcels
       sent.catch(() => {});
       sending.push(sent);
     }
     await Promise.all(sending);
   }
 
-  // what had to come back from any relay may have done so meanwhile
+  // a parcel that had to come back from any relay first may have done so meanwhile
   for (let before = -1; tried.size > before; ) {
     before = tried.size;
     signal.throwIfAborted();

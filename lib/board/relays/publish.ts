@@ -18,7 +18,7 @@ export type Destination = {
   readonly signal?: AbortSignal | undefined;
 };
 
-/** As relays take them. */
+/** The largest event that relays take. */
 const MOST_EVENT_BYTES = 65_536;
 /** Leaves room for the rest of the frame in a megabyte. */
 const MOST_MANIFEST_BYTES = 1_047_552;

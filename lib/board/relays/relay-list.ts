@@ -3,9 +3,9 @@ import { canonicalEndpoint } from '../record/endpoints.ts';
 
 /** One of a board's relays. Each has a pool of its own, so that it can be told which of them holds what, and which is away. */
 export type BoardRelay = {
-  /** As the board writes it. */
+  /** The address as the board writes it. */
   readonly address: string;
-  /** As its pool does: the two must never be compared. */
+  /** The address as the relay pool writes it. The two must never be compared. */
   readonly url: string;
   readonly pool: RelayPool;
 };

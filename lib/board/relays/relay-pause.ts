@@ -5,6 +5,6 @@ export function pauseLeft(pauses: readonly RelayPause[] | undefined, relay: stri
   const pause = pauses?.find((each) => each.relay === relay);
   if (!pause) return 0;
   const left = pause.nextAllowedMs - nowMs;
-  // one that seems longer than it was made is over: somebody has set the clock back since
+  // a pause that seems longer than it was made is over: the clock was set back since
   return left > pause.delayMs ? 0 : Math.max(0, left);
 }

@@ -49,7 +49,7 @@ test.each([
   expect((await send([false, reason])).outcome).toEqual({ status: 'refused', retryable, reason });
 });
 
-test('nothing is sent to a relay that is not the board’s, or for somebody who has gone', async () => {
+test('nothing is sent to a relay that is not the board’s, or for a person who has signed out', async () => {
   const { relays, opened } = scriptedRelays();
   await expect(relays.publish('wss://a.example/board', event)).rejects.toThrow('Invalid publication relay');
   await expect(relays.publish(A, event, AbortSignal.abort(new Error('gone')))).rejects.toThrow('gone');

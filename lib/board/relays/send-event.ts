@@ -12,7 +12,7 @@ type SendNeeds = {
   readonly signal?: AbortSignal | undefined;
 };
 
-/** Some relays need a moment before they give back what they took. */
+/** The pause before the second question: some relays need a moment before they give back what they took. */
 const ASK_AGAIN_MS = 1_000;
 
 /** Sends an event to one relay and asks for it back: only that proves that it is there. */

@@ -48,7 +48,7 @@ const MOST_AHEAD_SECONDS = 300;
 /** A relay that has been silent for so long has closed down, and must not keep a person from their boards. */
 const GONE_AFTER_SECONDS = 86_400;
 
-/** A copy of the event if it is a manifest of that person, else null. Throws what is wrong with one that nobody can use. */
+/** A copy of the event if it is a manifest of that person, else null. Throws the fault of a manifest that cannot be used. */
 export function checkStashManifestCandidate(value: unknown, person: string): NostrEvent | null {
   const event = readEvent(value);
   if (event?.pubkey !== person || event.kind !== STASH_MANIFEST_KIND || tagValue(event, 'd') !== APP) return null;

@@ -20,7 +20,7 @@ export type StoredQueryNeeds = {
 };
 
 type Reading = {
-  /** Only what counts is handed on. */
+  /** Hands on events, but only those that count. */
   handOn(events: readonly NostrEvent[]): Promise<void>;
   ask(filter: Filter): Promise<QueryResult>;
   signers(): ReadonlySet<string>;
@@ -33,7 +33,7 @@ const PAGE_EVENTS = 500;
 const SMALLEST_FULL_PAGE = 100;
 /** A relay can make up events without end. */
 const MOST_PAGES = 400;
-/** In one question. */
+/** The most authors in one question. */
 const MOST_AUTHORS = 256;
 
 const NOTHING: QueryResult = { events: [], complete: true };
@@ -131,7 +131,7 @@ async function readFilter(filter: Filter, reading: Reading): Promise<boolean> {
     await reading.handOn(wanted);
     if (!complete) return false;
     isWhole = found.size >= limit || (!hasNew && count < longestPage);
-    // nobody can tell how many more events that second has
+    // there is no telling how many more events that second has
     if (!isWhole && !hasNew) flooded.push(next + 1);
     longestPage = Math.max(longestPage, count);
     pageEvents = PAGE_EVENTS;

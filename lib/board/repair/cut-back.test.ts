@@ -14,13 +14,13 @@ const UPDATES = [
 
 const contentOf = (doc: Y.Doc) => ({ meta: doc.getMap('meta').toJSON(), columns: doc.getMap('columns').toJSON() });
 
-test('what was written too late goes, with all that builds on it', () => {
+test('an edit that came too late goes, with all that builds on it', () => {
   const { doc, voided, left } = cutBack(UPDATES, new Map([[9, 0]]));
   expect(contentOf(doc)).toEqual({ meta: { name: 'Tea' }, columns: { c1: { name: 'To do' } } });
   expect(Object.fromEntries(voided)).toEqual({ 9: 0, 7: 1 });
   expect(left).toEqual([UPDATES[0], null, UPDATES[2], null, null]);
 
-  // one that comes meanwhile
+  // an edit that comes meanwhile
   const [first, ...others] = UPDATES;
   const begun = cutBack([first as Uint8Array], new Map([[9, 0]]));
   const whole = cutBack(others, begun.voided, begun.doc);

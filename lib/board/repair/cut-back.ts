@@ -40,7 +40,7 @@ export function whatCounts(update: Uint8Array, voided: VoidedClocks): Uint8Array
 /** Between two updates that don't follow each other, merging leaves a mark. */
 const isWritten = (struct: Struct) => !(struct instanceof Y.Skip);
 
-/** Only what was written over is ever longer than one clock. */
+/** Splits a struct. Only structs that were written over are ever longer than one clock. */
 const splitAt =
   (voided: VoidedClocks) =>
   (struct: Struct): readonly Struct[] => {

@@ -44,7 +44,7 @@ export function foldUnsentIds({ session, clock }: ReceiveNeeds, person: string):
     const clientIds = new Set([...folded].map((each) => deriveClientId(boardId, device, each)));
     const without = withoutClients(doc, clientIds);
     try {
-      // whoever goes on below what they have written once writes something else in its place
+      // a device that goes on below its highest clock writes other edits in their place
       if (Y.getState(without.store, clientId) < ((await rows.get('hi', k))?.hi ?? 0))
         throw new WriterHoldError('last-id-catchup');
       without.clientID = clientId;
@@ -74,7 +74,7 @@ async function assertComplete(rows: BoardRows, clientId: number, device: string)
   if (isMissing) throw new WriterHoldError('last-id-catchup');
 }
 
-/** The document as if nobody had written under these client ids. */
+/** The document without everything that was written under these client ids. */
 function withoutClients(doc: Y.Doc, clientIds: ReadonlySet<number>): Y.Doc {
   const { structs } = Y.decodeUpdate(Y.encodeStateAsUpdate(doc));
   const others = encodeLiveStructs(structs.filter(({ id }) => !clientIds.has(id.client)));

@@ -9,7 +9,7 @@ import { assertCanWrite } from '../session/fence.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { BatchRow, OutboxEntry, SignedPart } from '../store/sent-rows.ts';
 
-/** Own edits that somebody else than the edit sender has signed. */
+/** Edits of this device that another part than the edit sender has signed. */
 export type SignedBatch = Pick<BatchRow, 'batchId' | 'entryIds' | 'mergedBytes' | 'epoch' | 'k'> & {
   readonly relay: string;
   readonly parts: readonly SignedPart[];

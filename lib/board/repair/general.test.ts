@@ -15,7 +15,7 @@ const part = (eventId: string, returnedBy: readonly string[] = []): SignedPart =
   returnedBy,
 });
 
-test('edits that somebody else has signed are staged, signed once more, and let go when the relays have them', async () => {
+test('edits that another member has signed are staged, signed once more, and let go when the relays have them', async () => {
   const { session, rows } = await createReceiving();
   for (const name of ['Tea', 'Coffee']) await session.dispatch({ type: 'setName', name });
   const entries = await rows((all) => all.outbox.all());

@@ -21,7 +21,7 @@ type Prepared = CutBack & { readonly from: StoredDocument };
 type StoredDocument = {
   readonly state: DocStateRow | undefined;
   readonly rows: readonly DocUpdateRow[];
-  /** Another one once something else than new edits has changed it. */
+  /** A text that changes whenever anything but new edits has changed the document. */
   readonly generation: string;
 };
 
@@ -93,7 +93,7 @@ async function install(
   const hasLost = own.some(isBroken);
   const k = hasLost ? await nextCounter(turn, device) : turn.counters.k;
   doc.clientID = deriveClientId(turn.counters.boardId, device, k);
-  // somebody who stays wrote this upon something that does not count: what they said stays all the same
+  // a member who stays built this upon something that does not count: it stays all the same
   const again = hasLost
     ? await makeEditsAgain(turn, doc, { edits: own, isDead, device, now: at })
     : { runs: [], waiting: 0, unrestored: 0 };
@@ -146,6 +146,6 @@ async function lowerClocks({ rows, counters }: BoardTurn, voided: VoidedClocks):
   }
 }
 
-/** Of an own edit, which has one client id. */
+/** The clock behind an edit of this device, which has one client id. */
 const endOf = (update: Uint8Array): number =>
   Math.max(...Y.decodeUpdate(update).structs.map(({ id, length }) => id.clock + length));

@@ -7,7 +7,7 @@ import { BoardHeldError, WriterHoldError } from '../session/errors.ts';
 import type { ClientRow, SeenRow, VoidedRow } from '../store/document-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 
-/** A document that somebody has checked, with what is to stand beside it. */
+/** A document that the caller has checked, with the rows that are to stand beside it. */
 export type ValidatedSnapshot = {
   readonly bytes: Uint8Array;
   /** How the board stood when it was checked. */

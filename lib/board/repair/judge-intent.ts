@@ -12,7 +12,7 @@ export type IntentVerdict =
   | {
       readonly status: 'drop';
       readonly reason: 'covered' | 'container-deleted' | 'edited-since';
-      /** What the person is told, when it was somebody else. */
+      /** The replaced value that the person is told about, when another member wrote it over. */
       readonly replaced?: Omit<ReplacedChange, 'id'>;
     }
   /** The map in which it stands has not come yet. */
@@ -27,7 +27,7 @@ export type IntentContext = {
   creatorOf(path: readonly string[]): string;
 };
 
-/** Whatever has been written in the same place since, by whomever, is newer and stays. */
+/** Decides whether an edit can be made again. A later value in the same place is newer and stays, whoever wrote it. */
 export function judgeIntentReplay(doc: Y.Doc, intent: ReplayIntent, context: IntentContext): IntentVerdict {
   const { source, path, key } = intent;
   const [root = '', ...steps] = path;

@@ -19,7 +19,7 @@ import type { UpdatePart } from '../wire/payloads.ts';
 import { reassembleUpdateParts } from '../wire/whole-parts.ts';
 import { createRest } from './rest.ts';
 
-/** An edit that this device has had before, whoever made it. */
+/** An edit that this device has had before, by any writer. */
 export type KnownEdit = Pick<ArrivedEdit['payload'], 'ranges' | 'yBytes'> & {
   readonly eventIds: readonly string[];
   /** This device made it, and has lost it. */

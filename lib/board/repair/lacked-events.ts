@@ -23,7 +23,7 @@ export type GiveBackNeeds = RepairNeeds & {
 type Offer = { readonly eventId: string; readonly relay: string };
 type OthersEdit = Extract<SignedRow, { readonly origin: 'remote' }>;
 
-/** So many are remembered, so that no relay is offered the same again. */
+/** The number of offers that are remembered, so that no relay is offered the same again. */
 const MOST_OFFERS = 8192;
 
 /** Gives relays back what others wrote and they have lost. */
@@ -56,7 +56,7 @@ export function createGiveBack(needs: GiveBackNeeds) {
   }
 
   return {
-    /** `lacked` is what somebody has of the board who lacks something for long. */
+    /** Looks for events that another member lacks for long. `lacked` is that member's state vector. */
     async look(lacked: StateVector): Promise<void> {
       const { activity, now, found } = await repairTurn(needs, ['signed'], async ({ turn, activity, now }) => {
         const counting = await countingRelays(turn.rows, activity);

@@ -13,7 +13,7 @@ type Missing = Pick<IntentSource, 'edits' | 'isDead' | 'isReused'> & {
 
 export type MadeAgain = {
   readonly runs: readonly ReplayRun[];
-  /** So many are made as soon as what they build on has come. */
+  /** How many edits are made again once the ones on which they build have come. */
   readonly waiting: number;
   readonly unrestored: number;
 };

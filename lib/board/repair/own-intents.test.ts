@@ -11,7 +11,7 @@ import { replayIntents } from './replay.ts';
 const [ANN, BEN, ANN_ANEW] = [11, 22, 33];
 
 type Rebuild = {
-  /** What nobody takes any more of what these wrote. */
+  /** Whether no device accepts this edit any more. */
   readonly isDead?: (id: ClockId) => boolean;
   readonly isReused?: (id: ClockId) => boolean;
 };
@@ -52,7 +52,7 @@ function share(): readonly [TestBoard, TestBoard] {
   return [ann, ben];
 }
 
-test('what nobody else has is made again, once, and the same edits reach the others', () => {
+test('edits that only this device has are made again, once, and reach the others', () => {
   const [ann, ben] = share();
   updateRecordFields(ann, 'card', { title: 'Coffee' });
   updateRecordFields(ann, 'card', { title: 'Coffee and cake' });
@@ -68,7 +68,7 @@ test('what nobody else has is made again, once, and the same edits reach the oth
   expect(rebuild(ann, ben).runs).toEqual([]);
 });
 
-test('a newer value of somebody else stays, and the writer is told', () => {
+test('a newer value of another member stays, and the writer is told', () => {
   const [ann, ben] = share();
   updateRecordFields(ann, 'card', { title: 'Coffee', description: 'Black' });
   updateRecordFields(ben, 'card', { title: 'Cocoa' });
@@ -83,7 +83,7 @@ test('a newer value of somebody else stays, and the writer is told', () => {
   });
 });
 
-test('what others wrote over comes back only when their edit does not count', () => {
+test('a replaced value comes back only when the edit that replaced it does not count', () => {
   const [ann, ben] = share();
   const before = createDevices(44)[0] as TestBoard;
   Y.applyUpdate(before.doc, Y.encodeStateAsUpdate(ben.doc));
@@ -103,7 +103,7 @@ test('what others wrote over comes back only when their edit does not count', ()
   expect(rebuild(ann, before, { isDead }).board.card).toMatchObject({ title: 'Coffee' });
 });
 
-test('an edit on a card that is gone is dropped, on one that has not come it waits', () => {
+test('an edit on a deleted card is dropped, and one on a card that has not come yet waits', () => {
   const [ann, ben] = share();
   const [without] = createDevices(44) as [TestBoard];
   updateRecordFields(ann, 'card', { title: 'Coffee' });

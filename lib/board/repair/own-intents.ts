@@ -6,7 +6,7 @@ import type { ClockId } from '../store/received-rows.ts';
 /** Something that this device wrote, to be written once more under another client id. */
 export type ReplayIntent = {
   readonly source: ClockId;
-  /** One of the board's maps, and the keys from there to the map in which it stands. */
+  /** The way to the map: one of the board's maps, and the keys from there. */
   readonly path: readonly string[];
   readonly key: string;
   readonly value: IntentValue;
@@ -16,7 +16,7 @@ export type ReplayIntent = {
 
 export type IntentValue =
   | { readonly kind: 'any'; readonly value: Plain }
-  /** Pairs, since anybody can choose the keys. */
+  /** Pairs, since a member can choose any keys. */
   | { readonly kind: 'map'; readonly entries: readonly (readonly [key: string, value: IntentValue])[] };
 
 /** An edit of this device as it is kept. */
@@ -27,7 +27,7 @@ export type IntentSource = {
   readonly old: Y.Doc;
   /** What takes its place. */
   readonly current: Y.Doc;
-  /** In the order in which they were made. */
+  /** The edits in the order in which they were made. */
   readonly edits: readonly KeptEdit[];
   /** What others wrote there does not count any more. */
   isDead(id: ClockId): boolean;
@@ -46,7 +46,7 @@ const MAX_DEPTH = 64;
 /** Finds out which of its own edits a device has to make again. Of each field it is the last one, unless others wrote over it. */
 export function collectReplayIntents(source: IntentSource): {
   readonly intents: readonly ReplayIntent[];
-  /** So many can't be made again. */
+  /** How many edits can't be made again. */
   readonly unrestorable: number;
 } {
   const { old, current, edits, isDead, isReused = () => false } = source;

@@ -4,7 +4,9 @@ import type { BoardTurn } from '../ports.ts';
 import { isTakenByOthers } from '../receive/identities.ts';
 import type { ReplayRun } from './replay.ts';
 
-/** Under which counter a device writes its edits anew. In each epoch there are only so many: then it is the last of them. */
+/**
+ * Chooses the counter under which a device writes its edits anew. An epoch has only so many: when they are used up, it is the last of them.
+ */
 export async function nextCounter({ rows, counters }: BoardTurn, device: string): Promise<number> {
   const { boardId, currentEpoch, countedIdsByEpoch, lastIdByEpoch } = counters;
   const counted = countedIdsByEpoch[currentEpoch] ?? [];

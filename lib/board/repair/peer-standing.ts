@@ -11,7 +11,10 @@ export type PeerNote = {
   readonly dg: string;
 };
 
-/** In what a device differs from this one. Edits on their way to it, or to this one, are no difference: so it counts once it lasts. */
+/**
+ * The differences between another device's board and this one. Edits that are on their way make a difference for a moment, so one counts
+ * only once it lasts.
+ */
 export type PeerStanding = {
   readonly device: string;
   /** What it has and this device has not. */
@@ -24,7 +27,7 @@ export type Difference = { readonly since: number; readonly clocks: Clocks };
 
 /** This device's own board. */
 export type OwnBoard = {
-  /** With what others may have: no edits that are still to be sent. */
+  /** The state vector of the edits that others may have, without those that are still to be sent. */
   readonly shared: StateVector;
   readonly all: StateVector;
   readonly digest: () => string;
@@ -53,7 +56,7 @@ export function followPeer(
   return { device: note.device, more: follow(known?.more, note.sv, all), less: follow(known?.less, shared, note.sv) };
 }
 
-/** Whether the device shows for long what this one can't find. Anybody may say so: it leads to reading, and to no more. */
+/** Whether the device shows for long what this one can't find. Any member may say so: it leads to reading, and to no more. */
 export const isMissingHere = ({ more }: PeerStanding, now: number): boolean =>
   more !== undefined && now - more.since >= LASTING_SECONDS;
 

@@ -53,7 +53,7 @@ export type PeerVerdict = {
     | 'w3';
   readonly reason: LagReason | null;
   readonly snapshotId?: string | undefined;
-  /** What somebody who is believed lacks for long: relays may have lost it. */
+  /** The state vector of a trusted member who lacks edits for long: relays may have lost them. */
   readonly lacked: StateVector | null;
 };
 

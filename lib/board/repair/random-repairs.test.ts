@@ -25,7 +25,7 @@ function createRandom(seed: number) {
 
 type Random = ReturnType<typeof createRandom>;
 
-/** What somebody might do on a board that looks so. */
+/** A command that a member might give on a board in this state. */
 function chooseCommand(
   { next, pick }: Random,
   { columns, records }: Pick<BoardView, 'columns' | 'records'>,
@@ -50,7 +50,7 @@ function chooseCommand(
   return pick(commands) as BoardCommand;
 }
 
-test.each([1, 3, 4, 6, 8])('whatever was done on a board, its repairs change nothing of that (%i)', async (seed) => {
+test.each([1, 3, 4, 6, 8])('repairs change nothing of what members see on a board (%i)', async (seed) => {
   const random = createRandom(seed);
   const ann = await createReceiving();
   const ben = await createOther(5);

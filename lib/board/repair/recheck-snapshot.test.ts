@@ -29,7 +29,7 @@ test('a snapshot is taken by its parts, or by the envelope that they name', asyn
   await expect(check({ parts, envelope: envelope.toReversed() })).rejects.toThrow('Snapshot envelope hash mismatch');
 });
 
-test('refuses what is not one snapshot by somebody who is trusted', async () => {
+test('anything but one snapshot by a trusted member is refused', async () => {
   const { sendInline } = await keeper;
   const other = await stranger;
   const coffee = sendInline(boardCalled('Coffee'));
@@ -42,7 +42,7 @@ test('refuses what is not one snapshot by somebody who is trusted', async () => 
   await expect(check({ parts: coffee })).rejects.toThrow('the snapshot does not match its parts');
 });
 
-test('goes exactly as far as the cut that is repaired, and beyond none', async () => {
+test('a snapshot goes exactly as far as the cut that is repaired, and beyond none', async () => {
   const upTo = (clock: number) => new Map([[7, clock]]);
   expect(await check({}, { repairing: upTo(1) })).toMatchObject({ name: 'Tea' });
   await expect(check({}, { repairing: upTo(2) })).rejects.toThrow('below the cut being repaired');

@@ -7,8 +7,8 @@ import type { BoardAnchor } from '../record/anchor.ts';
 import { openSnapshotEnvelope } from '../snapshot/blob.ts';
 import { groupSnapshotCandidates, type SnapshotCandidate } from '../snapshot/candidates.ts';
 import { checkSnapshotAgainstCuts } from '../snapshot/check-state.ts';
-import { collectAuthenticatedParts, streamScope } from '../snapshot/parts.ts';
 import type { ReadSnapshot } from '../snapshot/read-snapshot.ts';
+import { collectAuthenticatedParts, streamScope } from '../snapshot/stream-parts.ts';
 
 /** A snapshot may not take the place of this device's document. */
 export class ReloadSnapshotRefusedError extends Error {
@@ -20,17 +20,17 @@ export type SnapshotToCheck = {
   readonly anchor: BoardAnchor;
   /** Whole seconds. */
   readonly at: number;
-  /** Only what these two have made counts. */
+  /** The keeper. Only snapshots by the keeper and by `person` count. */
   readonly keeper: string;
   readonly person: string;
-  /** It goes no further than these, */
+  /** The cuts beyond which a snapshot may not go. */
   readonly cuts: readonly StateVector[];
   /** nor than this one, which it also reaches. */
   readonly repairing?: StateVector;
 };
 
 export type RecheckedSnapshot = {
-  /** Whoever gets it destroys it. */
+  /** The document in the snapshot. The caller destroys it. */
   readonly doc: Y.Doc;
   readonly state: Uint8Array;
   readonly snapshotId: string;

@@ -10,7 +10,7 @@ import { keepWaitingIntent, retryWaitingIntents } from './waiting.ts';
 
 const setName = (name: string) => ({ type: 'setName', name }) as const;
 
-test('the document is built anew, with all edits that count and those that nobody else has', async () => {
+test('the document is built anew, with all edits that count and those that only this device has', async () => {
   const ann = await createReceiving();
   const needs = await createRepairing(ann, ann.session);
   const ben = await createOther(5);
@@ -34,7 +34,7 @@ test('the document is built anew, with all edits that count and those that nobod
   expect(counters).toMatchObject({ retiredBelowK: counters?.k, writerHold: null });
   expect(updates.filter(({ origin }) => origin === 'remote')).toEqual([]);
 
-  // again, and after a restart: nothing is made twice
+  // once more, and after a restart: nothing is made twice
   expect(await reconcilePeerSnapshot(needs, snapshot)).toEqual({ replayed: 1, waiting: 0, unrestored: 0 });
   await ann.session.dispatch(setName('Coffee'));
   await ann.session.close();
@@ -43,7 +43,7 @@ test('the document is built anew, with all edits that count and those that nobod
   await session.close();
 });
 
-test('a person writes while the board is built anew, and nothing of that is lost', async () => {
+test('a member writes while the board is built anew, and nothing of that is lost', async () => {
   const ann = await createReceiving();
   const needs = await createRepairing(ann, ann.session);
   const ben = await createOther(5);
@@ -98,7 +98,7 @@ test('a device finds its lost edits again, and keeps what it wrote in their plac
   await expect(reconcilePeerSnapshot(needs, snapshot, { ownClock: true })).rejects.toThrow('fence');
 });
 
-test('what builds on an edit that has not come waits for that, and is made again then', async () => {
+test('an edit that builds on a missing one waits for it, and is made again then', async () => {
   const ann = await createReceiving();
   const needs = await createRepairing(ann, ann.session);
   const ben = await createOther(5);

@@ -121,7 +121,7 @@ async function prepare(
     const floor = voidedClocks({ priorClosings: cuts }, []);
     const edits = await readKnownEdits(kept, clock);
     const { taken, voided } = await applyKnownEdits(doc, edits, floor, clock);
-    // whoever goes on without them would write others in their place
+    // a device that goes on without them would write others in their place
     if (!kept.lost.every(({ eventId }) => taken.has(eventId))) throw new WriterHoldError('last-id-catchup');
     const isWhole = others.every(([client, clock]) => Y.getState(doc.store, client) >= clock);
     if (!snapshot && !isWhole) throw new SnapshotMissingError();
@@ -197,7 +197,7 @@ async function readBasis({ rows, counters }: BoardTurn, recordId: string, lost: 
   return JSON.stringify([recordId, receiverGeneration, k, sent, lost.map(({ eventId }) => eventId)]);
 }
 
-/** This device has forgotten some edits, and has written others in their place that nobody has seen yet. */
+/** Finds edits that this device has forgotten and in whose place it has written others, which no relay has yet. */
 function findReused(own: readonly OwnEditRow[], edits: readonly KnownEdit[]): (id: ClockId) => boolean {
   const lost = edits.filter(({ isLost }) => isLost);
   const reused = own.filter(

@@ -76,7 +76,7 @@ async function createRecovering() {
   };
 }
 
-test('what a believed device has for long is read, and then taken from a snapshot', async () => {
+test('edits that a trusted device has had for long are read from relays, and then taken from a snapshot', async () => {
   const ann = await createRecovering();
   const ben = await createOther(5);
   await ann.receive(ben.write('a', 1));
@@ -124,7 +124,7 @@ test('as long as nothing helps, the others’ copy of the board is looked for le
   expect(ann.world.snapshots).toBe(5);
 });
 
-test('anybody’s word leads to one reading a day, and to no more', async () => {
+test('the claim of any one member leads to one full reading a day, and to no more', async () => {
   const ann = await createRecovering();
   ann.world.snapshot = await snapshotOf();
   const ben = await createOther(5);
@@ -173,7 +173,7 @@ test('a relay gets back what it has lost, a little at a time', async () => {
   });
 });
 
-test('a device that has lost its last edits finds them without anybody’s help on a board that it knows whole', async () => {
+test('a device that has lost its last edits finds them by itself on a board that it knows whole', async () => {
   const ann = await createRecovering();
   const ben = await createOther(5);
   await ann.receive(ben.write('a', 1));
@@ -186,7 +186,7 @@ test('a device that has lost its last edits finds them without anybody’s help 
   const read = () => ann.session.turn([], async ({ doc }) => doc.getMap('meta').toJSON());
   expect(await read()).toEqual({ a: 1, b: 'lost', name: 'Tea' });
 
-  // of a board that it entered later it does not know the beginning
+  // a device does not know the beginning of a board that it entered later
   const again = await createOther(1, { deviceByte: 2, k: k + 1 });
   const event = again.write('c', 'lost');
   await ann.clock.pass(DAY_MS);

@@ -46,7 +46,7 @@ export function createRecovery(needs: RecoveryNeeds) {
   const waiting = followWaitingIntents(needs);
   const hearing = createRelayHearing(feed, clock);
   let isComparing = false;
-  /** So often in a row, a whole snapshot was read in vain. */
+  /** How often in a row a whole snapshot was read in vain. */
   let fruitless = 0;
 
   async function rebuild(snapshot: ReadSnapshot | null, how = {}): Promise<void> {
@@ -55,13 +55,13 @@ export function createRecovery(needs: RecoveryNeeds) {
     onRepair?.(result);
   }
 
-  /** Reads all that relays hold. Nobody waits longer than the sender does for one that is down. */
+  /** Reads everything that relays hold. It does not wait longer than the sender does for one that is down. */
   async function readAll(signal: AbortSignal, allow?: ActivityAllowances): Promise<void> {
     await epochs.catchUp(signal);
     try {
       await feed.catchUp({ full: true, signal });
     } catch (error) {
-      // that there are lost edits is what it is about then
+      // lost edits are the reason for this reading
       const isExpected = allow === OWN_CLOCK && (error as Partial<Error> | null)?.name === 'OwnClockRepairError';
       if (!isExpected) throw error;
     }
@@ -171,5 +171,5 @@ async function foldWhenComplete(needs: RepairNeeds): Promise<boolean> {
   }
 }
 
-/** As a snapshot is known by: the lowest of its events' ids. */
+/** The id of a snapshot: the lowest of its events' ids. */
 const idOf = ({ parts }: ReadSnapshot): string | undefined => parts.map(({ id }) => id).sort()[0];

@@ -25,7 +25,7 @@ export async function createRepairing({ member, clock }: MemberDevice, session: 
   return { session, clock, person, epochs: NO_OTHER_EPOCHS };
 }
 
-/** By another device of Ann, who keeps the board. It holds these edits. */
+/** A snapshot with these edits, by another device of Ann, who keeps the board. */
 export async function snapshotOf(...updates: readonly Uint8Array[]): Promise<ReadSnapshot> {
   const { person: participant, device, sendInline } = await createAuthor(1, 77);
   const doc = new Y.Doc();

@@ -7,11 +7,11 @@ import { WriterFenceError } from '../session/errors.ts';
 import type { ClosingCut, RecordsRow } from '../store/epoch-rows.ts';
 import { installedEpochs } from '../store/installed-epochs.ts';
 
-/** Whose snapshot of the board this device takes, and how far it may go. */
+/** The rules for a snapshot that this device may take, and how far it may go. */
 export type SnapshotPolicy = {
   readonly keeper: string;
   readonly anchor: BoardAnchor;
-  /** Of the epochs that have ended, by rising epoch. */
+  /** The cuts of the epochs that have ended, by rising epoch. */
   readonly cuts: readonly ClosingCut[];
 };
 
@@ -42,7 +42,7 @@ export async function readSnapshotPolicy(
   };
 }
 
-/** Throws when the records disagree: nobody knows then what counts. */
+/** Merges the cuts of all records. Throws when they disagree: then there is no telling which edits count. */
 export function mergeHeldClosings(records: readonly RecordsRow[]): readonly ClosingCut[] {
   const cuts = new Map<number, ClosingCut>();
   for (const { view } of records) {

@@ -14,7 +14,7 @@ import { type IntentContext, judgeIntentReplay, replacedBy } from './judge-inten
 import type { IntentValue, ReplayIntent } from './own-intents.ts';
 import { writeIntent } from './replay.ts';
 
-/** An own edit that can't be made again before somebody else's has come. */
+/** An edit of this device that can't be made again before another member's has come. */
 export type WaitingIntent = {
   readonly intent: ReplayIntent;
   /** The beginning of the key of the device that made what is missing. */
@@ -28,9 +28,9 @@ export type WaitingIntent = {
 };
 
 const FIRST_WORD = 'intent:';
-/** So many are looked at in one go. */
+/** The most edits that are looked at in one go. */
 const MOST_AT_ONCE = 64;
-/** Whoever has written nothing for so long will hardly send what is missing. */
+/** How long an edit waits for a writer from whom nothing comes: such a writer will hardly send the missing edit. */
 const PATIENCE_SECONDS = 7 * 24 * 60 * 60;
 
 /** Needs the stores `clients` and `replay`. */
@@ -63,7 +63,7 @@ export async function retryWaitingIntents(
     const forget = { stores: ['replay'], write: (rows: BoardRows) => rows.delete('replay', id) } as const;
     try {
       await session.commit(({ doc }) => {
-        // somebody may have written there since
+        // another edit may have been written there since
         const verdict = judgeIntentReplay(doc, waiting.intent, contextOf(waiting, found.isOwn));
         if (verdict.status === 'apply') writeIntent({ intent: waiting.intent, container: verdict.container });
         return undefined;
@@ -117,7 +117,7 @@ type Sorted = {
   isOwn(client: number): boolean;
 };
 
-/** Forgets those that nobody needs any more. */
+/** Sorts the waiting edits, and forgets those that are no longer needed. */
 async function sort({ rows, counters, doc, showReplaced }: BoardTurn, device: string, now: number): Promise<Sorted> {
   const isOwn = ownClients(counters, device);
   const stored = (await rows.all('replay')).filter(({ id }) => id.startsWith(FIRST_WORD)).slice(0, MOST_AT_ONCE);
@@ -160,7 +160,7 @@ export function ownClients({ boardId, k }: BoardCounters, device: string): Inten
   return (client) => isOwn(client, k);
 }
 
-/** Those of people who are no longer on the board, as far as it is known whose devices they are. */
+/** The devices of people who are no longer on the board, as far as their owners are known. */
 async function removedDevices(
   rows: BoardRows,
   { currentEpoch }: BoardCounters,

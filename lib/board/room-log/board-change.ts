@@ -5,11 +5,14 @@ import { contentFault, placeFault } from '../document/update-shape.ts';
 
 /** Something that was changed on a room's board, or all of it at once. */
 export type BoardChange = BoardBlob & {
-  /** By its sender's clock, in whole seconds. */
+  /** When the change was sent, in whole seconds by its sender's clock. */
   readonly at: number;
 };
 
-/** As `checkUpdateShape`, but with deletions, and with gaps where changes of others lie. Never throws. */
+/**
+ * Whether the update is a change of a room's board. Unlike `checkUpdateShape`, this allows deletions, and gaps where changes of others lie.
+ * Never throws.
+ */
 export function isBoardChange(update: Uint8Array): boolean {
   try {
     const { structs, ds } = Y.decodeUpdate(update);
@@ -21,7 +24,7 @@ export function isBoardChange(update: Uint8Array): boolean {
         return false;
       next.set(client, clock + struct.length);
     }
-    // of two sections for one client, the library would keep the second, and wait for the first for good
+    // the library would keep only the second of two sections for one client, and wait for the first for good
     return readVarUint(createDecoder(update)) === next.size;
   } catch {
     return false;

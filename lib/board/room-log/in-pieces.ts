@@ -12,7 +12,7 @@ const NOTHING_DELETED = new Uint8Array([0]);
 
 type Section = { readonly client: number; readonly clock: number; readonly structs: Uint8Array[] };
 
-/** The same board in several updates, each whole by itself and none too large. In any order they give what one would give. */
+/** The same board in several updates, each whole by itself and none too large. Applied in any order, they make the same board. */
 export function inPieces(update: Uint8Array, largest = LARGEST_CHANGE): readonly Uint8Array[] {
   if (update.length <= largest) return [update];
   const { structs, ds } = Y.decodeUpdate(update);

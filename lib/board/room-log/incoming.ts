@@ -16,7 +16,7 @@ export type IncomingNeeds = {
 export function createIncoming(channel: RoomChannel, { onStored, onChange }: IncomingNeeds): ChannelReading {
   const pieces = createBoardChunkAssembler();
   return createChannelReading<IncomingChange>(channel, {
-    // whoever was removed can still write under the keys from before, also under another name, and a board unlearns nothing
+    // a removed member can still write under the earlier keys, also under another name, and a board unlearns nothing
     isWanted: ({ board, isCurrent, participant }) =>
       board !== undefined && (isCurrent || channel.isMember(participant)),
     read({ board, participant, sentAt, isCurrent }) {

@@ -2,19 +2,19 @@ import * as Y from 'yjs';
 import { roomBoardSeed } from '../document/room-seed.ts';
 import type { BoardChange } from './board-change.ts';
 
-/** Whoever reads down to a whole board reads on for so long: it may have been written by somebody who lacked what others wrote. */
+/** A device that reads back to a whole board reads on for so long: its writer may have lacked others' edits. */
 export const READ_BEHIND_SECONDS = 24 * 60 * 60;
 /** Its pieces have several dates. */
 const COUNTED_BEHIND_SECONDS = READ_BEHIND_SECONDS - 60 * 60;
 
-/** The board as somebody would find it who comes into the room now. */
+/** The board as a newcomer to the room would find it now. */
 export type NewcomersCopy = {
-  /** `missed`: nobody who comes now reads so far back. `broken`: it cannot be applied. */
+  /** `missed`: a newcomer does not read so far back. `broken`: the change cannot be applied. */
   add(change: BoardChange): 'read' | 'missed' | 'broken';
   lacks(board: Y.Doc): boolean;
   /** What it lacks. */
   difference(board: Y.Doc): Uint8Array;
-  /** So many changes have to be read one by one. */
+  /** The number of changes that a newcomer has to read one by one. */
   readonly length: number;
   readonly hasWhole: boolean;
 };

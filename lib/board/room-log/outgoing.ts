@@ -29,7 +29,7 @@ export type OutgoingNeeds = {
   /** A relay has that part of it. */
   onPiece(eventId: string): void;
   onSent(change: BoardChange): void;
-  /** It has nothing more to do, or could not do it. */
+  /** Called when nothing is left to send, or sending has failed. */
   onRest(): void;
 };
 
@@ -82,7 +82,9 @@ export function createOutgoing({ channel, voice, random, onPiece, onSent, onRest
     }
   }
 
-  /** Whoever reads down to a whole board finds what came before it as well. So only the last part of one is called whole. */
+  /**
+   * Sends one parcel. A newcomer who reads back to a whole board finds the parts before it as well, so only the last part is called whole.
+   */
   async function send({ kind, update }: Parcel): Promise<void> {
     const parts = inPieces(update);
     for (const [index, bytes] of parts.entries()) await sendPart(index < parts.length - 1 ? 'update' : kind, bytes);
@@ -98,7 +100,7 @@ export function createOutgoing({ channel, voice, random, onPiece, onSent, onRest
 
   async function sendChunk(board: BoardChunk, stream: string): Promise<number> {
     const event = await sealInTime(voice, { text: TEXT, board });
-    // nobody could put it together from under two keys
+    // parts under two keys could not be put together
     if (channel.stream !== stream) throw new ConversationClosedError();
     await voice.publish(event);
     onPiece(event.id);
@@ -108,7 +110,7 @@ export function createOutgoing({ channel, voice, random, onPiece, onSent, onRest
   return {
     add(update) {
       edits = [...edits, update];
-      // in the same turn: a large board takes its time to draw
+      // sent in the same turn, as a large board takes its time to draw
       if (failures === 0) void sendAll();
     },
     fill(kind, update) {

@@ -8,7 +8,7 @@ import { authoritySk, createWorld, type World } from '../../session/session-fixt
 import { createKeptRecords, createWriter } from './room-log-fixture.ts';
 
 const DAY = 24 * 60 * 60 * 1000;
-/** Until whoever notices that something is missing has sent it. */
+/** Until a device that notices the gap has sent the missing edits. */
 const SETTLED = 10_000;
 
 let world: World;
@@ -29,7 +29,7 @@ async function open(...people: readonly ReturnType<typeof createWriter>[]): Prom
   await world.clock.pass(SETTLED);
 }
 
-test('what one writes the others have within a second, and whoever comes later has all of it', async () => {
+test('members get each other’s edits within a second, and a newcomer gets the whole board', async () => {
   const [ann, ben, clara] = [createAnn(), createWriter(world, 'Ben'), createWriter(world, 'Clara')];
   await open(ann, ben);
   expect(world.relay.events.filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);
@@ -45,7 +45,7 @@ test('what one writes the others have within a second, and whoever comes later h
   expect(clara.status()).toEqual({ ready: true, pending: false, isKept: true, error: null });
 });
 
-test('a board is there without relays, and what was written then goes out a week later', async () => {
+test('members can write on a board without relays, and their edits go out a week later', async () => {
   const [ann, ben] = [createAnn(), createWriter(world, 'Ben')];
   await open(ann, ben);
   await ann.writes('Tea');
@@ -66,7 +66,7 @@ test('a board is there without relays, and what was written then goes out a week
   expect(ann.cards()).toEqual(['Cake', 'Tea']);
 });
 
-test('a change is not called kept that the disk did not take', async () => {
+test('a change that the disk did not take is not called kept', async () => {
   const records = createKeptRecords();
   const { write } = records;
   const ben = createWriter(world, 'Ben', {}, records);
@@ -82,7 +82,7 @@ test('a change is not called kept that the disk did not take', async () => {
   expect(ben.status()).toMatchObject({ pending: true, isKept: true });
 });
 
-test('after somebody was removed the board lies under the new key, and nothing comes from them any more', async () => {
+test('after a removal the board lies under the new key, and no edit of the removed member counts', async () => {
   const line = createLateLine(world.relay.connect());
   const [ann, ben, clara] = [createAnn(), createWriter(world, 'Ben'), createWriter(world, 'Clara')];
   const eve = createWriter(world, 'Eve', { device: { transport: line } });
@@ -101,7 +101,7 @@ test('after somebody was removed the board lies under the new key, and nothing c
   for (const person of [ann, ben, clara]) expect(person.cards()).toEqual(['Cake', 'Tea']);
 });
 
-test('what only relays have, under an older key, is found there', async () => {
+test('edits that only relays have, under an older key, are found there', async () => {
   const [ann, ben] = [createAnn(), createWriter(world, 'Ben')];
   await open(ann, ben);
   await ben.ends();
@@ -136,7 +136,7 @@ test('strangers who send 20,000 events with the channel’s tag keep nothing fro
   expect(ann.cards()).toEqual(['Cake', 'Tea']);
 });
 
-test('a whole board that lacks most of it takes nothing from those who come days later', async () => {
+test('a newcomer gets the whole board days later, also when a device that lacked most of it has sent its own copy', async () => {
   const [ann, ben, clara] = [createAnn(), createWriter(world, 'Ben'), createWriter(world, 'Clara')];
   await open(ann);
   await ann.writes('Tea');
@@ -157,7 +157,7 @@ test('a whole board that lacks most of it takes nothing from those who come days
   expect(clara.cards()).toEqual(['Cake', 'Tea']);
 });
 
-test('a board larger than any change may be comes under the next key, and to whoever joins then', async () => {
+test('a board larger than the largest change moves to the next key, and newcomers get all of it', async () => {
   const [ann, clara] = [createAnn(), createWriter(world, 'Clara')];
   await open(ann);
   const large = new Y.Doc();

@@ -9,7 +9,7 @@ import { createIncoming, type IncomingChange } from './incoming.ts';
 import { createBoardDoc, createNewcomersCopy } from './newcomers-copy.ts';
 import { createOutgoing } from './outgoing.ts';
 
-/** The one board of a room. Everybody there has all of it, and whoever notices that newcomers would lack something sends it again. */
+/** The one board of a room. Each device there has all of it, and one that notices a gap for newcomers sends the missing edits again. */
 export type RoomBoardLog = {
   /** All that is known of the board, as one update. */
   state(): Uint8Array;
@@ -40,9 +40,9 @@ export type RoomBoardNeeds = {
   random(): number;
 };
 
-/** So many changes somebody who comes into the room has to read one by one. */
+/** The most changes that a newcomer to the room has to read one by one. */
 const MOST_CHANGES = 100;
-/** Of all who notice the same, the first one mends it. */
+/** A random pause before a device mends a gap: of all that notice the same one, the first mends it. */
 const SETTLE_MS = { least: 1500, most: 6000 };
 /** What does not help the second time will not help the next. */
 const MOST_ROUNDS = 8;
@@ -71,7 +71,7 @@ export async function openRoomBoardLog({ channel, records, random }: RoomBoardNe
     error: outgoing.error ?? (rounds >= MOST_ROUNDS ? NOT_IN_STEP : copy.error),
   });
   let told = '';
-  /** Whoever hears of it draws the whole board again. */
+  /** Tells of a new status. Listeners draw the whole board again. */
   function tellStatus(): void {
     const now = JSON.stringify(status());
     if (now === told || isClosed) return;
@@ -141,7 +141,7 @@ export async function openRoomBoardLog({ channel, records, random }: RoomBoardNe
   }
 
   let heard: string | null = null;
-  /** Before the room's key is known to hold, what is read may come from somebody who was removed. */
+  /** Begins to read. Before the room's key is known to hold, edits may come from a removed member. */
   function follow(): void {
     const stream = channel.standing === 'current' ? channel.stream : null;
     if (stream === heard) return;

@@ -17,7 +17,7 @@ export function createKeptRecords(): Pick<LargeRecords, 'all' | 'write'> {
   };
 }
 
-/** Somebody in the room with its board on screen. */
+/** A member of the room with its board on screen. */
 export function createWriter(world: World, name: string, changes: SessionChanges = {}, records = createKeptRecords()) {
   const person = createPerson(world, name, changes);
   const random = changes.device?.random ?? (() => 0);

@@ -13,7 +13,7 @@ const RUNS = Number(process.env.ROOM_BOARD_RUNS ?? 25);
 const FIRST_RUN = Number(process.env.ROOM_BOARD_FIRST_RUN ?? 0);
 const STEPS = 60;
 
-// of answers that the line lost
+// warnings about answers that the line lost
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 

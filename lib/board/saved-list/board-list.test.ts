@@ -67,7 +67,7 @@ test('a list that is too large is neither written nor read', () => {
   expect(() => decodeBoardList(new Uint8Array(MAX_BOARD_LIST_BYTES + 1))).toThrow('Board list exceeds its bound');
 });
 
-test('of two states of a board, the newer epoch holds, and nothing is lost that both share', () => {
+test('the newer epoch of two states of a board holds, and nothing is lost that both share', () => {
   const first = savedBoard(1, { epoch: 2, name: 'Tea', relays: ['wss://a.example/'], keys: { invitation } });
   const keeper = savedBoard(1, { epoch: 2, keys: { authorityKey: AUTHORITY_KEY_TEXT } });
   const next = savedBoard(1, { epoch: 3 });
@@ -92,7 +92,7 @@ test('of two states of a board, the newer epoch holds, and nothing is lost that 
   expect(() => mergeSavedBoards(first, other)).toThrow('Saved board epoch secret conflict');
 });
 
-test('lists grow together, and what is said of this device last holds', () => {
+test('two lists merge, and the latest entry about this device holds', () => {
   const label = (text: string, device = LOWER) => ({ device, label: text });
   const [here, there] = [
     { ...listOf(board), labels: [label('Laptop')] },

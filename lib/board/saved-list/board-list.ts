@@ -7,7 +7,7 @@ import { isBoardId } from '../encoding/scope.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 import { isEndpointList } from '../record/endpoints.ts';
 
-/** By this, somebody who has nothing left but their signer finds their boards again. */
+/** The list by which a person who has nothing left but their signer finds their boards again. */
 export type BoardList = {
   readonly v: 1;
   readonly boards: readonly SavedBoard[];
@@ -16,9 +16,9 @@ export type BoardList = {
 
 export type SavedBoard = {
   readonly boardId: string;
-  /** Seconds. */
+  /** When the board was made, in seconds. */
   readonly created: number;
-  /** With the key of the newest epoch that one of the person's devices has seen. */
+  /** The board's key in the newest epoch that one of the person's devices has seen. */
   readonly membership: CircleMembership;
   /** The event that began this epoch. Null in the first one. */
   readonly winningRekeyId: string | null;
@@ -27,7 +27,7 @@ export type SavedBoard = {
   readonly removalEvidence?: { readonly winnerId: string | null; readonly removed: readonly string[] };
 };
 
-/** What the person calls one of their devices. */
+/** The name that the person gave one of their devices. */
 type DeviceLabel = {
   readonly device: string;
   readonly label: string;
@@ -37,14 +37,14 @@ type DeviceLabel = {
 type BoardListChanges = {
   readonly board?: SavedBoard;
   readonly label?: DeviceLabel;
-  /** Another invitation, or none any more. Only if the board still stands as whoever changed it saw it. */
+  /** Another invitation, or none any more. Counts only while the board stands in the list as the caller saw it. */
   readonly invitation?: { readonly basedOn: SavedBoard; readonly value?: CircleMembership['invitation'] };
 };
 
 export const MAX_BOARD_LIST_BYTES = 1_048_576;
 const BOARD_FIELDS = ['boardId', 'created', 'membership', 'winningRekeyId', 'relays', 'name', 'removalEvidence'];
 const MOST_REMOVED = 16;
-/** In characters, as people count them: an emoji is one. */
+/** The limit in characters as people count them: an emoji is one. */
 const LONGEST_NAME = 160;
 const LONGEST_LABEL = 64;
 
@@ -57,7 +57,7 @@ export function decodeBoardList(bytes: Uint8Array): BoardList {
 
 export const encodeBoardList = (list: BoardList): Uint8Array => writeJson(checkBoardList(list));
 
-/** Of a board, the newest epoch holds. What a device knows besides is added where both are in the same one. */
+/** Merges two lists. The newer epoch of a board holds, and in the same epoch both lists add what they know. */
 export function mergeBoardLists(a: BoardList, b: BoardList, changes: BoardListChanges = {}): BoardList {
   const { board, invitation, label } = changes;
   const boards = new Map(a.boards.map((each) => [each.boardId, each]));
@@ -94,7 +94,7 @@ export function mergeSavedBoards(a: SavedBoard, b: SavedBoard): SavedBoard {
   return { ...(isSameEpoch && loser), ...winner, membership };
 }
 
-/** A board may be called what the list does not take: it stands there without a name. */
+/** Whether the list takes this name. A board with another name stands there without one. */
 export const isSavedName = (value: unknown): value is string => isShownText(value, LONGEST_NAME);
 
 function checkSavedBoard(value: unknown): SavedBoard {
@@ -123,14 +123,14 @@ function checkDeviceLabel(value: unknown): DeviceLabel {
   if (!isHexKey(device) || !isShownText(label, LONGEST_LABEL)) throw new Error('Invalid device label');
   if (value.credential === undefined) return { device, label };
   const credential = readEvent(value.credential);
-  // it may have run out since: then it tells whose the device was
+  // the credential may have run out since: it still tells whose the device was
   const checked =
     credential && verifyPersonCredential(credential, { identity: credential.pubkey, now: credential.created_at });
   if (!credential || !checked?.ok || checked.device !== device) throw new Error('Invalid device label credential');
   return { device, label, credential };
 }
 
-/** Whoever encodes the list again gets the same bytes, in whatever order it was put together. */
+/** Checks a list, and puts it into one order: every device that encodes it gets the same bytes. */
 function checkBoardList(value: unknown): BoardList {
   if (!isRecord(value) || !hasExactly(value, ['v', 'boards', 'labels']) || value.v !== 1) throw invalidList();
   if (!Array.isArray(value.boards) || !Array.isArray(value.labels)) throw invalidList();
@@ -169,7 +169,7 @@ function changeInvitation(
   return { ...board, membership };
 }
 
-/** Two devices of the keeper may have begun the same epoch at once: everybody takes the one with the lower id. */
+/** Two devices of the keeper may have begun the same epoch at once: every device takes the one with the lower id. */
 function isNewerEpoch(a: SavedBoard, b: SavedBoard): boolean {
   const [epoch, other] = [a.membership.current.epoch, b.membership.current.epoch];
   if (epoch !== other) return epoch > other;
@@ -182,7 +182,7 @@ function isShownText(value: unknown, longest: number): value is string {
   return [...value].length <= longest && !/[\0-\x1f\x7f]/.test(value);
 }
 
-/** Throws when nobody would read it. */
+/** Writes the list as text. Throws when no device would read it. */
 function writeJson(list: BoardList): Uint8Array {
   const bytes = utf8(canonicalJson(list));
   if (bytes.length > MAX_BOARD_LIST_BYTES) throw tooLarge();

@@ -27,7 +27,7 @@ export function lookAfterSavedList({ person, database, clock, recovery }: LookNe
       // the clock may have been set back
       if (isWholeNumber(at) && Math.abs(now - at) < DAY_SECONDS) return;
       const { observed, pending } = await readStashJournal(database, person.pubkey);
-      // nothing was saved from here, and nobody is to be connected for that
+      // nothing was saved from here, so there is no reason to connect
       if (!observed && !pending) return;
       await runAttempt(person, async (attempt) => {
         await recovery.lookAfter(attempt);

@@ -7,7 +7,7 @@ import { type BoardList, decodeBoardList, EMPTY_BOARD_LIST, encodeBoardList } fr
 
 /** What this device knows of the person's saved list. Relays and file servers may lose theirs, or hold it back. */
 export type StashJournal = {
-  /** Another one with each write. */
+  /** A text that changes with each write. */
   readonly revision: number;
   /** The manifest that the relays had last. */
   readonly observed: NostrEvent | null;
@@ -36,7 +36,7 @@ export async function readStashJournal(database: PlosketDatabase, person: string
   };
 }
 
-/** Throws when somebody else has written since `before` was read. */
+/** Writes the journal. Throws when another window has written since `before` was read. */
 export async function writeStashJournal(
   database: PlosketDatabase,
   person: string,

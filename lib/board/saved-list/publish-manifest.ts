@@ -103,7 +103,7 @@ export async function signManifest(
   return event;
 }
 
-/** To the relays that have just answered: the others would only keep the person waiting once more. */
+/** Publishes the manifest on the relays that have just answered: the others would only keep the person waiting once more. */
 export async function publishManifest(
   { relays, person }: Pick<ManifestNeeds, 'relays' | 'person'>,
   event: NostrEvent,

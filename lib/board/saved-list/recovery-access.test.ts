@@ -44,7 +44,7 @@ test('a new device finds all boards with one relay down, and again after the rel
   expect((await phone.run(phone.access.read)).boards).toEqual(listOf(tea, garden));
 });
 
-test('what was on its way when the device was killed arrives at the next start, with the same manifest', async () => {
+test('a change that was on its way when the program was killed arrives after the next start, with the same manifest', async () => {
   const world = createWorld();
   const device = await addDevice(world);
   await device.run((attempt) => device.access.sync(attempt, listOf(tea)));
@@ -206,7 +206,7 @@ test('once a day, relays get back what they have lost, and the list what another
   await vi.waitFor(() => expect(world.manifests.get(A)).toEqual(world.manifests.get(B)));
   expect(opened).not.toHaveBeenCalled();
 
-  // it does not hear of what was written since
+  // this relay does not hear of later events
   const stored: typeof world.relays.stored = async (_filters, take) => {
     for (const [relay, manifest] of old) take(manifest, relay);
     return { queried: [A, B], eosed: [A, B], unavailable: [] };

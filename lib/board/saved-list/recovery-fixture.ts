@@ -63,7 +63,7 @@ export async function addDevice(needs: DeviceNeeds) {
   globalThis.indexedDB = new IDBFactory();
   const database = await openPlosketDatabase();
 
-  /** As after a start of the program: what it keeps is there, and nothing else. */
+  /** Starts the program: it has what it kept on the disk, and nothing else. */
   function start(changes: Partial<RecoveryNeeds> = {}) {
     const life = createLife();
     const key = (peer: string) => conversationKey(SECRET, peer);

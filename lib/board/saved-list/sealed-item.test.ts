@@ -7,7 +7,7 @@ import { createVault, openIndex, type SavedItem, sealIndex } from './vault.ts';
 
 const list = listOf(savedBoard(1));
 
-/** With the list on a file server, and what the manifest says of it. */
+/** Saves a list on a file server, and gives the manifest's entry for it. */
 async function saveList() {
   const world = createWorld();
   const { database, person, run } = await addDevice(world);
@@ -17,7 +17,7 @@ async function saveList() {
   return { ...said, blobs: world.blobs, person, run, storedAt };
 }
 
-test('a list of which nobody says where it lies is never taken for lost', async () => {
+test('a list is never taken for lost because no relay says where it lies', async () => {
   const { wrappedVaultKey, entries, blobs, person, run, storedAt } = await saveList();
   const vaultKey = await createVault(person).open(wrappedVaultKey);
   const { servers: _named, ...item } = openIndex(entries, vaultKey);
@@ -29,7 +29,7 @@ test('a list of which nobody says where it lies is never taken for lost', async 
   await expect(readAt(SERVER)).rejects.toThrow('Choose the file server used');
 });
 
-test('the signer is asked once for the same key, and whoever got it wipes their own copy', async () => {
+test('the signer is asked once for the same key, and each caller wipes their own copy', async () => {
   const { wrappedVaultKey, entries, person } = await saveList();
   const decrypt = vi.spyOn(person.signer.nip44, 'decrypt');
   const vault = createVault(person);

@@ -42,7 +42,7 @@ export function createStoredList({ vault, servers, database, clock, fetch, timeo
         const item = openIndex(entries, vaultKey);
         const at = item.servers ?? servers;
         const frame = at.length > 0 && (await attempt.step(() => transport(attempt, at).get(item.blobHash)));
-        // it may lie elsewhere: who took it for lost would write a shorter one in its place
+        // the list may lie elsewhere: a device that took it for lost would write a shorter one in its place
         if (!frame && !item.servers) throw new Error('Choose the file server used to save your board list');
         return { list: frame ? openStashFrame(frame, vaultKey.key) : null, servers: at };
       }),

@@ -14,7 +14,7 @@ import { createGuardedFetch, type GuardedFetchNeeds, type ServerRequest } from '
 
 /** The file servers on which the person's saved list lies, sealed. */
 type StashTransport = {
-  /** As many copies as there are servers, if they all take it. Gives its hash, and fails when no server does. */
+  /** Stores the bytes on as many servers as take them. Gives their hash, and fails when no server does. */
   put(bytes: Uint8Array<ArrayBuffer>): Promise<string>;
   /** Null when every server has answered, and none holds it. */
   get(hash: string): Promise<Uint8Array | null>;
@@ -77,7 +77,7 @@ export function createStashBlossomTransport(needs: StashTransportNeeds): StashTr
     try {
       await send(server, hash, STORE, bytes);
     } catch (error) {
-      // some refuse what they hold already
+      // some servers refuse what they hold already
       const held = await ask(server + hash, { method: 'HEAD' }).catch(() => null);
       if (!held?.isOk) throw error;
     }
@@ -136,7 +136,7 @@ export function createStashBlossomTransport(needs: StashTransportNeeds): StashTr
 
 type Body = NonNullable<ServerRequest['body']>;
 
-/** Many say nothing. Whoever does must have stored what it was sent. */
+/** Checks a server's answer. Many servers say nothing, but one that answers must have stored what it was sent. */
 function checkDescriptor(body: Uint8Array, hash: string): void {
   if (body.length === 0) return;
   const descriptor = parseJson(fromUtf8(body));

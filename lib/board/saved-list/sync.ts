@@ -44,14 +44,14 @@ async function sync(attempt: Attempt, needs: SyncNeeds, own: BoardList): Promise
     const said = await stored.write(attempt, boards, newest.doc?.wrappedVaultKey ?? null);
     const askedAt = needs.clock.steadyMs();
     const pending = await signManifest(attempt, needs, said, newest.event);
-    // while somebody looked for their phone, another device may have saved a board that this list lacks
+    // while the person looked for their phone, another device may have saved a board that this list lacks
     const mayBeOld = needs.clock.steadyMs() - askedAt > QUICK_SIGNING_MS;
     const latest = mayBeOld ? await readManifest(attempt, needs, journal, 'change') : newest;
     if (latest.event?.id !== newest.event?.id) continue;
     // whatever happens from here on, the next start goes on with it
     await keep({ observed: newest.event, pending });
     const sent = publishManifest(needs, pending, newest.sources.eosed, attempt.signal);
-    // another device may have been quicker: reading it back tells, and sends it once more if it has not arrived
+    // another device may have been quicker: reading the manifest back tells, and sends it once more if it has not arrived
     await attempt.step(sent.catch((error) => console.warn('boards: no relay has taken the saved list yet:', error)));
   }
 }

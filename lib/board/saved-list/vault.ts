@@ -6,7 +6,7 @@ import { parseJson } from '../../parse-json.ts';
 import type { BoardPerson } from '../ports.ts';
 import { isStashServerList, MAX_STASH_BYTES } from './servers.ts';
 
-/** Opens the person's saved list. It travels in their manifest, encrypted to themselves. Whoever gets one wipes the key. */
+/** The key that opens the person's saved list. It travels in their manifest, encrypted to themselves. Each caller wipes it. */
 export type VaultKey = { readonly key: Uint8Array; readonly wrapped: string };
 
 /** Where the list lies. */
@@ -14,7 +14,7 @@ export type SavedItem = {
   readonly kind: 'board-list';
   readonly name: string;
   readonly blobHash: string;
-  /** Of what lies there, in bytes. */
+  /** The size of the sealed list in bytes. */
   readonly size: number;
   /** Seconds. */
   readonly updated: number;

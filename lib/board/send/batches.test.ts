@@ -22,7 +22,7 @@ describe('edits that wait travel together', () => {
     expect(mergeEdits(edits).bytes).toEqual(Y.mergeUpdates(edits.map(({ bytes }) => bytes)));
   });
 
-  test('but not with a gap between them, which nobody would take', () => {
+  test('edits with a gap between them do not, as no device would take that', () => {
     const [first, , third] = writeEdits(['a', 'b', 'c']);
     expect(mergeEdits([first, third] as never).edits).toEqual([first]);
   });

@@ -14,21 +14,21 @@ import type { SenderTurn, SigningKeys } from './sender-turn.ts';
 import type { OwnUpdate } from './sign-update.ts';
 import { signAnew } from './variants.ts';
 
-/** So many are merged at a time: all at once, 20,000 edits would take most of a minute. */
+/** The number of edits that are merged at a time: merging 20,000 at once would take most of a minute. */
 const MERGED_AT_ONCE = 50;
 
 type Edit = { readonly bytes: Uint8Array; readonly k: number };
 
 export type Staged = {
-  /** What is on its way, oldest first. */
+  /** The batches that are on their way, the oldest first. */
   readonly batchIds: readonly string[];
-  /** Edits wait that came too late for it. */
+  /** Whether edits wait that came too late for the last batch. */
   readonly hasMore: boolean;
 };
 
 /**
- * Signs what waits to be sent, as one edit. As long as the last one has gone nowhere, the next ones wait, and then travel together: else
- * somebody who writes quickly would fall further and further behind.
+ * Signs the edits that wait, as one batch. While no relay has been offered all of the last batch, the next edits wait, and then travel
+ * together: otherwise a member who writes quickly would fall further and further behind.
  */
 export async function stageSenderBatch(turn: SenderTurn, keys: SigningKeys): Promise<Staged> {
   const { rows, activity, counters } = turn;
@@ -81,7 +81,7 @@ async function openBatches({ rows, activity }: SenderTurn): Promise<readonly Bat
   return batches.toSorted((a, b) => Math.min(...a.entryIds) - Math.min(...b.entryIds));
 }
 
-/** No relay has been offered all of it, nor refused it. */
+/** Whether no relay has been offered the whole batch, or has refused it. */
 const isUntried = ({ attemptedVariantByRelay, refusedBy }: BatchRow) => !attemptedVariantByRelay && !refusedBy;
 
 async function assertMayLeave({ rows }: SenderTurn, waiting: readonly OutboxEntry[]): Promise<void> {
@@ -90,7 +90,7 @@ async function assertMayLeave({ rows }: SenderTurn, waiting: readonly OutboxEntr
   }
   const board = await rows.get('boards');
   const isSeeded = board?.creationPhase === 'ready' && !board.restored;
-  // how a new board begins goes out by its own way
+  // the first content of a new board goes out by its own way
   if (isSeeded && waiting.some(({ docSeq }) => docSeq <= 1)) throw new Error('Sender outbox selection or hold changed');
 }
 
@@ -108,7 +108,7 @@ export function mergeEdits<Each extends Edit>(
   });
   const edits = end === -1 ? waiting : waiting.slice(0, end);
   const bytes = mergeUpdates(edits.map((each) => each.bytes));
-  // between two edits that are sent again there may be others that have arrived
+  // between two edits that are sent again, edits of other members may have arrived
   if (edits.length > 1 && !checkUpdateShape(bytes).ok) return mergeEdits(edits.slice(0, 1));
   if (bytes.length > MAX_UPDATE_BYTES) throw new Error('A queued update is larger than one batch can carry');
   return { edits, bytes, k: [...new Set(edits.map(({ k }) => k))].sort((a, b) => a - b) };
@@ -122,7 +122,7 @@ export function mergeUpdates(updates: readonly Uint8Array[]): Uint8Array {
   return mergeUpdates(groups);
 }
 
-/** Others take edits under so many client ids of a device in one epoch, and no more. */
+/** Counts the client ids of a batch. Other devices take edits under `ID_BUDGET` ids of one device in an epoch, and no more. */
 export function countIds(
   { countedIdsByEpoch, lastIdByEpoch }: BoardCounters,
   epoch: number,
@@ -144,8 +144,8 @@ export function countIds(
 }
 
 /**
- * The clock was ahead and has been corrected. What went out meanwhile waits at the others until its date has come, so it is sent once more.
- * So is what went out before as well: nobody knows whether that arrived anywhere. Reads all own edits, but only then.
+ * Sends edits again after the clock was ahead and has been corrected. What went out meanwhile waits on the other devices until its date has
+ * come. Earlier edits go out again as well, as they may not have arrived. Only then does this read all edits of this device.
  */
 export async function resendMisdated({ rows, counters, save, now, nowMs }: SenderTurn): Promise<void> {
   if (!isAhead(counters.lastEditAt ?? 0, now)) return;
@@ -163,6 +163,6 @@ export type OwnEditRow = Extract<DocUpdateRow, { readonly origin: 'local' }>;
 
 export const isOwnEdit = (row: DocUpdateRow): row is OwnEditRow => row.origin === 'local';
 
-/** Older ones have found their way into the present epoch, or were written anew. */
+/** Whether an edit can be sent as it is. Edits of earlier epochs have found their way into the present one, or were written anew. */
 export const isSendable = ({ epoch, k, foldedInto }: OwnEditRow, counters: BoardCounters): boolean =>
   epoch === counters.currentEpoch && foldedInto === undefined && !isRetired([k], counters);

@@ -21,7 +21,7 @@ test('an edit leaves a moment after it was made, together with those that come m
   expect(columnsOn(A)).toEqual(['one', 'two']);
 });
 
-test('what somebody else writes starts a pass after a minute, and not at once', async () => {
+test('an edit of another member starts a pass after a minute, and not at once', async () => {
   const { clock, open, start, until, statuses } = await createSending();
   const session = await open();
   start(session);
@@ -77,7 +77,7 @@ test.each([
     const events = [...relay().held.values()];
     expect(events, `after ${steps} steps`).toHaveLength(1);
     expect(columnsOn()).toEqual(['one']);
-    // nobody would look for one that comes with the date of last week
+    // no device would look for an event that comes with the date of last week
     if (before === 0) expect(events[0]?.created_at).toBeGreaterThanOrEqual(since - 600);
     if (isOver) {
       expect(steps).toBeGreaterThan(8);

@@ -1,4 +1,4 @@
-import type { Clock } from '../../flow/clock.ts';
+import { createTimer } from '../../flow/timer.ts';
 import { messageOf } from '../../message-of.ts';
 import { BoardEndedError, BoardHeldError, WriterHoldError } from '../session/errors.ts';
 import { createSendPass, type PassResult, type SendPassNeeds } from './send-pass.ts';
@@ -23,7 +23,7 @@ export type EditSender = {
   close(): void;
 };
 
-/** So long it waits for another edit, and so long at most since the first one. */
+/** How long the sender waits for another edit, and how long at most since the first one. */
 const QUIET_MS = 300;
 const LONGEST_QUIET_MS = 500;
 /** What others write is nothing to send, but in time this device tells how the board looks here. */
@@ -32,7 +32,7 @@ const AFTER_OTHERS_MS = 60_000;
 const OFFLINE_MS = 5_000;
 const FIRST_FAILURE_MS = 5_000;
 const LONGEST_FAILURE_MS = 60_000;
-/** Only a newer version, or the keeper, can change something about these. */
+/** Holds about which only a newer version, or the keeper, can change something. */
 const LASTING_HOLDS = new Set<string>(['fork-at-checkpoint', 'record-unsupported']);
 const LASTING_HOLD_MS = 3_600_000;
 const RECOVERING_MS = 100;
@@ -48,36 +48,34 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
   const timer = createTimer(clock, () => void flushNow().catch(() => {}));
   let running: Promise<void> | undefined;
   let isAskedAgain = false;
-  let firstSaveAt: number | null = null;
-  let isLocalOnly = false;
-  let isSaved = false;
+  let firstEditAt: number | null = null;
   let failures = 0;
   let heldUntil = 0;
 
   function close(): void {
     ended.abort(new Error('Sender runtime closed'));
     timer.stop();
-    unsubscribe();
+    stopHearing();
   }
 
-  function hearOfOthers(): void {
+  function hearOfOthersEdit(): void {
     timer.setWithin(Math.max(AFTER_OTHERS_MS, heldUntil - clock.steadyMs()));
   }
 
-  function hearOfSave(): void {
+  function hearOfOwnEdit(): void {
     if (running) {
       isAskedAgain = true;
       return;
     }
     const now = clock.steadyMs();
-    firstSaveAt ??= now;
-    timer.set(Math.max(Math.min(now + QUIET_MS, firstSaveAt + LONGEST_QUIET_MS), heldUntil) - now);
+    firstEditAt ??= now;
+    timer.set(Math.max(Math.min(now + QUIET_MS, firstEditAt + LONGEST_QUIET_MS), heldUntil) - now);
   }
 
   async function flushNow(): Promise<void> {
     signal.throwIfAborted();
     timer.stop();
-    firstSaveAt = null;
+    firstEditAt = null;
     if (running) {
       isAskedAgain = true;
       return running;
@@ -106,7 +104,6 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
   }
 
   async function runPass(): Promise<PassResult> {
-    if (isLocalOnly) return {};
     if (!needs.isOnline()) return { againMs: OFFLINE_MS };
     try {
       return await pass(signal);
@@ -129,13 +126,7 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
     else timer.set(waitMs);
   }
 
-  const unsubscribe = session.subscribe(({ status, localOnly }) => {
-    const wasSaved = isSaved;
-    isLocalOnly = localOnly;
-    isSaved = status === 'saved' && !localOnly;
-    // each own edit is being saved first
-    if (isSaved) (wasSaved ? hearOfOthers : hearOfSave)();
-  });
+  const stopHearing = session.onEdit((writer) => (writer === 'this-device' ? hearOfOwnEdit() : hearOfOthersEdit()));
   signal.addEventListener('abort', close, { once: true });
   session.onClose(close);
   if (signal.aborted) close();
@@ -146,32 +137,3 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
 const isOwnClockBehind = (error: unknown): boolean =>
   (error as Partial<Error> | null)?.name === 'OwnClockRepairError' ||
   (error instanceof WriterHoldError && error.reason === 'last-id-catchup');
-
-/** Runs once after the latest wait that was set. */
-function createTimer(clock: Clock, run: () => void) {
-  let cancel = () => {};
-  let dueAt = Number.POSITIVE_INFINITY;
-
-  function stop(): void {
-    cancel();
-    dueAt = Number.POSITIVE_INFINITY;
-  }
-
-  function set(milliseconds: number): void {
-    cancel();
-    dueAt = clock.steadyMs() + milliseconds;
-    cancel = clock.later(() => {
-      dueAt = Number.POSITIVE_INFINITY;
-      run();
-    }, milliseconds);
-  }
-
-  return {
-    stop,
-    set,
-    /** Unless it runs sooner anyway. */
-    setWithin(milliseconds: number) {
-      if (clock.steadyMs() + milliseconds < dueAt) set(milliseconds);
-    },
-  };
-}

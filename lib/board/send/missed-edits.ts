@@ -11,8 +11,9 @@ export type MissedEdits = {
 };
 
 /**
- * The next own edits that a relay was away for, as one edit of a few kilobytes. Without it, what only one relay took would be gone when that
- * one closes down. Nobody waits for this, so nothing of it is kept: when it does not arrive, it is signed once more.
+ * Signs the next edits of this device that a relay missed while it was away, as one edit of a few kilobytes. Without this, an edit that
+ * only one relay took would be lost when that one closes down. No person waits for it, so nothing of it is kept: when it does not arrive,
+ * it is signed once more.
  */
 export async function signMissedEdits(turn: SenderTurn, relay: string, keys: SigningKeys): Promise<MissedEdits | null> {
   const { rows, counters } = turn;

@@ -8,7 +8,7 @@ import { hasAll } from './variants.ts';
 /** Each failure doubles the wait, from the first of these to the last. */
 const SHORTEST_PAUSE_MS = 2_000;
 const LONGEST_PAUSE_MS = 60_000;
-/** So often a relay gets an edit signed anew that it took and did not keep. */
+/** How often an edit is signed anew for a relay that took it and did not keep it. */
 const MOST_RESIGNS = 3;
 
 /** Notes which events a relay gave back. */
@@ -31,7 +31,7 @@ export type Attempted = {
   readonly batchId: string;
   readonly relay: string;
   readonly variant: number;
-  /** In the order in which they were sent. */
+  /** The relays' answers, in the order in which the events were sent. */
   readonly results: readonly Published[];
   /** Each event has been tried. */
   readonly isWhole: boolean;
@@ -80,7 +80,7 @@ export async function retireSenderBatch(turn: SenderTurn, batchId: string): Prom
   const epoch = await rows.get('epochs', activity.epoch);
   const record = records && epoch && readCurrentRecord(records, epoch);
   if (!record) throw new Error('Current board record body is unreadable');
-  // the others are those that the board has left, which nobody reads for long
+  // the other relays are those that the board has left, which are not read for long
   const isKept = relays.some((row) => record.body.relays.includes(row.relay) && isDone(row));
   if (!isKept) return false;
 

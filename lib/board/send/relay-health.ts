@@ -3,19 +3,19 @@ import type { BoardFeed } from '../receive/feed-types.ts';
 import type { RelayRow } from '../store/sent-rows.ts';
 import type { SenderTurn } from './sender-turn.ts';
 
-/** A relay that says more often that it is there is not written down again. */
+/** A relay's answer is noted once in this time at most. */
 const NOTED_EACH_SECONDS = 300;
 const LONGEST_SILENCE_SECONDS = 3600;
 /**
- * Somebody who was removed must not get new edits only because the relay that knows of it is slow. So each relay that counts has to be heard
- * before anything is sent, but nobody waits longer than this for one that is down.
+ * The longest wait for a relay that is down. Each relay that counts has to be heard before anything is sent: the one that knows of a
+ * removal may be slow, and a removed member must not get new edits.
  */
 export const LONGEST_WAIT_MS = 120_000;
 
 const REFUSED = 'refused: ';
 export const NEVER_RETURNS = 'three-resigns';
 
-/** It takes nothing of this board, or does not keep it. */
+/** Whether the relay takes no events of this board, or does not keep them. */
 export const isRefusing = ({ reason }: RelayRow): boolean =>
   reason !== null && (reason.startsWith(REFUSED) || reason === NEVER_RETURNS);
 
@@ -24,9 +24,9 @@ export const refusalOf = (reason: string): string => REFUSED + reason.slice(0, 2
 const lastAnswer = ({ lastAnsweredAt, changedAt }: RelayRow) => lastAnsweredAt ?? Math.floor(changedAt / 1000);
 
 export type RelayHearing = {
-  /** Has given all that it holds, and is being heard. */
+  /** Whether the relay is being heard, and has given all that it holds. */
   isHeard(relay: string): boolean;
-  /** For so long it has not been heard. */
+  /** For how many milliseconds the relay has not been heard. */
   silentMs(relay: string): number;
 };
 
@@ -46,7 +46,7 @@ export function createRelayHearing(feed: Pick<BoardFeed, 'isCaughtUp'>, clock: P
 export type RelayStanding = {
   readonly heard: readonly string[];
   readonly away: readonly string[];
-  /** Nothing is to be sent before these are heard as well. */
+  /** Relays that have to be heard before anything is sent. */
   readonly awaited: readonly string[];
 };
 
@@ -70,7 +70,7 @@ export async function noteRelayAnswers(turn: SenderTurn, hearing: RelayHearing):
 
 function whenHeard(row: RelayRow, { now, nowMs }: SenderTurn): RelayRow {
   const isKnown = Math.abs(now - lastAnswer(row)) < NOTED_EACH_SECONDS;
-  // people are told at once that a relay answers
+  // members see at once that a relay answers
   if (isKnown && row.counting && row.lastAnsweredAt === undefined) return { ...row, lastAnsweredAt: now };
   if (isRefusing(row)) return isKnown ? row : { ...row, lastAnsweredAt: now };
   if (row.counting) return isKnown ? row : { ...row, lastAnsweredAt: now, reason: null };
@@ -84,7 +84,7 @@ const whenGone = (row: RelayRow, { nowMs }: SenderTurn): RelayRow => ({
   changedAt: nowMs,
 });
 
-/** Those of the record that holds now, in its order. */
+/** The relays of the record that holds now, in its order. */
 export async function relaysOf({ rows, activity }: SenderTurn): Promise<readonly RelayRow[]> {
   const known = new Map((await rows.all('relays')).map((row) => [row.relay, row]));
   return activity.relays.map((relay) => known.get(relay)).filter((row) => row !== undefined);

@@ -109,7 +109,7 @@ export async function createSending(
     until,
     /** Nothing waits to be sent. */
     isAllSent: async () => (await device.rows((rows) => rows.outbox.all())).length === 0,
-    /** What somebody else finds on the board who reads this relay alone. */
+    /** The columns that a member finds on the board who reads this relay alone. */
     columnsOn(address: string = A): readonly string[] {
       const doc = new Y.Doc();
       for (const event of relay(address).held.values()) {

@@ -43,7 +43,7 @@ const LOOK_AGAIN_MS = 500;
 const UNHEARD_AGAIN_MS = 5_000;
 const MORE_AGAIN_MS = 1_000;
 const KEPT_AGAIN_MS = 5_000;
-/** A relay that is away has to be found again, also when nobody writes. */
+/** The time until a relay that is away is asked again, even when no one writes. */
 const AWAY_AGAIN_MS = 60_000;
 /** A relay that takes longer goes on by itself, and the next edits go to the others meanwhile. */
 const LONGEST_PASS_MS = 2_000;
@@ -69,7 +69,7 @@ export function createSendPass(needs: SendPassNeeds): (signal: AbortSignal) => P
     if (found) throw found.error;
   }
 
-  /** Asks relays that are away once more. Nobody waits for one that does not count. */
+  /** Asks relays that are away once more. The sender does not wait for one that does not count. */
   function readMissed(signal: AbortSignal): Promise<void> {
     reading ??= feed
       .catchUp({ signal })
@@ -101,7 +101,7 @@ export function createSendPass(needs: SendPassNeeds): (signal: AbortSignal) => P
     }
   }
 
-  /** Each relay is served by itself, so that a slow one keeps nobody else waiting. */
+  /** Serves each relay by itself, so that a slow one does not hold up the others. */
   async function serveAll(heard: readonly string[], work: Omit<RelayWork, 'relay'>): Promise<readonly number[]> {
     const waits: number[] = [];
     for (const relay of heard.filter((each) => !busy.has(each))) {

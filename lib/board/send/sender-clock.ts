@@ -10,9 +10,9 @@ export type SenderClock = {
   readonly samples: readonly ClockSample[];
 };
 
-/** By so much clocks may differ. */
+/** By how many seconds clocks may differ. */
 const SKEW_SECONDS = 300;
-/** With fewer people, nobody can say whose clock is wrong. Counts oneself. */
+/** The fewest clocks that can show which one is wrong, this device's included. */
 const FEWEST_CLOCKS = 3;
 
 /** A date that only a wrong clock can have given. Others put aside what has one. */
@@ -21,7 +21,7 @@ export const isAhead = (date: number, now: number): boolean => date > now + SKEW
 /** Gives the date to sign with: never an earlier one than before. Throws when the clock of this device must be wrong. */
 export function signingDate({ now, signedAt, rekeyCreatedAt = 0, person, samples }: SenderClock): number {
   if (now < rekeyCreatedAt - 2 * SKEW_SECONDS) throw heldBy('before-rekey');
-  // somebody whose clock is wrong must not stop everybody whose clock is right
+  // a member whose clock is wrong must not stop members whose clocks are right
   const offsets = new Map(samples.map(({ source, offsetSeconds }) => [source, offsetSeconds])).set(person, 0);
   if (offsets.size >= FEWEST_CLOCKS && Math.abs(medianOf([...offsets.values()])) > SKEW_SECONDS) {
     throw heldBy('sample-skew');

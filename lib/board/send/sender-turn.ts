@@ -6,18 +6,18 @@ import { extendTurn } from '../session/extend-turn.ts';
 import type { StoreName } from '../store/schema.ts';
 
 /**
- * One step of sending. It looks and writes in one turn: between two turns somebody else's edit may come, and on a busy board one always
+ * One step of sending. It reads and writes in one turn: between two turns another member's edit may come, and on a busy board one always
  * does.
  */
 export type SenderTurn = BoardTurn & {
   readonly activity: BoardActivity;
-  /** Read once, so that all in a turn happens at one moment. */
+  /** The present time in milliseconds. It is read once, so that all steps of a turn happen at one moment. */
   readonly nowMs: number;
-  /** The same in whole seconds. */
+  /** The present time in whole seconds. */
   readonly now: number;
 };
 
-/** What it takes to sign. */
+/** The keys and clock samples that signing needs. */
 export type SigningKeys = {
   readonly deviceSecretKey: Uint8Array;
   readonly samples: readonly ClockSample[];

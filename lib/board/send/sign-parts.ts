@@ -22,11 +22,11 @@ type Stream = {
   readonly kind: BoardKind;
   readonly scope: BoardStream;
   readonly type: PartedType;
-  /** For whoever reads the log. */
+  /** The kind of event, for the log. */
   readonly what: string;
 };
 
-/** One event for each payload. */
+/** Signs one event for each payload. */
 export function signParts(
   { activity, deviceSecretKey, at }: PartsSigner,
   { kind, scope: stream, type: t, what }: Stream,

@@ -10,7 +10,7 @@ describe('the events of an edit', () => {
   const sign = (changed: object = {}) => signUpdateParts({ ...signer, ...changed }, { ...update, ...changed });
   const parts = sign();
 
-  test('bring it whole, by whoever sends it', () => {
+  test('bring it whole, whoever sends them', () => {
     expect(parts).toHaveLength(2);
     expect(() => checkSenderVariantParts(activity, parts, update, NOW + 60)).not.toThrow();
   });

@@ -15,7 +15,7 @@ import { type PartsSigner, signParts, type UnsentPart } from './sign-parts.ts';
 /** An edit with the counters of its client ids, in rising order. */
 export type OwnUpdate = { readonly bytes: Uint8Array; readonly k: readonly number[] };
 
-/** As relays take them. */
+/** The largest event that relays take. */
 const MOST_EVENT_BYTES = 65_536;
 
 const UPDATES = { kind: BOARD_UPDATE_KIND, scope: 'update', type: 'u', what: 'update' } as const;
@@ -34,7 +34,7 @@ export function signUpdateParts(signer: PartsSigner, { bytes, k }: OwnUpdate): r
   );
 }
 
-/** Reads the events as everybody else will. Throws unless they are this person's, and bring exactly this edit. */
+/** Reads the events as other devices will. Throws unless they are this person's, and bring exactly this edit. */
 export function checkSenderVariantParts(
   { boardId, device, person, epochKeys: epoch, rekeyCreatedAt }: BoardActivity,
   parts: readonly UnsentPart[],

@@ -35,7 +35,7 @@ function createRelay() {
   return { held, connect };
 }
 
-/** Somebody who has the board open. */
+/** A member who has the board open. */
 async function join(relay: ReturnType<typeof createRelay>, personByte: number) {
   const { open, clock, database, member } = await createMemberDevice(personByte, personByte + 100);
   const { person } = member;
@@ -65,7 +65,7 @@ async function join(relay: ReturnType<typeof createRelay>, personByte: number) {
   };
 }
 
-test('two people at one board see each other’s edits, each sent once', async () => {
+test('two members of a board see each other’s edits, each sent once', async () => {
   const relay = createRelay();
   const people = [await join(relay, 31), await join(relay, 32)];
   const expected: string[] = [];

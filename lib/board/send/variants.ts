@@ -75,7 +75,7 @@ export const hasAll = ({ variants }: BatchRow, relay: string, now: number): bool
     (parts) => !isAhead(dateOf(parts), now) && parts.every(({ returnedBy }) => returnedBy.includes(relay)),
   );
 
-/** Signs an edit at this moment, with events that nobody has seen. */
+/** Signs an edit at this moment, with new events. */
 export async function signAnew(turn: SenderTurn, update: OwnUpdate, keys: SigningKeys): Promise<Variant> {
   const { activity, now, save } = turn;
   const at = await nextSigningDate(turn, keys);
@@ -85,7 +85,7 @@ export async function signAnew(turn: SenderTurn, update: OwnUpdate, keys: Signin
   return parts.map((part) => ({ ...part, possiblyPublished: false, returnedBy: [] }));
 }
 
-/** With which date to sign now. Throws when the clock of this device must be wrong. */
+/** The date with which to sign now. Throws when the clock of this device must be wrong. */
 export async function nextSigningDate(
   { rows, activity, counters, now }: SenderTurn,
   { samples }: Pick<SigningKeys, 'samples'>,
@@ -160,7 +160,7 @@ async function publish(turn: SenderTurn, batch: BatchRow, relay: string, variant
   return { next: 'send', variant, parts: authorised.filter(({ returnedBy }) => !returnedBy.includes(relay)) };
 }
 
-/** One that was signed for another relay, and that this one has not been offered. */
+/** A variant that was signed for another relay, and that this one has not been offered. */
 function freshVariant({ variants }: BatchRow, own: readonly Variant[], now: number): Variant | undefined {
   const known = new Set(own.flat().map(({ eventId }) => eventId));
   return Object.values(variants)

@@ -19,7 +19,7 @@ import {
   type SenderNeeds,
 } from './installation.ts';
 
-/** All that is needed to send for a board, as it holds in one turn. */
+/** Everything that is needed to send for a board, as it holds in one turn. */
 export type BoardActivity = {
   readonly boardId: string;
   readonly installationId: string;
@@ -29,19 +29,19 @@ export type BoardActivity = {
   readonly epoch: number;
   readonly epochKeys: EpochKey;
   readonly roomId: string;
-  /** When the epoch began, and from when on rekeys of the board are looked for, in seconds. */
+  /** When the epoch began. `rekeySince` says from when on rekeys of the board are looked for. Both are seconds. */
   readonly rekeyCreatedAt?: number | undefined;
   readonly rekeySince?: number | undefined;
-  /** The epochs before, newest first. */
+  /** The earlier epochs, the newest first. */
   readonly frozen: readonly FrozenEpoch[];
   readonly generation: number;
-  /** The record that holds now, and what it says at this moment. */
+  /** The id of the record that holds now. The next fields are what it says at this moment. */
   readonly recordId: string;
   readonly relays: readonly string[];
   readonly servers: readonly string[];
-  /** The person's word for this device. */
+  /** The person's credential for this device. */
   readonly credential: NostrEvent;
-  /** Null only for `epochTransition`. */
+  /** The device's certificate. Null only with `epochTransition`. */
   readonly certificate: NostrEvent | null;
 };
 
@@ -53,13 +53,13 @@ export type FrozenEpoch = {
 
 export type ActivityNeeds = SenderNeeds & { readonly allow?: ActivityAllowances };
 
-/** What else would hold this device back. The second counts only with the first. */
+/** Obstacles that the caller may pass. `writerHold` counts only with `epochTransition`. */
 export type ActivityAllowances = {
   readonly epochTransition?: boolean;
   readonly writerHold?: boolean;
 };
 
-/** What a turn must cover to ask for it. */
+/** The stores that a turn must cover to ask for the activity. */
 export const ACTIVITY_STORES = [
   'boards',
   'certs',
@@ -133,7 +133,7 @@ export async function inspectBoardActivity(turn: BoardTurn, needs: ActivityNeeds
   };
 }
 
-/** Newest first. */
+/** The earlier epochs, the newest first. */
 const frozenEpochs = (epochs: readonly EpochRow[]): readonly FrozenEpoch[] =>
   epochs
     .slice(1)
@@ -143,7 +143,7 @@ const frozenEpochs = (epochs: readonly EpochRow[]): readonly FrozenEpoch[] =>
     })
     .reverse();
 
-/** A rekey may be older than the one that came before it. */
+/** From when on rekeys are looked for: a rekey may be older than the one that came before it. */
 export function rekeySince(epochs: readonly EpochRow[]): number | undefined {
   const from = epochs.at(-2) ?? epochs.at(-1);
   const since = (from?.rekeyCreatedAt ?? 0) - LOOK_BACK_SECONDS;

@@ -22,10 +22,10 @@ async function onDisk(device: TestDevice) {
   return { outbox, updates, name: doc.getMap('meta').get('name') };
 }
 
-/** Of two who write at the same time, the one with the higher id prevails. */
+/** Ben's client id: when two write at the same time, the value of the higher id holds. */
 const BEN = Number.MAX_SAFE_INTEGER;
 
-/** An edit of somebody else. */
+/** An edit of another member. */
 function editOfBen(text: string): Uint8Array {
   const board = createTestBoard(BEN);
   setName(board, text);
@@ -110,13 +110,13 @@ describe('an edit', () => {
     expect(order).toEqual(['turn 1', 'typed', 'turn 2', 'turn 3']);
   });
 
-  test('in the name of somebody else is refused', async () => {
+  test('in another person’s name is refused', async () => {
     const session = await (await createMemberDevice()).open();
     await expect(session.dispatch(name('Tea'), { authorPubkey: ANN, text: '' })).rejects.toThrow('fence');
   });
 });
 
-describe('an edit of somebody else', () => {
+describe('an edit of another member', () => {
   test('is on the board once it is stored', async () => {
     const device = await createDevice();
     const session = await device.open();

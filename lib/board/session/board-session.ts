@@ -1,9 +1,10 @@
 import type { Clock } from '../../flow/clock.ts';
 import { createLife, type Life } from '../../flow/life.ts';
+import { createListeners } from '../../flow/listeners.ts';
 import { messageOf } from '../../message-of.ts';
 import type { BoardCommand } from '../commands.ts';
 import { isEditTooLarge } from '../document/edit-size.ts';
-import type { ActivityNote, AlsoWritten, BoardChange, BoardSession } from '../ports.ts';
+import type { ActivityNote, AlsoWritten, BoardChange, BoardSession, EditWriter } from '../ports.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import { createBoardScreen, type Doing } from './board-view.ts';
 import { commitLocal, prepareCommit } from './commit.ts';
@@ -22,13 +23,13 @@ export type OpenBoard = {
 
 export type OpenWriter = OpenBoard & {
   readonly locks: LockManager | undefined;
-  /** Takes the board from another window that writes on it. */
+  /** Whether to take the board from another window that writes on it. */
   readonly steal?: boolean;
-  /** Ends the wait for that window. */
+  /** Ends the wait for the other window. */
   readonly signal?: AbortSignal;
 };
 
-/** Resolves when no other window writes on the board any more. Whoever loses it to another window is closed. */
+/** Opens a board for writing, once no other window writes on it. The session closes when another window takes the board. */
 export async function openWriter(open: OpenWriter): Promise<BoardSession> {
   const { boardId, locks, steal = false, signal } = open;
   if (!locks) throw new Error('Web Locks unavailable; a board writer cannot be opened safely');
@@ -52,6 +53,8 @@ export const lockName = (boardId: string) => `plosket-board-${boardId}`;
 async function createWriter(open: OpenWriter, life: Life): Promise<BoardSession> {
   const { boardId, device, database, clock, steal = false } = open;
   const writer = crypto.randomUUID();
+  const edits = createListeners<[EditWriter]>('edits of a board');
+  const changes = createListeners('changes of a board');
   const lost = () => void life.close();
   life.onClose(database.onClosed(lost));
   await claimFence({ database, boardId, device, writer, isTaken: steal });
@@ -61,7 +64,11 @@ async function createWriter(open: OpenWriter, life: Life): Promise<BoardSession>
     database,
     clock,
     writer,
-    changed: (changes) => screen.showStored(changes),
+    changed(stored) {
+      screen.showStored(stored);
+      if (stored.hasWritten) changes.tell();
+    },
+    edited: edits.tell,
     lost,
   });
   const screen = createBoardScreen({ stored, clock, isReadOnly: () => !life.current() });
@@ -104,6 +111,8 @@ async function createWriter(open: OpenWriter, life: Life): Promise<BoardSession>
     snapshot: screen.snapshot,
     subscribe: screen.subscribe,
     dismissReplaced: screen.dismissReplaced,
+    onEdit: edits.add,
+    onChange: changes.add,
     dispatch: (command, note) => turns.run(() => dispatch(command, note), 'first'),
     commit: (change, also) => turns.run(() => commit(change, also)),
     turn: (stores, step, how) => turns.run(() => stored.write(stores, step, how)),

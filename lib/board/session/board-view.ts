@@ -31,7 +31,7 @@ type ScreenNeeds = {
   readonly isReadOnly: () => boolean;
 };
 
-/** Hundreds of edits may arrive at once. Nobody sees more of them than this. */
+/** The time between two changes on screen. Hundreds of edits may arrive at once. */
 const PAUSE_MS = 50;
 
 export function createBoardScreen({ stored, clock, isReadOnly }: ScreenNeeds): BoardScreen {

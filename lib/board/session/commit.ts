@@ -51,7 +51,7 @@ export async function prepareCommit({ stored, device }: Committer): Promise<void
 }
 
 /**
- * Changes the document and stores the one edit that comes of it, before anybody is told. When that fails, the document is again as it is
+ * Changes the document, and stores the one edit that comes of it before any listener is told. When that fails, the document is as it is
  * stored. Gives nothing when the change left all as it was.
  */
 export async function commitLocal(

@@ -17,7 +17,10 @@ export function commandChange(command: BoardCommand, note: ActivityNote | undefi
     });
 }
 
-/** Nobody writes in another's name. A board that lies on this device alone may belong to nobody yet. */
+/**
+ * Whether the line belongs into the history. No one writes there in another person's name. A board that only this device has may have no
+ * person yet.
+ */
 function isOnRecord(note: ActivityNote | undefined, { localOnly, person }: BoardFacts): boolean {
   if (!note || (localOnly && !person)) return false;
   if (note.authorPubkey !== person) throw new WriterFenceError();

@@ -15,7 +15,7 @@ export type DocumentCopies = {
   wrote(update: Uint8Array): void;
 };
 
-/** As origin of a change: somebody else has made it. */
+/** The origin of changes that another member has made. */
 export const FROM_OTHERS = Symbol('from others');
 
 export function createDocumentCopies(doc: Y.Doc): DocumentCopies {

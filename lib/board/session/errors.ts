@@ -29,7 +29,7 @@ export class BoardEndedError extends Error {
   }
 }
 
-/** Nothing may be sent for now. A reason to try again later, never a sign of damage. */
+/** Nothing may be sent for now. The sender tries again later: a hold is never a sign of damage. */
 export class BoardHeldError extends Error {
   override readonly name = 'BoardHeldError';
   readonly hold: BoardHold;

@@ -25,7 +25,7 @@ export const FIRST_COUNTERS: Omit<BoardCounters, 'boardId' | 'writer'> = {
   repairPending: false,
 };
 
-/** From then on, nobody who wrote on the board before can store anything for it. */
+/** Claims the board for this session: from then on, no earlier one can store anything for it. */
 export function claimFence({ database, boardId, device, writer, isTaken }: Claim): Promise<void> {
   return database.write(['clients', 'counters', 'voided'], async (all) => {
     const rows = all.ofBoard(boardId);
@@ -36,7 +36,7 @@ export function claimFence({ database, boardId, device, writer, isTaken }: Claim
   });
 }
 
-/** Throws when somebody else has written for the board since `known`. */
+/** Throws when another session has written for the board since `known`. */
 export function checkFence(found: BoardCounters | undefined, known: BoardCounters): BoardCounters {
   if (found?.writer !== known.writer || found.revision !== known.revision) throw new WriterFenceError();
   return found;

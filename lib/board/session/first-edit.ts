@@ -4,8 +4,8 @@ import type { BoardCounters, BoardRow } from '../store/board-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 
 /**
- * The first edit of this device on a board that is here already. A board that somebody joined or restored has room for it; on any other, an
- * edit that was made before has been lost, and this one would take its place. Needs the stores `docState` and `device`.
+ * Checks the first edit of this device on a board that is here already. A board that the person joined or restored has room for it; on any
+ * other, an earlier edit has been lost, and this one would take its place. Needs the stores `docState` and `device`.
  */
 export async function assertFirstEdit(
   rows: BoardRows,

@@ -10,10 +10,10 @@ import type { StoreName } from '../store/schema.ts';
 import { BoardHeldError, WriterFenceError } from './errors.ts';
 import { assertCanWrite } from './fence.ts';
 
-/** Who wants to send for the board, and when. */
+/** The person who wants to send for the board, and when. */
 export type SenderNeeds = {
   readonly person: string;
-  /** Whole seconds. */
+  /** The present time in whole seconds. */
   readonly now: number;
   readonly epochs: EpochWatch;
 };
@@ -22,12 +22,12 @@ export const HELD_BY_POLICY = 'Board activity is held by installation or epoch p
 
 const CERTIFICATE_STORES = ['boards', 'certs', 'device', 'epochs', 'records'] as const satisfies readonly StoreName[];
 
-/** By how much clocks may differ. */
+/** By how many seconds clocks may differ. */
 const SKEW_SECONDS = 300;
-/** By how much a clock may be behind that of whoever began the epoch. */
+/** By how much a sender's clock may be behind that of the keeper who began the epoch. */
 const MAX_BEHIND_REKEY_SECONDS = 600;
 
-/** Names what this device sends for a board since it came there. Another one when the board was deleted here and has come back. */
+/** Gives the id of this device's stay on the board. A board that was deleted here and has come back gets another one. */
 export function ensureSenderInstallation(
   { device, turn }: BoardSession,
   person: string,
@@ -46,7 +46,10 @@ export function ensureSenderInstallation(
   });
 }
 
-/** This device's word for its key in the installed epoch. Made when there is none yet for the credential that the person has given. */
+/**
+ * Gives the certificate of this device's signing key in the installed epoch. Makes one when there is none yet for the person's present
+ * credential.
+ */
 export async function ensureCurrentCertificate(session: BoardSession, needs: SenderNeeds): Promise<NostrEvent> {
   const { now } = needs;
   const { boardId, device } = session;
@@ -95,7 +98,7 @@ async function readStanding(turn: BoardTurn, device: string, { person, now, epoc
   return { epoch, credential, certificate, secretKey };
 }
 
-/** Throws unless the person vouches for this device now. */
+/** Gives the person's credential for this device. Throws when there is none that holds now. */
 export async function readCredential(
   { device: kept }: BoardRows,
   person: string,
@@ -110,8 +113,8 @@ export async function readCredential(
 }
 
 /**
- * Null when there is none, or when it is dated ahead: the clock has been put right since then, and nobody takes an event that is older than
- * the certificate with which it comes.
+ * Null when there is none, or when it is dated ahead: the clock has been put right since then, and other devices refuse an event that is
+ * older than its certificate.
  */
 export async function readCertificate(
   rows: BoardRows,
@@ -128,7 +131,7 @@ export async function readCertificate(
   return kept;
 }
 
-/** When this device last signed for the board. A date that lies ahead is from a clock that was wrong, and counts for nothing. */
+/** When this device last signed for the board. A date ahead of now comes from a clock that was wrong, and counts for nothing. */
 export const signedAt = ({ lastSignedAt = 0 }: BoardCounters, now: number): number =>
   lastSignedAt > now + SKEW_SECONDS ? 0 : lastSignedAt;
 
@@ -140,11 +143,11 @@ export const isPersonsBoard = (board: BoardRow, person: string, device: string):
 
 export const isShared = ({ localOnly, senderLeftLocally }: BoardRow): boolean => !localOnly && !senderLeftLocally;
 
-/** Whether what the device trusts in is that of the installed epoch. */
+/** Whether the device's trust in the board rests on the installed epoch. */
 export const isCurrent = ({ receiverAnchor }: BoardRow, { currentEpoch, receiverGeneration }: BoardCounters): boolean =>
   receiverAnchor?.generation === receiverGeneration && receiverAnchor.currentEpoch === currentEpoch;
 
-/** A board that was made here, and whose first content nobody has yet. */
+/** Whether the board was made here and its first content has reached no other device yet. */
 const isBeingMade = ({ creationPhase, creator, device: madeOn }: BoardRow, person: string, device: string) =>
   creationPhase === 'seed-pending' && creator === person && madeOn === device;
 

@@ -31,7 +31,7 @@ test('a session knows what it has written, and nothing of what was not stored', 
   await session.close();
 });
 
-test('whoever wipes a key that was read leaves it to the next one', async () => {
+test('a caller who wipes a key that was read leaves the next caller a whole one', async () => {
   const { open, member } = await createMemberDevice();
   const session = await open();
   for (let times = 0; times < 2; times++) {

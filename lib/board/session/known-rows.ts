@@ -1,7 +1,10 @@
 import type { BoardRows } from '../store/rows.ts';
 import { KEY_PATHS, type StoreName } from '../store/schema.ts';
 
-/** What a session has read of its board, and written since. Nobody else writes there as long as its fence holds, so it asks once. */
+/**
+ * The rows that a session has read of its board, and written since. No other session writes there as long as its fence holds, so each row
+ * is read once.
+ */
 export type KnownRows = {
   /** The rows of one transaction. */
   over(rows: BoardRows): BoardRows;
@@ -9,7 +12,7 @@ export type KnownRows = {
   forget(): void;
 };
 
-/** Those that each edit asks for, while few of them change. */
+/** The stores for which each edit asks, while few of their rows change. */
 const KEPT_STORES: ReadonlySet<StoreName> = new Set([
   'blocked',
   'boards',
@@ -23,7 +26,7 @@ const KEPT_STORES: ReadonlySet<StoreName> = new Set([
   'voided',
 ] as const);
 
-/** Their rows hold keys. Whoever gets one may wipe it, and so may who wrote it: they are copied. */
+/** Stores whose rows hold keys. A caller that reads or writes one may wipe it, so these rows are copied. */
 const SECRET_STORES: ReadonlySet<StoreName> = new Set(['boards', 'epochs'] as const);
 
 /** When it knows more, it begins anew. */

@@ -25,13 +25,13 @@ export type StoredRows = {
   readonly updates: readonly Uint8Array[];
   /** How far this device has written under its present counter. */
   readonly hi: number;
-  /** Another device has the client id of that counter. */
+  /** Whether another device has the client id of that counter. */
   readonly isTaken: boolean;
 };
 
 /** What a screen shows of a board beside the document. */
 export type BoardFacts = Pick<BoardView, 'localOnly' | 'creationPhase' | 'ended'> & {
-  /** Whose board it is on this device. */
+  /** The person whose board it is on this device. */
   readonly person?: string | undefined;
 };
 
@@ -54,7 +54,7 @@ export async function readBoard(rows: BoardRows, device: string, known?: BoardCo
   return { ...found, state: state?.bytes ?? NOTHING, updates: updates.map(({ bytes }) => bytes) };
 }
 
-/** Another one with each change of the document that is stored. */
+/** A text that changes with each stored change of the document. */
 export const documentVersion = ({ documentGeneration = 0, nextDocSeq }: BoardCounters): string =>
   `${documentGeneration} ${nextDocSeq}`;
 
@@ -69,7 +69,7 @@ export async function readFacts(rows: BoardRows): Promise<BoardFacts> {
 /** An update that writes and deletes nothing. */
 const NOTHING = Uint8Array.of(0, 0);
 
-/** In one transaction: with one for each update, a long history takes twice the time. */
+/** Applies all updates in one transaction: with one for each, a long history takes twice the time. */
 export function applyAll(doc: Y.Doc, { state, updates }: Pick<StoredRows, 'state' | 'updates'>): Y.Doc {
   doc.transact(() => {
     if (state) Y.applyUpdate(doc, state);
@@ -79,8 +79,8 @@ export function applyAll(doc: Y.Doc, { state, updates }: Pick<StoredRows, 'state
 }
 
 /**
- * Under which client id the document goes on. When this device has written more under its own than the document knows, it must never write
- * there again: the library's random id stays then, and before the next edit the device moves on to a fresh one.
+ * Sets the client id under which the document goes on. When this device has written more under its own than the document knows, it must
+ * never write there again: the library's random id stays then, and before the next edit the device moves on to a fresh one.
  */
 export function setOwnClient(doc: Y.Doc, { counters, hi, isTaken }: StoredRows, device: string): void {
   const own = deriveClientId(counters.boardId, device, counters.k);

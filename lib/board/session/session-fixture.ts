@@ -57,7 +57,7 @@ function watchWork(database: PlosketDatabase): PlosketDatabase {
 
 const keeper = createMember(0, 1, 2, 'record');
 
-/** Of somebody who has just come to a board by its link. Nothing is on it yet. */
+/** The device of a member who has just joined a board by its link. Nothing is on it yet. */
 export async function createMemberDevice(
   personByte = 1,
   deviceByte = 2,
@@ -102,7 +102,7 @@ export const NO_OTHER_EPOCHS: EpochWatch = {
   hold: async () => null,
 };
 
-/** As the engine has them, for exclusive locks alone. */
+/** Locks as the browser has them, for exclusive locks alone. */
 export function createLocks(): LockManager {
   type Held = { readonly end: Promise<unknown>; readonly lose: (error: Error) => void };
   const held = new Map<string, Held>();

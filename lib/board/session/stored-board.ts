@@ -1,7 +1,7 @@
 import * as Y from 'yjs';
 import { type BoardClock, type BoardDocument, openBoardDocument } from '../document/board-document.ts';
 import { deriveClientId } from '../encoding/client-ids.ts';
-import type { BoardTurn } from '../ports.ts';
+import type { BoardTurn, EditWriter } from '../ports.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
@@ -17,7 +17,9 @@ export type StoredBoard = {
   readonly counters: BoardCounters;
   readonly facts: BoardFacts;
   readonly board: BoardDocument;
-  /** One transaction over the stores and `counters`. Nothing of it holds when the step throws, or when another session has the board. */
+  /**
+   * Runs one transaction over the stores and `counters`. Nothing of it holds when the step throws, or when another session has the board.
+   */
   write<T>(
     stores: readonly StoreName[],
     step: (turn: BoardTurn) => Promise<T>,
@@ -33,6 +35,8 @@ export type StoredBoard = {
 export type StoredChanges = {
   /** Others have changed the document. */
   readonly isByOthers: boolean;
+  /** The transaction has written rows. */
+  readonly hasWritten: boolean;
   readonly replaced: readonly Omit<ReplacedChange, 'id'>[];
 };
 
@@ -44,12 +48,13 @@ export type StoredBoardNeeds = {
   /** The fence that this session has claimed. */
   readonly writer: string;
   changed(changes: StoredChanges): void;
-  /** Nobody can tell any more what is stored. */
+  edited(writer: EditWriter): void;
+  /** Ends the session: there is no telling any more what is stored. */
   lost(): void;
 };
 
 export async function openStoredBoard(needs: StoredBoardNeeds): Promise<StoredBoard> {
-  const { boardId, device, database, clock, writer, changed, lost } = needs;
+  const { boardId, device, database, clock, writer, changed, edited, lost } = needs;
   const known = createKnownRows();
   let { counters, facts, board, copies } = await load();
 
@@ -99,7 +104,10 @@ export async function openStoredBoard(needs: StoredBoardNeeds): Promise<StoredBo
     get board() {
       return board;
     },
-    wrote: (update) => copies.wrote(update),
+    wrote(update) {
+      copies.wrote(update);
+      edited('this-device');
+    },
     reload,
     async write(stores, step, { mayHaveEnded = false } = {}) {
       if (!mayHaveEnded) assertNotEnded(facts.ended);
@@ -115,6 +123,7 @@ export async function openStoredBoard(needs: StoredBoardNeeds): Promise<StoredBo
           result,
           ...stored,
           facts: covered.has('boards') ? await readFacts(rows) : facts,
+          hasWritten: all.hasWritten(),
         };
       });
       const stored = await written.catch((error) => {
@@ -124,7 +133,8 @@ export async function openStoredBoard(needs: StoredBoardNeeds): Promise<StoredBo
       });
       facts = stored.facts;
       const isByOthers = await follow(stored.counters, stored.isRebuilt);
-      changed({ isByOthers, replaced: stored.replaced });
+      changed({ isByOthers, hasWritten: stored.hasWritten, replaced: stored.replaced });
+      if (isByOthers) edited('others');
       return stored.result;
     },
   };

@@ -70,7 +70,7 @@ test('what a server gives in place of the snapshot is left alone', async () => {
   }
 });
 
-test('a slow line has the time that a large board needs, and whoever gives up waits no longer', async () => {
+test('a slow line has the time that a large board needs, and a caller who gives up waits no longer', async () => {
   const clock = createFakeClock();
   const { envelope, h, n } = await prepareSnapshotEnvelope(state, board);
   const slow =

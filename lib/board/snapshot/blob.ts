@@ -15,10 +15,10 @@ import { readBytes } from './read-bytes.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** A whole board, sealed for file servers, with the hash and the length of that. */
+/** A whole board, sealed for file servers, with the hash and the length of the sealed bytes. */
 export type PreparedSnapshot = { readonly envelope: Bytes; readonly h: string; readonly n: number };
 
-/** What members are told of a snapshot on file servers, so that they find it. */
+/** The text by which members find a snapshot on file servers. */
 export type SnapshotReference = { readonly h: string; readonly n: number; readonly srv: readonly string[] };
 
 export type TransferNeeds = {
@@ -43,7 +43,7 @@ export async function prepareSnapshotEnvelope(state: Bytes, board: BoardEpoch): 
   return { envelope: await bytesOf(sealed.envelope), h: sealed.sha256, n: sealed.envelope.size };
 }
 
-/** Offers it to each server. There is no reference when none took it. */
+/** Offers a snapshot to each server. Gives no reference when none has taken it. */
 export async function uploadSnapshotEnvelope(
   { envelope, h, n }: PreparedSnapshot,
   servers: readonly string[],
@@ -78,7 +78,7 @@ export async function uploadSnapshotEnvelope(
   return { reference: srv.length > 0 ? { h, n, srv } : null, failedServers };
 }
 
-/** Takes it from the first server that has it. `servers` are asked after those that the reference names. */
+/** Gets a snapshot from the first server that has it. `servers` are asked after those that the reference names. */
 export async function fetchSnapshotEnvelope(
   { h, n, srv }: SnapshotReference,
   board: BoardEpoch,
@@ -122,7 +122,7 @@ export async function openSnapshotEnvelope(envelope: Bytes, h: string, { boardId
   return bytesOf(source);
 }
 
-/** Each once, with a slash at its end. */
+/** Each server once, with a slash at its end. */
 function canonicalServers(servers: readonly string[]): readonly string[] {
   if (servers.length > MOST_SERVERS) throw new Error('Too many snapshot file servers');
   const addresses = servers.map((server) => {
@@ -133,10 +133,10 @@ function canonicalServers(servers: readonly string[]): readonly string[] {
   return [...new Set(addresses)];
 }
 
-/** As long as a server accepts the authorisation for an upload of that size. */
+/** The time for a transfer: as long as a server accepts the authorisation for an upload of that size. */
 const transferMs = (bytes: number) => uploadAuthorisationLifetime(bytes) * 1000;
 
 const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer());
 
-/** By the engine: several times as quick for a large board. */
+/** Hashes with the browser's own function, which is several times as quick for a large board. */
 const hashOf = async (bytes: Bytes) => toHex(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)));

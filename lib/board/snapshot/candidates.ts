@@ -1,8 +1,8 @@
 import { isNewer } from '../../nostr/event.ts';
 import { type InlinePart, reassembleSnapshotParts } from '../wire/whole-parts.ts';
 import type { SnapshotReference } from './blob.ts';
-import type { StreamPart } from './parts.ts';
 import type { StoredEvent } from './stored-events.ts';
+import type { StreamPart } from './stream-parts.ts';
 
 /** A snapshot whose parts are all there. What it holds is still to be checked, and for one on file servers to be fetched. */
 export type SnapshotCandidate = {
@@ -20,7 +20,7 @@ export type SnapshotCandidate = {
   | { readonly state: null; readonly blob: SnapshotReference }
 );
 
-/** What somebody's device said it had of the board. */
+/** The state of the board that a member's device has reported. */
 type SeenState = {
   readonly epoch: number;
   readonly participant: string;
@@ -89,7 +89,7 @@ function about(parts: readonly SnapshotPart[], epoch: number) {
 
 const isInline = (part: SnapshotPart): part is Inline => part.payload.kind === 'inline';
 
-/** One part for each place: the newest. Null when they contradict each other. */
+/** Chooses one part for each place: the newest. Null when they contradict each other. */
 function choosePlaces(group: readonly Inline[]): readonly Inline[] | null {
   const places = new Map<number, Inline>();
   for (const part of group) {

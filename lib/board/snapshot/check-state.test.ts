@@ -25,11 +25,11 @@ test.each([
   ['with a gap at its end', '010107000a0100', 'snapshot contains a Skip struct'],
   ['with a long struct', '01010700008180800800', 'snapshot struct length exceeds bound'],
   ['that goes too far', '010207000080808008000100', 'snapshot clock exceeds bound'],
-])('refuses one %s', (_, hex, reason) => {
+])('a snapshot is refused %s', (_, hex, reason) => {
   expect(checkSnapshotState(fromHex(hex), empty)).toEqual({ ok: false, reason: expect.stringContaining(reason) });
 });
 
-test('refuses one that no device could write out again', () => {
+test('a snapshot that no device could write out again is refused', () => {
   const doc = new Y.Doc();
   doc.getMap('meta').set('name', 1n);
   const svh = toHex(sha256(canonicalStateVector(doc)));

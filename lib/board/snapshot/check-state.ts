@@ -9,21 +9,21 @@ import { MAX_CLOCK } from '../encoding/kinds.ts';
 import { canonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import { type Checked, checked, must, refuse } from '../wire/checked.ts';
 
-/** What a snapshot says of the board in it: the hash of its state vector, and its digest. */
+/** The marks by which a snapshot names its board: the hash of the state vector, and the digest of the content. */
 type StateMarks = { readonly svh: string; readonly dg: string };
 
 export const MAX_STATE_BYTES = 2 ** 24;
 const MAX_STRUCTS = 2 ** 22;
 
-/** What kind of struct follows, in the library's encoding. */
+/** The bits that tell the kind of a struct, in the library's encoding. */
 const KIND_BITS = 0b1_1111;
 const SKIP = 10;
 
-/** The same on all devices whose boards hold the same. */
+/** A digest that is the same on all devices whose boards have the same content. */
 export const documentDigest = (doc: Y.Doc): string =>
   canonicalDigest(Object.fromEntries(Array.from(BOARD_MAPS, (name) => [name, doc.getMap(name).toJSON()])));
 
-/** What a snapshot of a state has to say of it. Throws for a state that nobody could read. */
+/** Gives the marks for a snapshot of this state. Throws for a state that no device could read. */
 export function describeState(state: Uint8Array): StateMarks & { readonly stateVector: Uint8Array } {
   const doc = new Y.Doc();
   try {
@@ -35,12 +35,12 @@ export function describeState(state: Uint8Array): StateMarks & { readonly stateV
   }
 }
 
-/** Gives the document that a snapshot holds. Whoever gets it destroys it. Never throws. */
+/** Checks a snapshot's state, and gives its document. The caller destroys that. Never throws. */
 export function checkSnapshotState(state: Uint8Array, marks: StateMarks): Checked<Y.Doc> {
   return checkDocument(state, marks, () => {});
 }
 
-/** The same for a snapshot that may go no further than the edits of earlier epochs count. */
+/** Checks a snapshot's state that may go no further than the edits of earlier epochs count. */
 export function checkSnapshotAgainstCuts(
   state: Uint8Array,
   marks: StateMarks,
@@ -87,7 +87,7 @@ function readState(state: Uint8Array, doc: Y.Doc): void {
   must([...clients.keys()].every(isWithin), 'snapshot clock exceeds bound');
 }
 
-/** Looks at the structs while the library reads them. To decode them once before would take half as long again. */
+/** Checks the structs while the library reads them: decoding them once before would take half as long again. */
 class BoundedDecoder extends Y.UpdateDecoderV1 {
   #structs = 0;
 

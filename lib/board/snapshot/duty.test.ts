@@ -37,7 +37,7 @@ test('an open board is looked after until it closes', async () => {
   expect(relay(A).offered).toHaveLength(length);
 });
 
-test('whoever waits for a snapshot under a new key has it within seconds', async () => {
+test('a newcomer who waits for a snapshot under a new key gets it within seconds', async () => {
   const { needs, clock, until, snapshotsOn } = await createDuty();
   const look = keepSnapshotFresh({ ...needs, random: () => 0, show() {} });
   const calledAt = clock.steadyMs();
@@ -75,7 +75,7 @@ async function writeMuch({ session, start, until, isAllSent }: Awaited<ReturnTyp
   await until(isAllSent);
 }
 
-test('a large one lies on a file server where one takes it', async () => {
+test('a large snapshot lies on a file server, if one takes it', async () => {
   const held = new Map<string, Blob>();
   const server = 'https://files.example/';
   const duty = await createDuty({ servers: [server] }, async (url, { method, headers, body } = {}) => {
@@ -92,7 +92,7 @@ test('a large one lies on a file server where one takes it', async () => {
   expect(await duty.run()).toMatchObject({ status: 'checked' });
 });
 
-test('whoever keeps a board hears when it is too large for relays alone', async () => {
+test('the keeper is told when a board is too large for relays alone', async () => {
   const { session, needs, until } = await createDuty();
   await session.turn([], async ({ doc }) => void doc.getMap('meta').set('long', 'x'.repeat(1_500_000)));
   const shown: boolean[] = [];
@@ -101,7 +101,7 @@ test('whoever keeps a board hears when it is too large for relays alone', async 
   expect(shown).toEqual([true]);
 });
 
-test('a large one goes out no faster than relays take it, and on where it was interrupted', async () => {
+test('a large snapshot goes out no faster than relays take it, and goes on where it was interrupted', async () => {
   const duty = await createDuty();
   await writeMuch(duty);
   const { run, clock, relay, snapshotsOn } = duty;

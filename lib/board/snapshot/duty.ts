@@ -33,12 +33,12 @@ export type SnapshotDutyResult =
   | { readonly status: 'checked'; readonly newestAt: number }
   | { readonly status: 'not-keeper' };
 
-/** What this device knows without asking anybody. */
+/** The facts that this device knows without asking relays. */
 type DutyView = {
   readonly isKeeper: boolean;
-  /** Somebody lacks edits that they can't get otherwise. */
+  /** Whether a member lacks edits that they can't get otherwise. */
   readonly isMemberBehind: boolean;
-  /** In whole seconds, or null when the newest snapshot is to be looked for now. */
+  /** When to look next, in whole seconds, or null when the newest snapshot is to be looked for now. */
   readonly nextCheckAt: number | null;
   readonly input: SnapshotReadInput;
 };
@@ -70,7 +70,7 @@ async function run(needs: SnapshotDutyNeeds, turn: RunSenderTurn, signal: AbortS
   const readNewest = (input: SnapshotReadInput) => read(input, { stored: relays.stored, fetch, clock, signal });
 
   const unfinished = await turn(findUnfinished);
-  // it was true when it was signed, whatever waits here by now
+  // a signed snapshot was true when it was signed, whatever waits here by now
   if (unfinished) return send(unfinished);
   const view = await turn(inspectSnapshotDuty);
   if (typeof view === 'string') return { status: 'waiting', reason: view };

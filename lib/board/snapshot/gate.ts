@@ -27,8 +27,8 @@ export async function findSnapshotWait(turn: SenderTurn): Promise<SnapshotWait |
 }
 
 /**
- * Whether an edit waits here that newcomers would miss with the snapshot. What waits for something that nobody has, or for somebody's
- * approval, may wait for ever: it comes with a later snapshot.
+ * Whether an edit waits here that newcomers would miss with the snapshot. An edit that waits for a lost one, or for a person's approval,
+ * may wait for ever: it comes with a later snapshot.
  */
 async function receiverWorkBlocksSnapshot({ rows, doc, activity, nowMs }: SenderTurn): Promise<boolean> {
   const { epoch, device } = activity;

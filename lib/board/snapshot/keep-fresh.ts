@@ -8,7 +8,7 @@ const FAILED_AGAIN_MS = 30_000;
 /** While newcomers wait for it. */
 const URGENT_AGAIN_MS = 3_000;
 const AWAY_AGAIN_MS = 600_000;
-/** With a new key, nobody can begin before there is a new snapshot. While none is due, a look asks no relay. */
+/** The time between two looks. While no snapshot is due, a look asks no relay. */
 const LOOK_AGAIN_MS = 60_000;
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
@@ -20,8 +20,8 @@ type KeepingNeeds = SnapshotDutyNeeds & {
 };
 
 /**
- * Sees to it, as long as a board is open, that newcomers find a fresh snapshot. Gives what has it look at once, for the keeper's device: under a
- * new key, nobody can come onto the board before there is a new one.
+ * Keeps a fresh snapshot on the relays for newcomers, as long as the board is open. Gives what has it look at once, for the keeper's
+ * device: under a new key, no newcomer can join before there is a new snapshot.
  */
 export function keepSnapshotFresh(needs: KeepingNeeds): () => void {
   const { session, person, clock, random, show } = needs;

@@ -3,46 +3,46 @@ import type { StateVector } from '../encoding/state-vector.ts';
 import { type BoardAnchor, checkBoardAnchor } from '../record/anchor.ts';
 import { canonicalEndpoint } from '../record/endpoints.ts';
 
-/** What to read: the newest snapshot of the anchor's current epoch. A worker gets a copy of it. */
+/** The request to read the newest snapshot of the anchor's current epoch. A worker gets a copy of it. */
 export type SnapshotReadInput = {
   readonly anchor: BoardAnchor;
-  /** Only what these two have made counts. */
+  /** The keeper. Only snapshots by the keeper and by `person` count. */
   readonly keeper: string;
   readonly person: string;
-  /** As boards write them. */
+  /** The board's relays, in the one text that records have for each. */
   readonly relays: readonly string[];
-  /** Those of the relays that have to answer. */
+  /** The relays that have to answer. */
   readonly counting: readonly string[];
   /** File servers to ask after those that the snapshot names. */
   readonly servers: readonly string[];
-  /** A snapshot goes no further than these. */
+  /** The cuts of earlier epochs. A snapshot may go no further than these. */
   readonly frozenCuts: readonly EpochCut[];
-  /** Nor than this one, which it also has to reach. */
+  /** A cut that the snapshot has to reach, and may not pass. */
   readonly repairCut?: EpochCut | undefined;
   /** Whole seconds. */
   readonly now: number;
-  /** They can only be lowered. */
+  /** Lower limits than the usual ones. They cannot be raised. */
   readonly bounds?: Partial<SnapshotReadBounds>;
 };
 
-/** How far the edits of an epoch that has ended count. */
+/** How far the edits of an ended epoch count. */
 export type EpochCut = { readonly epoch: number; readonly sv: StateVector };
 
 export type SnapshotReadBounds = Readonly<Record<keyof typeof SNAPSHOT_READ_BOUNDS, number>>;
 
 export const SNAPSHOT_READ_BOUNDS = {
-  /** Events that a relay is asked for at once. */
+  /** The number of events that a relay is asked for at once. */
   page: 400,
   rounds: 64,
   trustedParts: 2048,
-  /** What is sealed in these, in characters. */
+  /** The most characters of sealed content in trusted events. */
   trustedBytes: 25_165_824,
   authentications: 2048,
 };
 
 const MOST_RELAYS = 16;
 
-/** Gives the input with its relays as boards write them. Throws for what cannot be read. */
+/** Gives the input with its relays in the one text that records have. Throws for input with which nothing can be read. */
 export function checkSnapshotReaderInput(input: SnapshotReadInput): SnapshotReadInput {
   const { anchor, keeper, person, frozenCuts, repairCut, now } = input;
   must(isCount(now) && isHexKey(keeper) && isHexKey(person), 'context');

@@ -64,7 +64,7 @@ test('a thread without connections finds the same as the page, and forgets the k
   expect(input.anchor.epochs[0]?.keys.key).not.toEqual(new Uint8Array(32));
 });
 
-test('whoever gives up in the middle of a download ends it', async () => {
+test('a caller who gives up in the middle of a download ends it', async () => {
   const { page, reader, types } = openLine();
   serveSnapshotRead(reader, systemClock);
   const stop = new AbortController();
@@ -79,7 +79,7 @@ test('whoever gives up in the middle of a download ends it', async () => {
   await vi.waitFor(() => expect(types().slice(-3)).toEqual(['abort', 'cancel-fetch', 'error']));
 });
 
-test('what fails on the page fails for the thread', async () => {
+test('a read that fails on the page fails on the thread', async () => {
   const { page, reader } = openLine();
   serveSnapshotRead(reader, systemClock);
   const refuse = () => Promise.reject(new Error('Stored query filter is too large'));

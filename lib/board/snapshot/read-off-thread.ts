@@ -26,7 +26,7 @@ type PagePort = ReaderPort & Pick<Worker, 'onmessageerror'> & Partial<Pick<Worke
 const openReader = (): ReaderWorker =>
   new Worker(new URL('./reader-worker.ts', import.meta.url), { type: 'module', name: 'snapshot-read' });
 
-/** As `readSnapshot`, but on another thread: a large board would keep the page from answering. */
+/** Reads a snapshot as `readSnapshot` does, but on another thread: a large board would keep the page from answering. */
 export async function readSnapshotOffThread(
   input: SnapshotReadInput,
   needs: SnapshotReadNeeds,

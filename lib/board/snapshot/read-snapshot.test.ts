@@ -25,7 +25,7 @@ function largeBoard(seed = 1) {
   return stateOf(doc);
 }
 
-test('the newest snapshot by somebody who is trusted is found, and proved', async () => {
+test('the newest snapshot by a trusted member is found, and checked', async () => {
   const large = largeBoard();
   const parts = keeper.sendInline(large, NOW + 20);
   expect(parts.length).toBeGreaterThan(1);
@@ -36,7 +36,7 @@ test('the newest snapshot by somebody who is trusted is found, and proved', asyn
   expect(found.status === 'found' && found.snapshot.parts.map(({ id }) => id).sort()).toEqual(
     parts.map(({ id }) => id).sort(),
   );
-  // with one part away, the one before is the newest
+  // with one part away, the snapshot before is the newest
   expect(await read({ [RELAY]: [...others, ...parts.slice(1)] })).toMatchObject({ snapshot: { createdAt: NOW + 10 } });
   expect(await read({ [RELAY]: member.sendInline(coffee) })).toEqual({ status: 'none', tried: [] });
 });

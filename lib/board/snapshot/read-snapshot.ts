@@ -10,16 +10,16 @@ import type { Checked } from '../wire/checked.ts';
 import { fetchSnapshotEnvelope, type TransferNeeds } from './blob.ts';
 import { groupSnapshotCandidates, pickSnapshotCandidates, type SnapshotCandidate } from './candidates.ts';
 import { checkSnapshotAgainstCuts } from './check-state.ts';
-import { streamScope } from './parts.ts';
 import { checkSnapshotReaderInput, effectiveBounds, type SnapshotReadInput } from './read-input.ts';
 import { createRelayPages } from './relay-pages.ts';
+import { streamScope } from './stream-parts.ts';
 import { createTrustedParts } from './trusted-parts.ts';
 
-/** `stored` has checked all signatures. */
+/** The connections with which a snapshot is read. `stored` has checked all signatures. */
 export type SnapshotReadNeeds = TransferNeeds & Pick<BoardRelays, 'stored'>;
 
 export type SnapshotReadOutcome =
-  /** Too little could be read to know anything. */
+  /** Too few relays or servers answered to know anything. */
   | { readonly status: 'incomplete' }
   | { readonly status: 'none'; readonly tried: readonly FailedSnapshot[] }
   | { readonly status: 'found'; readonly tried: readonly FailedSnapshot[]; readonly snapshot: ReadSnapshot };
@@ -28,9 +28,9 @@ type FailedSnapshot = { readonly eventId: string; readonly reason: string };
 
 export type ReadSnapshot = Pick<SnapshotCandidate, 'createdAt' | 'participant' | 'device' | 'svh' | 'dg'> & {
   readonly parts: readonly NostrEvent[];
-  /** Of one that lies on file servers. */
+  /** The envelope of a snapshot that lies on file servers. */
   readonly envelope?: Envelope;
-  /** The board in it, and how far that goes. */
+  /** The board in the snapshot. `vector` says how far it goes. */
   readonly state: Uint8Array;
   readonly vector: StateVector;
 };
@@ -39,7 +39,7 @@ type Envelope = Uint8Array<ArrayBuffer>;
 
 const MOST_TRIED = 3;
 
-/** Finds the newest snapshot of a board that can be trusted, and proves it. Installs nothing. */
+/** Finds the newest snapshot of a board that can be trusted, and checks it. Installs nothing. */
 export async function readSnapshot(given: SnapshotReadInput, needs: SnapshotReadNeeds): Promise<SnapshotReadOutcome> {
   const input = checkSnapshotReaderInput(given);
   needs.signal?.throwIfAborted();
@@ -71,7 +71,7 @@ async function search(
     const candidates = groupSnapshotCandidates(trusted.list(), epoch);
     for (const candidate of pickSnapshotCandidates(candidates, [], { epoch, keeper, person })) {
       const { eventId, createdAt, participant, device, svh, dg } = candidate;
-      // parts of a newer one may still be on the next page
+      // parts of a newer snapshot may still be on the next page
       if (createdAt <= readUntil || tried.length === MOST_TRIED) break;
       if (tried.some((failed) => failed.eventId === eventId)) continue;
       signal?.throwIfAborted();

@@ -15,7 +15,7 @@ type Relay = {
   /** Without its answer, nothing is known. */
   readonly isCounting: boolean;
   state: 'reading' | 'finished' | 'dropped';
-  /** Of the latest page: how many events, and the date of the oldest. */
+  /** The number of events on the latest page. `oldest` is the date of the oldest of them. */
   events: number;
   oldest: number;
 };

@@ -2,7 +2,7 @@ import * as Y from 'yjs';
 import { MAX_PART_BYTES, MAX_PARTS } from '../encoding/kinds.ts';
 import { canonicalStateVector } from '../encoding/state-vector.ts';
 import type { Published } from '../relays/publish.ts';
-import { afterSending, hasReturned, keepSigned, NOT_SENT, offerPart, type PartOffer } from '../send/delivery.ts';
+import { afterSending, hasReturned, keepSigned, NOT_SENT, offerPart, type PartOffer } from '../send/offer-parts.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import type { SenderTurn, SigningKeys } from '../send/sender-turn.ts';
 import { nextSigningDate } from '../send/variants.ts';
@@ -13,7 +13,7 @@ import { MAX_STATE_BYTES } from './check-state.ts';
 import { findSnapshotWait, type SnapshotWait } from './gate.ts';
 import type { SignedState } from './sign-state.ts';
 
-/** Nobody has found one, the newest one is stale, or somebody has missed edits that they can't get otherwise. */
+/** No snapshot was found, the newest one is stale, or a member has missed edits that they can't get otherwise. */
 export type SnapshotTrigger = 'missing' | 'stale' | 'member-behind';
 
 /** Why there is none now: it is too large for events where no file server takes it, the board is another one by now, or too many were sent. */
@@ -41,12 +41,12 @@ export type CapturedBoard = Pick<RoutineSnapshot, 'trigger' | 'capturedAt' | 'th
   readonly state: Uint8Array<ArrayBuffer>;
 };
 
-/** As much as fits into events. */
+/** The largest snapshot that fits into events. */
 export const MAX_INLINE_BYTES = MAX_PART_BYTES * MAX_PARTS.s;
 const MAX_VECTOR_BYTES = MAX_PART_BYTES * MAX_PARTS.m;
 
 const DAY_SECONDS = 24 * 60 * 60;
-/** Readers leave out whoever sends some more in a day. */
+/** The most parts that a member may send in a day: readers leave out those of a member who sends more. */
 const MOST_DAILY_PARTS = 128;
 
 export async function captureRoutineSnapshot(

@@ -8,7 +8,7 @@ export type SignState = (request: StateToSign) => Promise<SignedState>;
 const openSigner = (): SignWorker =>
   new Worker(new URL('./sign-worker.ts', import.meta.url), { type: 'module', name: 'snapshot-sign' });
 
-/** As `signState`, but on another thread. */
+/** Signs a snapshot or a note as `signState` does, but on another thread. */
 export async function signStateOffThread(request: StateToSign, openWorker = openSigner): Promise<SignedState> {
   const signed = await askWorker(request, openWorker).catch((error) => {
     console.warn('A board is signed on the page:', error);

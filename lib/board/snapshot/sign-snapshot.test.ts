@@ -8,7 +8,7 @@ import { readSignedBytes } from '../send/sign-update.ts';
 import { member, signer } from '../send/signing-fixture.ts';
 import { checkBoardEvent } from '../wire/check-event.ts';
 import { BOARD, NOW } from '../wire/wire-fixture.ts';
-import { checkSnapshotSigning, MemberNoteTooLargeError, type SnapshotToSign, signMemberNote } from './sign-snapshot.ts';
+import { MemberNoteTooLargeError, type SnapshotToSign, signCheckedSnapshot, signMemberNote } from './sign-snapshot.ts';
 import { stateOf } from './snapshot-fixture.ts';
 
 describe('a snapshot and its note', () => {
@@ -22,14 +22,14 @@ describe('a snapshot and its note', () => {
   };
 
   test('are read by everybody, in parts or with the place where the whole lies', () => {
-    const { snapshot, note } = checkSnapshotSigning(signer, { ...board, name: 'Ann' });
+    const { snapshot, note } = signCheckedSnapshot(signer, { ...board, name: 'Ann' });
     const parts = snapshot.map((part) => read(part, BOARD_SNAPSHOT_KIND, 'pointer'));
     expect(parts).toMatchObject([0, 1].map((i) => ({ status: 'accepted', payload: { kind: 'inline', i, of: 2 } })));
     expect(note.map((part) => read(part, BOARD_UPDATE_KIND, 'update'))).toMatchObject([
       { status: 'accepted', type: 'm', payload: { sh: board.svh, dg: board.dg, name: 'Ann' } },
     ]);
     const blob = { h: 'ab'.repeat(32), n: 5, srv: ['https://files.example/'] };
-    const [pointer, ...others] = checkSnapshotSigning(signer, { ...board, blob }).snapshot;
+    const [pointer, ...others] = signCheckedSnapshot(signer, { ...board, blob }).snapshot;
     expect(others).toEqual([]);
     expect(read(pointer as never, BOARD_SNAPSHOT_KIND, 'pointer')).toMatchObject({ payload: blob });
   });
@@ -40,7 +40,7 @@ describe('a snapshot and its note', () => {
     ['it is too large for events', { state: new Uint8Array(1_441_793) }, 'exceeds inline bound'],
     ['it lies nowhere', { blob: { h: 'ab'.repeat(32), n: 5, srv: [] } }, 'Invalid snapshot blob reference'],
   ])('are not signed when %s', (_when, changed, reason) => {
-    expect(() => checkSnapshotSigning(signer, { ...board, ...changed })).toThrow(reason);
+    expect(() => signCheckedSnapshot(signer, { ...board, ...changed })).toThrow(reason);
   });
 
   test('a note takes four events at most', () => {

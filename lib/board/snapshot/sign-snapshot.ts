@@ -22,7 +22,7 @@ export type BoardMarks = {
   readonly stateVector: Uint8Array;
   /** The digest of the content. */
   readonly dg: string;
-  /** Under which the person is shown. */
+  /** The name under which the person is shown. */
   readonly name?: string | undefined;
 };
 
@@ -52,8 +52,8 @@ export function signMemberNote(signer: PartsSigner, { stateVector, dg, name }: B
   );
 }
 
-/** Signs a snapshot, and the note that says what is in it. Throws for one that nobody could read. */
-export function checkSnapshotSigning(signer: PartsSigner, snapshot: SnapshotToSign) {
+/** Signs a snapshot, and the note on its content. Throws for a snapshot that no device could read. */
+export function signCheckedSnapshot(signer: PartsSigner, snapshot: SnapshotToSign) {
   const { state, stateVector, svh, dg, blob, name } = snapshot;
   const mostBytes = blob ? MAX_STATE_BYTES : MAX_INLINE_BYTES;
   if (state.length > mostBytes || stateVector.length > MAX_NOTE_BYTES) {

@@ -1,7 +1,7 @@
 import type { PartsSigner, UnsentPart } from '../send/sign-parts.ts';
 import type { SnapshotReference } from './blob.ts';
 import { describeState } from './check-state.ts';
-import { checkSnapshotSigning, signMemberNote } from './sign-snapshot.ts';
+import { signCheckedSnapshot, signMemberNote } from './sign-snapshot.ts';
 
 export type StateToSign = {
   readonly signer: PartsSigner;
@@ -25,5 +25,5 @@ export function signState({ signer, state, what, blob }: StateToSign): SignedSta
   const { svh } = marks;
   if (what === 'note') return { svh, snapshot: [], note: signMemberNote(signer, marks) };
   const { stateVector, dg } = marks;
-  return { svh, ...checkSnapshotSigning(signer, { state, stateVector, svh, dg, blob }) };
+  return { svh, ...signCheckedSnapshot(signer, { state, stateVector, svh, dg, blob }) };
 }

@@ -30,7 +30,7 @@ export function boardCalled(name: string, clientID = 7): BoardState {
   return stateOf(doc);
 }
 
-/** Somebody who writes snapshots. */
+/** A member who writes snapshots. */
 export async function createAuthor(personByte = 1, deviceByte = 2, epoch = 0) {
   const member = await createMember(epoch, personByte, deviceByte, 'pointer');
   const send = (payload: object, at: number) => member.send(BOARD_SNAPSHOT_KIND, 's', payload, { at });

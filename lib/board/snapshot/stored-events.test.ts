@@ -23,6 +23,6 @@ test.each<[string, Held, Parameters<typeof ask>[1]?]>([
   ['stored query exceeds its byte bound', { [RELAY]: events }, { maxBytes: 5000 }],
   ['stored query lacks EOSE', { [RELAY]: events, [OTHER]: null }],
   ['stored query lacks EOSE', { [RELAY]: events }, { relays: [RELAY, OTHER] }],
-])('otherwise nothing is known: %s', async (reason, held, bounds) => {
+])('an incomplete answer counts as no answer: %s', async (reason, held, bounds) => {
   await expect(ask(held, bounds)).rejects.toMatchObject({ name: 'SnapshotWireError', reason });
 });

@@ -6,7 +6,7 @@ import { MAX_CONTENT_LENGTH } from '../encoding/kinds.ts';
 /** An event, and the relays that gave it. */
 export type StoredEvent = { readonly event: NostrEvent; readonly relays: readonly string[] };
 
-/** Not all could be read. That says nothing about the board: whoever asked waits, and asks again. */
+/** Not all events could be read. That says nothing about the board: the caller waits, and asks again. */
 export class SnapshotWireError extends Error {
   override readonly name = 'SnapshotWireError';
   readonly reason: string;
@@ -18,7 +18,7 @@ export class SnapshotWireError extends Error {
 }
 
 type BoundedQuery = {
-  /** As boards write them. Each has to give all that it holds. */
+  /** The relays in the one text that records have for each. Each has to give all that it holds. */
   readonly relays: readonly string[];
   readonly query: StoredQuery;
   readonly filter: Filter;

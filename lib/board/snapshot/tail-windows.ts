@@ -1,6 +1,6 @@
 import { isWholeNumber } from '../../check.ts';
 
-/** Since when to read the edits of an epoch. In seconds. */
+/** The time from which on the edits of an epoch are read, in seconds. */
 type TailWindow = { readonly epoch: number; readonly since: number };
 
 /** Clocks differ, and an edit may have waited on its device. */

@@ -1,14 +1,14 @@
 import type { NostrEvent } from '../../nostr/event.ts';
 import { claimedSender, type ExpectedBoardEvent } from '../wire/check-event.ts';
-import { authenticateStreamEvent, type StreamPart } from './parts.ts';
 import type { SnapshotReadBounds } from './read-input.ts';
+import { authenticateStreamEvent, type StreamPart } from './stream-parts.ts';
 
 type SnapshotPart = StreamPart<'s'>;
 
 /** The parts of snapshots by those who are trusted, as they come in from all relays. */
 type TrustedParts = {
   take(event: NostrEvent, relay: string): void;
-  /** There are more than there can be. Nobody knows then which snapshot is the newest. */
+  /** Whether there are more parts than there can be. Then there is no telling which snapshot is the newest. */
   readonly isOverfull: boolean;
   list(): readonly SnapshotPart[];
 };

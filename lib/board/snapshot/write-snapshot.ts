@@ -3,7 +3,7 @@ import { pause } from '../../flow/clock.ts';
 import { MAX_PART_BYTES } from '../encoding/kinds.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import type { BoardRelays } from '../ports.ts';
-import { createDelivery } from '../send/delivery.ts';
+import { createDelivery } from '../send/offer-parts.ts';
 import type { SendPassNeeds } from '../send/send-pass.ts';
 import type { RunSenderTurn } from '../send/sender-turn.ts';
 import { prepareSnapshotEnvelope, type SnapshotReference, uploadSnapshotEnvelope } from './blob.ts';
@@ -66,7 +66,7 @@ export function createSnapshotWriter(needs: SnapshotWriterNeeds, turn: RunSender
     }
   }
 
-  /** On a file server, a large board takes one event instead of many. */
+  /** Uploads a large snapshot: on a file server, it takes one event instead of many. */
   async function upload(
     { activity, state }: CapturedBoard,
     deviceSecretKey: Uint8Array,
@@ -79,7 +79,7 @@ export function createSnapshotWriter(needs: SnapshotWriterNeeds, turn: RunSender
     return reference ?? undefined;
   }
 
-  /** Also goes on with one that was signed before. */
+  /** Sends a snapshot, or goes on with one that was signed before. */
   async function send({ relays: to, trigger }: RoutineSnapshot): Promise<SnapshotWritten> {
     const waits = (await Promise.all(to.map(serve))).filter((ms) => ms > 0);
     const { hasArrived, isComplete } = await turn(async ({ rows, activity, now }) => {

@@ -4,15 +4,15 @@ import type { InboxShare } from './received-rows.ts';
 import type { OwnNote, SaidNote } from './sent-rows.ts';
 
 export type BoardRow = OfBoard & {
-  /** Seconds, but milliseconds for a board that lies on this device alone. */
+  /** When the board was made: in seconds, or in milliseconds while only this device has it. */
   readonly created: number;
   readonly localOnly: boolean;
-  /** Of a board that was made on this device. */
+  /** How far sharing has come. This field and the next three stand only with a board that was made on this device. */
   readonly creationPhase?: CreationPhase;
   readonly creator?: string;
   readonly device?: string;
   readonly restored?: boolean;
-  /** Of a board that somebody joined on this device. */
+  /** Set for a board that its person has joined on this device, like the next three fields. */
   readonly joinPhase?: 'ready';
   readonly joinedPerson?: string;
   readonly joinedDevice?: string;
@@ -20,33 +20,33 @@ export type BoardRow = OfBoard & {
   readonly receiverAnchor?: ReceiverAnchor;
   readonly senderInstallationId?: string;
   readonly senderLeftLocally?: boolean;
-  /** What the person's saved list is to say of the board, and whether it does. */
+  /** The entry that the person's saved list should have for this board, and whether it has been written there. */
   readonly stash?: { readonly epoch: number; readonly phase: 'pending' | 'written'; readonly secret: Uint8Array };
   readonly ended?: EndedBoard;
 };
 
-/** On what this device's trust in a board rests. */
+/** The basis of this device's trust in a board. */
 export type ReceiverAnchor = OfBoard & {
   readonly authority: string;
   readonly created: number;
   readonly firstHeldEpoch: number;
   readonly currentEpoch: number;
-  /** Another one whenever the installed epochs have changed. */
+  /** A number that changes whenever the installed epochs have changed. */
   readonly generation: number;
   readonly roomId?: string;
 };
 
-/** Where this device stands on a board. Only who holds the fence writes it, and raises the revision each time. */
+/** Where this device stands on a board. Only the session that holds the fence writes this row, and raises its revision each time. */
 export type BoardCounters = OfBoard & {
-  /** The session that may write. */
+  /** The id of the session that may write. */
   readonly writer: string;
   readonly revision: number;
   readonly nextDocSeq: number;
-  /** From it, the device and the board comes the client id under which this device writes. */
+  /** The counter from which, together with the device and the board, the client id comes under which this device writes. */
   readonly k: number;
   readonly currentEpoch: number;
   readonly writerHold: WriterHold | null;
-  /** By epoch, in decimal. */
+  /** The counters that this device has used, by epoch in decimal. */
   readonly countedIdsByEpoch: Readonly<Record<string, readonly number[]>>;
   readonly lastIdByEpoch: Readonly<Record<string, number | null>>;
   readonly receiverGeneration: number;
@@ -61,11 +61,11 @@ export type BoardCounters = OfBoard & {
     readonly intentId: string | null;
     readonly change?: Plain;
     readonly redo?: boolean;
-    /** It was prepared before, and the board has changed since. */
+    /** Whether the key was prepared before, and the board has changed since. */
     readonly isAgain?: boolean;
-    /** The beginnings of those devices' keys that go on into that epoch. Edits of all others wait until the device is there. */
+    /** The beginnings of the keys of all devices that go on into that epoch. Edits of other devices wait until this device is there. */
     readonly keep?: readonly string[];
-    /** What this device has prepared. It is no news when relays show it. */
+    /** The rekey that this device has prepared: it is no news when relays show it. */
     readonly rekeyId?: string;
   } | null;
   readonly epochEntry?: {
@@ -74,21 +74,21 @@ export type BoardCounters = OfBoard & {
     readonly status: 'pending' | 'gapped' | 'contaminated' | 'skipped';
   } | null;
   readonly closeRequested?: { readonly person: string; readonly at: number; readonly discardUnsent: boolean } | null;
-  /** The event that closes the board. */
+  /** The id of the event that closes the board. */
   readonly closingBoard?: string | null;
-  /** This device has yet to say how the board looks here, as it has just come into the epoch. */
+  /** Set when this device has just come into the epoch, and has still to tell the others how the board looks here. */
   readonly noteDue?: { readonly epoch: number; readonly since: number } | null;
-  /** How it looked here when this device said so last: in a note, and with a snapshot. */
+  /** How the board looked when this device last told the others: in a note, and with a snapshot. */
   readonly memberNote?: OwnNote;
   readonly snapshotNote?: SaidNote;
-  /** The last edit that was there at this time, in milliseconds. Once a day has passed, all up to it are stored as one piece. */
+  /** The last edit that was there at this time, in milliseconds. After a day, all edits up to it are stored as one piece. */
   readonly settled?: { readonly seq: number; readonly at: number };
   /** How often the rows of the document were written anew. */
   readonly documentGeneration?: number;
   /** Which epochs have been read from their beginning since the installed epochs last changed. */
   readonly fullyRead?: { readonly generation: number; readonly epochs: readonly number[] };
-  /** Under which client ids something is missing that edits of others build on. */
+  /** The client ids of missing edits on which edits of other members build. */
   readonly missedClients?: readonly number[];
-  /** What each person has in `inbox`. */
+  /** How much each person has in `inbox`. */
   readonly inboxShares?: readonly InboxShare[];
 };

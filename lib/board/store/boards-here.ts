@@ -1,26 +1,26 @@
 import type { BoardRow } from './board-rows.ts';
 import type { PlosketDatabase } from './open-database.ts';
 
-/** A board of somebody on this device. */
+/** A board that a person has on this device. */
 export type DeviceBoard = {
   readonly boardId: string;
-  /** Whether they made it here. */
+  /** Whether the person made the board here or joined it. */
   readonly kind: 'owned' | 'joined';
-  /** Nobody else has it. */
+  /** Whether only this device has the board. */
   readonly localOnly: boolean;
-  /** As it was when it was open last. */
+  /** The name that the board had when it was last open. */
   readonly name: string | null;
   readonly ended?: NonNullable<BoardRow['ended']>;
 };
 
-/** For a board that nobody has named. */
+/** The name of a board that has none. */
 export const UNTITLED = 'Untitled board';
 
 type Owner = { readonly person: string; readonly device: string };
 
 const nameRow = (boardId: string) => `ui:board-name:${boardId}`;
 
-/** The newest first. */
+/** Lists the person's boards on this device, the newest first. */
 export const listDeviceBoards = (database: PlosketDatabase, owner: Owner): Promise<readonly DeviceBoard[]> =>
   database.read(['boards', 'device'], async ({ boards, device }) => {
     const own = (await boards()).flatMap((board) => {
@@ -37,7 +37,7 @@ export const listDeviceBoards = (database: PlosketDatabase, owner: Owner): Promi
     );
   });
 
-/** Null for a board of somebody else, or one that is not all here yet. */
+/** Null for a board of another person, and for one that is not all here yet. */
 function kindFor(board: BoardRow, { person, device }: Owner): DeviceBoard['kind'] | null {
   if (board.creationPhase && board.creator === person && board.device === device) return 'owned';
   const hasJoined = board.joinPhase === 'ready' && board.joinedPerson === person && board.joinedDevice === device;
@@ -63,7 +63,7 @@ export const saveKeyBackup = (database: PlosketDatabase, person: string, value: 
 
 const serversRow = (person: string) => `ui:file-servers:${person}`;
 
-/** Those that keep the person's list of boards. */
+/** The file servers that keep the person's list of boards. */
 export const readFileServers = (database: PlosketDatabase, person: string): Promise<readonly string[]> =>
   database.read(['device'], async ({ device }) => {
     const value = (await device.get(serversRow(person)))?.value;

@@ -1,7 +1,7 @@
 /** What this device keeps in rows of its own, outside the tables of boards. Each id begins with the name of its kind. */
 export type DeviceRowKind = {
   readonly begins: string;
-  /** Whose the row is, in the order in which its id says so behind the name. */
+  /** The owners of the row, in the order in which its id names them behind the kind. */
   readonly of: readonly ('person' | 'board')[];
   /** Whether it goes when its board leaves this device. By "content" when only the row itself says which board that is. */
   readonly goesWithBoard: boolean | 'by content';

@@ -1,6 +1,6 @@
 import type { OfBoard, OfEpoch, Plain } from './plain.ts';
 
-/** Edits in the order in which they came into the document, as long as `docState` does not hold them. */
+/** An edit in the document. Edits are numbered as they came, and kept as long as `docState` does not hold them. */
 export type DocUpdateRow = OfEpoch & {
   readonly seq: number;
   readonly bytes: Uint8Array;
@@ -12,15 +12,15 @@ export type DocUpdateRow = OfEpoch & {
         readonly clientId: number;
         readonly start: number;
         readonly end: number;
-        /** The counter under which this edit was written anew. */
+        /** The later counter under which this edit was written anew. */
         readonly foldedInto?: number;
-        /** The events in which it went out. */
+        /** The events in which the edit went out. */
         readonly publications?: readonly EditPublication[];
       }
     | { readonly origin: 'remote'; readonly eventId: string; readonly eventIds: readonly string[] }
   );
 
-/** Sent at least to one relay, and signed with this date in seconds. */
+/** A batch that was sent to at least one relay, and was signed with this date in seconds. */
 export type EditPublication = {
   readonly batchId: string;
   readonly epoch: number;
@@ -30,14 +30,14 @@ export type EditPublication = {
 
 export type DocStateRow = OfBoard & {
   readonly bytes: Uint8Array;
-  /** The last of `docUpdates` that is in it. */
+  /** The number of the last edit from `docUpdates` that the state holds. */
   readonly throughSeq: number;
 };
 
-/** What the document held when this device went into an epoch. */
+/** The state vector of the document when this device entered an epoch. */
 export type EnteredRow = OfEpoch & { readonly sv: Uint8Array };
 
-/** How far a client id has come in an epoch. */
+/** The highest clock of a client id that has been seen in an epoch. */
 export type SeenRow = OfEpoch & { readonly clientId: number; readonly hi: number };
 
 export type ClientRow = OfBoard & {
@@ -45,15 +45,15 @@ export type ClientRow = OfBoard & {
   readonly devicePrefix: string;
   readonly madeEpochs: readonly number[];
   readonly postedEpochs: readonly number[];
-  /** The counter of the device from which the id comes. */
+  /** The device's counter from which the id is derived. */
   readonly k?: number;
 };
 
-/** From this clock on, nothing of the client id counts. */
+/** The clock from which on nothing of the client id counts. */
 export type VoidedRow = OfBoard & { readonly clientId: number; readonly from: number };
 
-/** How far this device has written under one of its counters. */
+/** The highest clock that this device has written under one of its counters. */
 export type HiRow = OfBoard & { readonly k: number; readonly hi: number };
 
-/** Own edits that wait for a place in a document that was built anew ("intent:…"), and the document before that ("old"). */
+/** An edit of this device that waits for a place in a document that was built anew ("intent:…"), or the document before that ("old"). */
 export type ReplayRow = OfBoard & { readonly id: string; readonly [field: string]: Plain };

@@ -21,14 +21,14 @@ export type RecordsView = {
   };
   readonly closing?: ClosingCut;
   readonly priorClosings?: readonly ClosingCut[];
-  /** Not stored with it: they come with later epochs. */
+  /** Cuts that come with later epochs. They are not stored in this row. */
   readonly laterClosings?: readonly ClosingCut[];
 };
 
-/** How far the edits of an epoch count that has ended. */
+/** How far the edits count of an epoch that has ended. */
 export type ClosingCut = {
   readonly epoch: number;
-  /** The beginnings of those devices' keys that went on into the next epoch. */
+  /** The beginnings of the keys of all devices that went on into the next epoch. */
   readonly keep: readonly string[];
   readonly sv: Clocks;
 };
@@ -40,7 +40,7 @@ export type EpochRow = OfEpoch & {
   readonly generation: number;
 };
 
-/** How this device goes into an epoch. */
+/** How far this device has come on its way into an epoch. */
 export type EpochTransitionRow = OfEpoch & {
   readonly fromEpoch: number;
   readonly person: string;

@@ -12,13 +12,13 @@ export type KeeperRow = OfBoard & {
     readonly welcomeEvent: NostrEvent;
     readonly recordEvent: NostrEvent;
     readonly savedBoard: Plain;
-    /** How far these two and the first edit have come. */
+    /** How far the welcome, the record and the first edit have come. */
     readonly sent?: Plain;
   };
   readonly recovery?: Plain;
 };
 
-/** A new key that the keeper of a board prepares. Its own subject says what the other fields hold. */
+/** A new key that the keeper of a board prepares. `keeper/intent.ts` says what the other fields hold. */
 export type KeeperRekeyRow = OfEpoch & {
   readonly intentId: string;
   readonly phase: 'built' | 'publishing' | 'confirmed' | 'adopted' | 'lost' | 'superseded';

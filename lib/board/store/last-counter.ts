@@ -3,7 +3,7 @@ import { isCounter } from '../encoding/client-ids.ts';
 import type { BoardCounters } from './board-rows.ts';
 import type { DeviceRows } from './rows.ts';
 
-// names the board alone: whoever uses it next on this device writes under the same client ids
+// names the board alone: the next person who uses it on this device writes under the same client ids
 const rowId = (boardId: string) => `last-counter:${boardId}`;
 
 /** For a board that leaves this device. Should it come back, nothing may be written once more under the ids that were used here. */

@@ -47,7 +47,7 @@ const device = (participant: string): RegistryRow => ({
   conflicted: false,
 });
 
-test('gives back every row as it was written, also after a restart', async () => {
+test('every row comes back as it was written, also after a restart', async () => {
   const board: BoardRow = { boardId: BOARD, created: 2 ** 40, localOnly: false, creator: PERSON };
   const credential = { id: `identity:credential:${PERSON}:${DEVICE}`, credential: { tags: [['d', PERSON]], at: null } };
   const first = await openPlosketDatabase();
@@ -102,7 +102,7 @@ test('a search of the disk finds neither words nor people', async () => {
       epoch: 0,
       createdAt: 1,
       origin: 'local',
-      // as a part of a row that was opened
+      // bytes that are a part of an opened row
       bytes: utf8('sealed, beside what somebody wrote').subarray(0, 6),
       devicePubkey: DEVICE,
       possiblyPublished: false,
@@ -122,7 +122,7 @@ test('a search of the disk finds neither words nor people', async () => {
   }
 });
 
-test('finds the rows of one board alone', async () => {
+test('rows are found for one board alone', async () => {
   const database = await openPlosketDatabase();
   await database.write(STORE_NAMES, async (rows) => {
     for (const boardId of [BOARD, OTHER]) {
@@ -140,7 +140,7 @@ test('finds the rows of one board alone', async () => {
     expect(await own.count('seen')).toBe(6);
     expect((await own.all('seen', 1)).map(({ clientId }) => clientId)).toEqual([5, 7]);
     expect((await own.after('seen', 1, 5)).map(({ epoch, clientId }) => [epoch, clientId])).toEqual([[1, 7]]);
-    // also when the time of day was set back in between
+    // in this order also when the time of day was set back in between
     expect((await own.outbox.all()).map(({ docSeq }) => docSeq)).toEqual([1, 2]);
     expect((await own.outbox.inBatch('batch')).map(({ docSeq }) => docSeq)).toEqual([1]);
     await own.deleteAll('seen', 1);
@@ -153,7 +153,7 @@ test('finds the rows of one board alone', async () => {
   });
 });
 
-test('keeps all of a step or nothing', async () => {
+test('all of a step is kept, or nothing', async () => {
   const database = await openPlosketDatabase();
   const failing = database.write(['hi'], async (rows) => {
     await rows.ofBoard(BOARD).put('hi', { boardId: BOARD, k: 0, hi: 1 });
@@ -163,7 +163,7 @@ test('keeps all of a step or nothing', async () => {
   expect(await database.read(['hi'], (rows) => rows.ofBoard(BOARD).count('hi'))).toBe(0);
 });
 
-test('refuses what would not come back as it was, and rows that were moved', async () => {
+test('values that would not come back as they were are refused, and so are rows that were moved', async () => {
   const database = await openPlosketDatabase();
   const write = (value: unknown) =>
     database.write(['device'], (rows) => rows.device.put({ id: 'a', value: value as never }));
@@ -174,7 +174,7 @@ test('refuses what would not come back as it was, and rows that were moved', asy
   await expect(database.read(['device'], (rows) => rows.device.get('b'))).rejects.toThrow(SealedRecordError);
 });
 
-test('adds what an older version lacks, and leaves a newer one alone', async () => {
+test('tables that an older version lacks are added, and a newer version is left alone', async () => {
   const older = await openDB('plosket', 6, {
     upgrade: (fresh) => void fresh.createObjectStore('hi', { keyPath: ['boardId', 'k'] }),
   });
@@ -194,7 +194,7 @@ test('adds what an older version lacks, and leaves a newer one alone', async () 
   expect(newer.version).toBe(8);
 });
 
-test('writes nothing more once somebody had the browser forget everything', async () => {
+test('nothing more is written once another window had the browser forget everything', async () => {
   const database = await openPlosketDatabase();
   await deleteDB('plosket');
   await expect(database.read(['hi'], async () => {})).rejects.toThrow(DatabaseErasedError);

@@ -9,9 +9,9 @@ import { BOARDS_DATABASE, KEY_PATHS, OUTBOX_INDEXES, STORE_NAMES, type StoreName
 /** All that this device keeps of boards. */
 export type PlosketDatabase = {
   read<T>(stores: readonly StoreName[], step: (rows: AllRows) => Promise<T>): Promise<T>;
-  /** Nothing of it is kept when the step throws. Otherwise it is on the disk when this resolves. */
+  /** Runs a step in one transaction, which is on the disk when this resolves. When the step throws, nothing of it is kept. */
   write<T>(stores: readonly StoreName[], step: (rows: AllRows) => Promise<T>): Promise<T>;
-  /** Tells that another window has a newer version, or had the browser forget everything. Gives the end of listening. */
+  /** Calls the listener when another window has opened a newer version, or had the browser forget everything. Gives what ends that. */
   onClosed(hear: () => void): () => void;
   close(): Promise<void>;
 };
@@ -106,7 +106,7 @@ async function openSeal(database: IDBPDatabase): Promise<RowSeal> {
   const kept: WrappedKey | undefined = await database.get('device', ROW_KEY);
   if (kept) return createRowSeal(await unwrapKey(kept));
   const made = await makeWrappedKey();
-  // two windows may start side by side: the first one's key becomes everybody's
+  // two windows may start side by side: the key that was stored first holds for both
   const turn = database.transaction('device', 'readwrite', { durability: 'strict' });
   const first: WrappedKey | undefined = await turn.store.get(ROW_KEY);
   if (!first) await turn.store.put({ id: ROW_KEY, ...made });
@@ -114,14 +114,14 @@ async function openSeal(database: IDBPDatabase): Promise<RowSeal> {
   return createRowSeal(await unwrapKey(first ?? made));
 }
 
-/** Else it would wait until the answers to all writes have come here. It may have ended by itself. */
+/** Without this, the transaction would wait for the answers to all its writes. It may already have ended by itself. */
 function commit(turn: Turn): void {
   try {
     turn.commit();
   } catch {}
 }
 
-/** It has ended by itself when one of its requests failed. */
+/** The transaction has already ended by itself when one of its requests failed. */
 function abort(turn: Turn): void {
   try {
     turn.abort();

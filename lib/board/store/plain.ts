@@ -1,8 +1,8 @@
-/** What a row can hold. Anything else, such as a `Map`, is refused when it is written. */
+/** A value that a row can hold. Anything else, such as a `Map`, is refused when it is written. */
 export type Plain =
   string | number | boolean | null | undefined | Uint8Array | readonly Plain[] | { readonly [field: string]: Plain };
 
-/** Client ids with a clock each, by rising id. */
+/** A clock for each client id, sorted by id. */
 export type Clocks = readonly (readonly [client: number, clock: number])[];
 
 export type OfBoard = { readonly boardId: string };

@@ -1,7 +1,7 @@
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { OfBoard, OfEpoch } from './plain.ts';
 
-/** An edit of somebody else that waits. Times are milliseconds. */
+/** An edit of another member that waits for something. Times are milliseconds. */
 export type InboxRow = OfEpoch & {
   readonly eventId: string;
   readonly event: NostrEvent;
@@ -16,7 +16,7 @@ export type InboxRow = OfEpoch & {
   readonly retiredOwn?: boolean;
 } & MissingClocks;
 
-/** What an edit builds on and is not there yet, and which clocks it writes itself. */
+/** The edits on which a waiting edit builds and which are missing, and the clocks that it writes itself. */
 export type MissingClocks = {
   readonly missing?: readonly ClockId[];
   readonly writes?: readonly (readonly [client: number, start: number, end: number])[];
@@ -27,7 +27,7 @@ export type InboxShare = { readonly participant: string; readonly events: number
 /** A place in the history of a client id. */
 export type ClockId = { readonly client: number; readonly clock: number };
 
-/** Of which larger edit an event is a part. */
+/** The larger edit to which an event belongs, and its place there. */
 export type WholePart = {
   readonly stream: string;
   readonly sh: string;
@@ -37,7 +37,7 @@ export type WholePart = {
   readonly partHash: string;
 };
 
-/** An edit in several parts, of which some are here. */
+/** An edit that travels in several parts, of which some have come. */
 export type WholeRow = OfEpoch & {
   readonly stream: string;
   readonly device: string;
@@ -68,13 +68,13 @@ export type FutureRow = OfEpoch & {
 /** An edit that the document could not take. */
 export type BlockedRow = OfBoard & { readonly eventId: string; readonly participant: string };
 
-/** What of a stream a relay has given already. */
+/** What a relay has already given of a stream. */
 export type CursorRow = OfEpoch & {
   readonly stream: string;
   readonly relay: string;
   readonly highWater: number;
   readonly settledIds: readonly string[];
-  /** The date of the earliest event that it gave and this device could not keep yet. */
+  /** The date of the earliest event that the relay gave and this device could not keep yet. */
   readonly owedSince?: number;
 };
 
@@ -83,20 +83,20 @@ export type ReceiveRateRow = OfBoard & {
   readonly device: string;
   readonly window: number;
   readonly count: number;
-  /** In older rows a list. */
+  /** The ids of the counted events. Older rows have a list here. */
   readonly chargedIds: string | readonly string[];
 };
 
-/** Part of what another device said it had of the board. */
+/** A part of another device's note on how the board looks there. */
 export type ReceivedNote = {
-  /** The hash of its state vector, and the digest of its content. */
+  /** The hash of that device's state vector. `dg` is the digest of its content. */
   readonly sh: string;
   readonly dg: string;
   readonly i: number;
   readonly of: number;
-  /** Of the earliest note of the device in this epoch, and of its latest one. A part can be both. */
+  /** Whether the part belongs to the device's earliest note in this epoch, and to its latest one. Both can be true. */
   readonly first: boolean;
   readonly latest: boolean;
-  /** All parts of the latest one are there. */
+  /** Whether all parts of the latest note have come. */
   readonly complete: boolean;
 };

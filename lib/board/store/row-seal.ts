@@ -7,7 +7,7 @@ import { createSeal, SealedRecordError } from '../../storage/seal.ts';
 import type { Row } from './row-types.ts';
 import { KEY_PATHS, OUTBOX_INDEXES, type StoreName } from './schema.ts';
 
-/** A row as it lies on the disk: a search there finds nobody's words, keys or links, and not who is on a board. */
+/** A row as it lies on the disk. A search there finds no text, keys or links, and not who is on a board. */
 export type StoredRow = { readonly box?: Uint8Array; readonly [field: string]: unknown };
 
 export type RowSeal = {
@@ -51,7 +51,7 @@ export function createRowSeal(storeKey: Uint8Array): RowSeal {
   const nameKey = hkdfSha256(storeKey, 'plosket/row-names');
   const seal = createSeal(storeKey);
 
-  /** Only the keys in a text are replaced, so that rows can still be asked for by how their ids begin. */
+  /** Hides the public keys in a text, and only these, so that rows can still be asked for by how their ids begin. */
   const hide = (store: StoreName, field: string, value: unknown) =>
     HIDDEN_FIELDS[store] === field && typeof value === 'string'
       ? value.replaceAll(PUBLIC_KEYS, (person) => toHex(hmacSha256(nameKey, person)))

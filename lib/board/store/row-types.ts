@@ -24,7 +24,9 @@ import type {
 import type { StoreName } from './schema.ts';
 import type { BatchRow, OutboxEntry, RelayRow, SignedRow, SnapshotRow } from './sent-rows.ts';
 
-/** Whatever else this device keeps for boards. Who writes a row reads it as unknown data. A sealed file lies in its `envelope`. */
+/**
+ * A row for everything else that this device keeps for boards. Its readers treat it as unknown data. A sealed file lies in its `envelope`.
+ */
 export type DeviceRow = { readonly id: string; readonly [field: string]: Plain | Blob };
 
 type RowTypes = {

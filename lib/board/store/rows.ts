@@ -8,6 +8,8 @@ export type AllRows = {
   readonly device: DeviceRows;
   boards(): Promise<readonly Row<'boards'>[]>;
   ofBoard(boardId: string): BoardRows;
+  /** Whether anything was written in this transaction. */
+  hasWritten(): boolean;
 };
 
 /**
@@ -18,9 +20,9 @@ export type BoardRows = {
   readonly device: DeviceRows;
   readonly outbox: OutboxRows;
   get<Store extends BoardStore>(store: Store, ...key: Key<Store>): Promise<Row<Store> | undefined>;
-  /** All of them, or those whose keys begin so. */
+  /** All rows of the table, or those whose keys begin with the given values. */
   all<Store extends BoardStore>(store: Store, ...beginning: Beginning<Key<Store>>): Promise<readonly Row<Store>[]>;
-  /** Those whose last value is higher. */
+  /** The rows with the same key, but for a higher last value. */
   after<Store extends BoardStore>(store: Store, ...key: Key<Store>): Promise<readonly Row<Store>[]>;
   count<Store extends BoardStore>(store: Store, ...beginning: Beginning<Key<Store>>): Promise<number>;
   put<Store extends BoardStore>(store: Store, row: Row<Store>): Promise<void>;
@@ -30,7 +32,7 @@ export type BoardRows = {
 
 export type DeviceRows = {
   get(id: string): Promise<Row<'device'> | undefined>;
-  /** Public keys in the text must be whole: on the disk, something else stands in their place. */
+  /** The rows whose ids begin with the text. Public keys in it must be whole: on the disk, another text stands in their place. */
   startingWith(text: string): Promise<readonly Row<'device'>[]>;
   put(row: Row<'device'>): Promise<void>;
   delete(id: string): Promise<void>;
@@ -41,7 +43,7 @@ export type DeviceRows = {
 export type OutboxRows = {
   all(): Promise<readonly Row<'outbox'>[]>;
   inBatch(batchId: string): Promise<readonly Row<'outbox'>[]>;
-  /** Gives the id of the new entry. */
+  /** Stores an entry, and gives its new id. */
   add(entry: Omit<Row<'outbox'>, 'id'>): Promise<number>;
   put(entry: Row<'outbox'>): Promise<void>;
   delete(id: number): Promise<void>;
@@ -59,24 +61,31 @@ type Beginning<Values extends readonly unknown[]> = Values extends [...infer Few
   ? Values | Beginning<Fewer>
   : [];
 
-/** As the database has them: which rows a transaction covers, and whether it writes, is not in the types. */
+/** A transaction as the database library types it: which tables it covers, and whether it writes, is not in the type. */
 export type Turn = IDBPTransaction<unknown, string[], 'readwrite'>;
 type Table = IDBPObjectStore<unknown, string[], string, 'readwrite'>;
 
 export type OpenTurn = {
   readonly turn: Turn;
   readonly seal: RowSeal;
-  /** Hears of each write. No step waits for the answer: the whole transaction fails with it. */
+  /** Is told of each write. No step waits for the answer: if a write fails, the whole transaction fails. */
   written(write: Promise<unknown>): void;
 };
 
 export function rowsOf(open: OpenTurn): AllRows {
   const { turn, seal } = open;
-  const device = deviceRows(open);
+  let hasWritten = false;
+  const written: OpenTurn['written'] = (write) => {
+    hasWritten = true;
+    open.written(write);
+  };
+  const noted = { turn, seal, written };
+  const device = deviceRows(noted);
   return {
     device,
+    hasWritten: () => hasWritten,
     boards: async () => openAll(seal, 'boards', await turn.objectStore('boards').getAll()),
-    ofBoard: (boardId) => boardRows(open, boardId, device),
+    ofBoard: (boardId) => boardRows(noted, boardId, device),
   };
 }
 
@@ -140,7 +149,11 @@ function outboxRows({ turn, seal, written }: OpenTurn, boardId: string): OutboxR
       return openAll(seal, 'outbox', stored).toSorted((a, b) => a.id - b.id);
     },
     inBatch: async (batchId) => openAll(seal, 'outbox', await table().index('batch').getAll([boardId, batchId])),
-    add: async (entry) => (await table().add(seal.close('outbox', entry))) as number,
+    async add(entry) {
+      const added = table().add(seal.close('outbox', entry));
+      written(added);
+      return (await added) as number;
+    },
     put: async (entry) => written(table().put(seal.close('outbox', entry))),
     delete: async (id) => written(table().delete(id)),
   };
@@ -151,5 +164,5 @@ const tableOf = (turn: Turn, store: string): Table => turn.objectStore(store);
 const openAll = <Store extends StoreName>(seal: RowSeal, store: Store, stored: readonly StoredRow[]) =>
   stored.map((each) => seal.open(store, each));
 
-/** All keys that begin so: an empty list comes behind every text and number. */
+/** The range of all keys that begin so: an empty list sorts behind every text and number. */
 const keysBelow = (beginning: readonly IDBValidKey[]) => IDBKeyRange.bound(beginning, [...beginning, []]);

@@ -1,6 +1,6 @@
 /**
- * The tables of the boards' database, and by which fields of a row each is sorted. Stored databases have this layout: a change takes a
- * new version.
+ * The tables of the boards' database, and the fields by which the rows of each are sorted. Databases on people's devices have this layout:
+ * a change needs a new version number.
  */
 export const KEY_PATHS = {
   docUpdates: ['boardId', 'seq'],
@@ -40,11 +40,11 @@ export type StoreName = keyof typeof KEY_PATHS;
 
 export const STORE_NAMES = Object.keys(KEY_PATHS) as readonly StoreName[];
 
-/** By which other fields the rows of `outbox` are sorted as well. */
+/** The other fields by which the rows of `outbox` are sorted. */
 export const OUTBOX_INDEXES = {
   board: ['boardId', 'queuedAt'],
   batch: ['boardId', 'batchId'],
 } as const;
 
-/** In which a device keeps its boards. There is none before the first one. */
+/** The name of the database in which a device keeps its boards. It is created with the first board. */
 export const BOARDS_DATABASE = 'plosket';

@@ -2,7 +2,7 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import type { OfBoard, OfEpoch, Plain } from './plain.ts';
 import type { JudgedRow, ReceivedNote } from './received-rows.ts';
 
-/** Every event that this device has sent for a board, or is done with. Times are seconds. */
+/** An event that this device has sent for a board, or has dealt with. Times are seconds. */
 export type SignedRow = OfEpoch & {
   readonly eventId: string;
   readonly createdAt: number;
@@ -16,7 +16,7 @@ export type SignedRow = OfEpoch & {
         readonly devicePubkey: string;
         readonly possiblyPublished: boolean;
         readonly returnedBy: readonly string[];
-        /** It has taken its share of what this device may send. */
+        /** Whether the event has taken its share of what this device may send. */
         readonly sendBudgetReserved?: boolean;
         readonly snapshotKind?: 'snapshot' | 'note';
         readonly memberNote?: true;
@@ -43,23 +43,23 @@ export type SignedPart = {
   readonly returnedBy: readonly string[];
 };
 
-/** An own edit that is still to be sent. */
+/** An edit of this device that is still to be sent. */
 export type OutboxEntry = OfBoard & {
-  /** Comes from the database. */
+  /** The id that the database has given to the entry. */
   readonly id: number;
   readonly docSeq: number;
   readonly bytes: Uint8Array;
   readonly k: number;
   readonly hi: number;
-  /** Milliseconds. */
+  /** When the edit was made, in milliseconds. */
   readonly queuedAt: number;
   readonly hold: 'epoch-record' | 'local-only' | null;
   readonly batchId: string | null;
-  /** All who were there have it. It is for those who don't have the key to the epoch in which it was written. */
+  /** Set for an edit that all members of an earlier epoch have: it goes out once more for those who don't have the key of that epoch. */
   readonly resend?: { readonly fromEpoch: number };
 };
 
-/** Own edits that travel together, as they were signed for each relay. */
+/** Edits of this device that travel together, as they were signed for each relay. */
 export type BatchRow = OfEpoch & {
   readonly batchId: string;
   readonly entryIds: readonly number[];
@@ -86,27 +86,27 @@ export type RelayRow = OfBoard & {
   readonly receiverEpochs: readonly number[];
   readonly counting: boolean;
   readonly reason: string | null;
-  /** Milliseconds. */
+  /** When the standing of the relay last changed, in milliseconds. */
   readonly changedAt: number;
-  /** Seconds. */
+  /** When the relay last answered, in seconds. */
   readonly lastAnsweredAt?: number;
-  /** From which own edit to which, as numbered in `docUpdates`, it was silent. */
+  /** The first and the last edit of this device that the relay missed while it was silent, as numbered in `docUpdates`. */
   readonly missed?: { readonly from: number; readonly through: number };
 };
 
 export type RelayPause = { readonly relay: string; readonly delayMs: number; readonly nextAllowedMs: number };
 
-/** How far something that this device has signed has come. The events lie in `signed`. */
+/** How far an event that this device has signed has come. The events themselves lie in `signed`. */
 export type Delivery = {
-  /** By relay, the ids of those that it has given back. */
+  /** The ids of the events that each relay has given back. */
   readonly returnedBy: Readonly<Record<string, readonly string[]>>;
   readonly relayBackoff: readonly RelayPause[];
 };
 
-/** What this device has told the others of its board. */
+/** How this device's board looked when it told the others. */
 export type SaidNote = {
   readonly epoch: number;
-  /** Whole seconds. */
+  /** When the note was signed, in whole seconds. */
   readonly at: number;
   /** The hash of the state vector. */
   readonly sh: string;
@@ -115,7 +115,7 @@ export type SaidNote = {
 
 export type OwnNote = SaidNote & Delivery & { readonly eventIds: readonly string[] };
 
-/** A snapshot on its way to the relays: of a new board, or of a new epoch. */
+/** A snapshot of a new board or a new epoch, on its way to the relays. */
 export type SnapshotRow = OfEpoch & {
   readonly person: string;
   readonly device: string;

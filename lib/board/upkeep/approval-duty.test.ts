@@ -7,7 +7,7 @@ beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-test('the signer is asked for a new approval in time, and once for each time that somebody comes to the window', async () => {
+test('the signer is asked for a new approval in time, and once for each time that the person comes to the window', async () => {
   const { addPerson } = createPeople();
   const ann = await addPerson();
   const session = await ann.open(await ann.make());

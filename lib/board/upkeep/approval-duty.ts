@@ -15,7 +15,7 @@ type ApprovalNeeds = {
   readonly signer: Pick<SignerAsks, 'mayAsk' | 'person'>;
   /** Without it, edits wait. */
   show(needsApproval: boolean): void;
-  /** They can leave. */
+  /** Called when edits can leave again. */
   approved(): void;
 };
 
@@ -24,7 +24,7 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** Has the person vouch for this device once more before their word for it runs out. */
 export const createApprovalDuty = (needs: ApprovalNeeds): Duty => ({
-  name: 'approval',
+  name: 'device approval',
   needs: ['online'],
   // the person may take hours to answer
   lane: 'signer',
@@ -46,7 +46,7 @@ export const createApprovalDuty = (needs: ApprovalNeeds): Duty => ({
     } catch (error) {
       if (session.current()) console.warn('boards: this device is not approved anew:', error);
     }
-    // as long as the earlier word holds, once a day is enough
+    // as long as the earlier credential holds, once a day is enough
     return { again: kept ? DAY_MS : LOOK_AGAIN_MS };
   },
 });

@@ -25,22 +25,25 @@ function start(table: readonly (Partial<Duty> & Pick<Duty, 'name'>)[], answers: 
   return { clock, life, done, missing, call };
 }
 
-test('of one lane one duty runs at a time, and each again when its time has come or somebody calls', async () => {
-  const { clock, done, call, life } = start([{ name: 'follow' }, { name: 'adopt' }, { name: 'move', lane: 'relays' }], {
-    follow: () => ({ again: 1_000 }),
-  });
+test('one duty of a lane runs at a time, and each runs again when its time has come or it is called', async () => {
+  const { clock, done, call, life } = start(
+    [{ name: 'epoch' }, { name: 'security' }, { name: 'relays', lane: 'relays' }],
+    {
+      epoch: () => ({ again: 1_000 }),
+    },
+  );
   await clock.pass(250);
-  expect(done.slice(0, 2)).toEqual(['follow begins', 'move begins']);
-  const inLane = done.filter((each) => !each.startsWith('move'));
-  expect(inLane).toEqual(['follow begins', 'follow ends', 'adopt begins', 'adopt ends']);
+  expect(done.slice(0, 2)).toEqual(['epoch begins', 'relays begins']);
+  const inLane = done.filter((each) => !each.startsWith('relays'));
+  expect(inLane).toEqual(['epoch begins', 'epoch ends', 'security begins', 'security ends']);
   done.length = 0;
   await clock.pass(1_000);
-  expect(done).toEqual(['follow begins', 'follow ends']);
-  call('adopt');
-  call('adopt');
+  expect(done).toEqual(['epoch begins', 'epoch ends']);
+  call('security');
+  call('security');
   await clock.pass(250);
   // the second call may have news of which the first run did not know
-  expect(done.filter((each) => each === 'adopt begins')).toHaveLength(2);
+  expect(done.filter((each) => each === 'security begins')).toHaveLength(2);
   await life.close();
   done.length = 0;
   await clock.pass(100_000);
@@ -49,18 +52,18 @@ test('of one lane one duty runs at a time, and each again when its time has come
 
 test('a duty waits for what it needs, and one that fails keeps nothing else from running', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { clock, done, missing, call } = start([{ name: 'switch' }, { name: 'redo', needs: ['signer'] }], {
-    switch: () => {
+  const { clock, done, missing, call } = start([{ name: 'epoch' }, { name: 'security', needs: ['signer'] }], {
+    epoch: () => {
       throw new Error('not now');
     },
   });
   missing.add('signer');
   await clock.pass(1_000);
-  expect(done).toEqual(['switch begins', 'switch ends']);
+  expect(done).toEqual(['epoch begins', 'epoch ends']);
   expect(warn).toHaveBeenCalledOnce();
   missing.clear();
   call();
   await clock.pass(200);
-  expect(done.slice(2)).toEqual(['redo begins', 'redo ends']);
+  expect(done.slice(2)).toEqual(['security begins', 'security ends']);
   warn.mockRestore();
 });

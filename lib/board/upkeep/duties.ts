@@ -1,12 +1,28 @@
 import { type Clock, every } from '../../flow/clock.ts';
 import type { Life } from '../../flow/life.ts';
 
-/** One thing that keeps a board in step. */
+/** The names by which duties are called when something has happened that concerns them. */
+export type DutyName =
+  | 'closing'
+  | 'device approval'
+  | 'epoch'
+  | 'give back'
+  | 'join requests'
+  | 'keeper'
+  | 'look back'
+  | 'newcomers'
+  | 'relays'
+  | 'security';
+
+/** Makes the named duties run now. */
+export type CallDuties = (...names: readonly DutyName[]) => void;
+
+/** One kind of recurring work that keeps a board in step. */
 export type Duty = {
-  readonly name: string;
-  /** Without one of these it waits. */
+  readonly name: DutyName;
+  /** The duty waits while one of these is missing. */
   readonly needs: readonly DutyNeed[];
-  /** Of one lane one runs at a time, in the order of the table. */
+  /** One duty of a lane runs at a time, in the order in which they were handed in. */
   readonly lane: 'epoch' | 'keeper' | 'relays' | 'signer' | 'snapshot';
   run(signal: AbortSignal): Promise<DutyResult>;
 };
@@ -14,13 +30,13 @@ export type Duty = {
 export type DutyNeed = 'visible' | 'online' | 'signer';
 
 export type DutyResult = {
-  /** After so many milliseconds it runs again, when nothing calls it before. */
+  /** The duty runs again after so many milliseconds, unless it is called before. */
   readonly again: number;
-  /** What the screen says from now on. Left as it is without it. */
+  /** The label that the screen shows from now on. Without it, the present one stays. */
   readonly show?: EpochLabel | null;
 };
 
-/** How a board stands on its way into another epoch. */
+/** The board's state on its way into another epoch. */
 export type EpochLabel =
   | 'change-held'
   | 'deep-loss'
@@ -37,7 +53,7 @@ export type EpochLabel =
   | 'key-needed-held';
 
 export type DutiesNeeds = {
-  /** The board. All ends with it. */
+  /** The life of the board. All duties end with it. */
   readonly life: Pick<Life, 'signal' | 'current' | 'onClose'>;
   readonly clock: Clock;
   has(need: DutyNeed): boolean;
@@ -45,14 +61,11 @@ export type DutiesNeeds = {
 };
 
 const FAILED_AGAIN_MS = 30_000;
-/** For what nobody has told of. */
+/** A look at all duties in between, for changes that call none of them. */
 const LOOK_AGAIN_MS = 20_000;
 
-/** Gives what calls duties by name, for when something has happened that concerns them. */
-export function startDuties(
-  duties: readonly Duty[],
-  { life, clock, has, show }: DutiesNeeds,
-): (...names: readonly string[]) => void {
+/** Runs each duty when it is due or called, for as long as the board is open. Gives what calls them. */
+export function startDuties(duties: readonly Duty[], { life, clock, has, show }: DutiesNeeds): CallDuties {
   const dueAt = new Map(duties.map(({ name }) => [name, 0]));
   const busy = new Set<Duty['lane']>();
   let stopWaiting = () => {};
@@ -60,7 +73,7 @@ export function startDuties(
   const isDue = ({ name, needs }: Duty) => (dueAt.get(name) ?? 0) <= clock.steadyMs() && needs.every(has);
 
   async function run({ name, run: work }: Duty): Promise<void> {
-    // whoever calls it from now on has news for it
+    // a call from now on brings news that this run does not have
     dueAt.set(name, Number.POSITIVE_INFINITY);
     let again = FAILED_AGAIN_MS;
     try {

@@ -22,7 +22,7 @@ test('a board whose turn it was not asks as soon as the signer has answered anot
   expect([first.mock.calls.length, second.mock.calls.length, choir?.mayAsk()]).toEqual([0, 1, true]);
 });
 
-test('whoever has refused is left alone until they come back to the window', async () => {
+test('a person who has refused is left alone until they come back to the window', async () => {
   const { person, answers } = createPerson();
   let isVisible = true;
   const again = vi.fn();

@@ -2,20 +2,22 @@ import type { BoardPerson } from '../ports.ts';
 
 /** For what needs the person's signer though they have pressed nothing. */
 export type SignerAsks = {
-  /** The same person. Whatever asks on their behalf asks this one. */
+  /** The same person, with a signer that is asked through here. */
   readonly person: BoardPerson;
-  /** Whoever may not ask now is told once the signer has answered what it was asked before. */
+  /** Whether the signer may be asked now. If not, the duty is called once the signer has answered its present question. */
   mayAsk(): boolean;
-  /** It has not answered yet, or the person has refused. */
+  /** Whether the signer has not answered yet, or the person has refused. */
   isAsked(): boolean;
   /** The window has come into sight, or gone. */
   look(): void;
 };
 
-/** Those whose signer has not answered yet, or has refused, with the boards that wait for it. They have one signer for all of these. */
+/**
+ * The people whose signer has not answered yet, or who have refused, with the boards that wait. All boards of a person share one signer.
+ */
 const asked = new WeakMap<BoardPerson, Set<() => void>>();
 
-/** Asks only while somebody looks at the window. Whoever has refused is asked again when they come back to it. */
+/** Has the signer asked only while the person looks at the window. After a refusal, it is asked again when they come back. */
 export function createSignerAsks(person: BoardPerson, isVisible: () => boolean, askAgain: () => void): SignerAsks {
   const { current, signal, pubkey, signer } = person;
 

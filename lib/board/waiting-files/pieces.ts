@@ -1,7 +1,7 @@
 import type { BoardSession } from '../ports.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import type { DeviceRows } from '../store/rows.ts';
-import { type FileOwner, uploadsOf } from './entry.ts';
+import { type FileOwner, uploadsOf } from './waiting-file.ts';
 
 /** Nothing else happens on a board while one is stored. A slow disk takes some 50 ms for it. */
 export const PIECE_BYTES = 4 * 1_048_576;
@@ -26,7 +26,7 @@ export function storePieces(session: BoardSession, owner: FileOwner, id: string)
   function add(envelope: Blob): void {
     const row = { id: `${uploadsOf(owner)}${id}:${String(length).padStart(PLACE_DIGITS, '0')}`, envelope };
     length += envelope.size;
-    // in a turn of its own, so that a person who writes on the board waits for this piece at most
+    // each piece has a turn of its own, so that a writer on the board waits for one piece at most
     last = last.then(() => session.turn(['device'], ({ rows }) => rows.device.put(row)));
     // a failure is met at the end
     last.catch(() => {});
@@ -43,7 +43,7 @@ export function storePieces(session: BoardSession, owner: FileOwner, id: string)
   };
 }
 
-/** In their order, of the file in that row. */
+/** The rows with the pieces of a file, in their order. */
 export const piecesOf = (file: DeviceRow, rows: readonly DeviceRow[]): readonly DeviceRow[] =>
   rows.filter(({ id }) => id.startsWith(`${file.id}:`));
 

@@ -1,7 +1,7 @@
 import type { DeviceRow } from '../store/row-types.ts';
 import type { DeviceRows } from '../store/rows.ts';
-import { type FileOwner, readWaitingFile, type UploadProgress, uploadsOf, type WaitingFile } from './entry.ts';
 import { piecesOf } from './pieces.ts';
+import { type FileOwner, readWaitingFile, type UploadProgress, uploadsOf, type WaitingFile } from './waiting-file.ts';
 
 /** How the rows of all people and boards begin. */
 const ALL_FILES = 'attachment:upload:';
@@ -10,7 +10,7 @@ const ALL_PROGRESS = 'attachment:progress:';
 
 const progressOf = (key: string): string => ALL_PROGRESS + key.slice(ALL_FILES.length);
 
-/** By the keys of their rows. What is damaged is left out. */
+/** Reads the waiting files, by the keys of their rows. Damaged ones are left out. */
 export async function readWaitingFiles(
   rows: DeviceRows,
   beginning = ALL_FILES,
@@ -45,7 +45,7 @@ export const noteProgress = (
 ): Promise<void> => rows.put({ id: progressOf(uploadsOf(owner) + id), saved, failures, attachedAt });
 
 export async function deleteWaitingFile(rows: DeviceRows, key: string): Promise<void> {
-  // with its pieces
+  // the file's pieces go with it
   await rows.deleteStartingWith(key);
   await rows.delete(progressOf(key));
 }

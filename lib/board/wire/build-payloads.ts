@@ -5,7 +5,7 @@ import { MAX_PARTS, type PartedType } from '../encoding/kinds.ts';
 import type { WrittenPart } from './parts.ts';
 import { areCounters, MAX_COUNTERS } from './payloads.ts';
 
-/** The payloads as they are written. The order of their fields is part of the wire. */
+/** Builds the payload of a part of an edit. The order of the fields is part of the wire format, here and below. */
 
 export function updatePayload(k: readonly number[], sh: string, { i, of, y }: WrittenPart) {
   const isCount = k.length >= 1 && k.length <= MAX_COUNTERS;
@@ -16,7 +16,7 @@ export function updatePayload(k: readonly number[], sh: string, { i, of, y }: Wr
   return { k, sh, i, of, y };
 }
 
-/** `sh` is the hash of the device's whole state vector, `dg` the digest of what its board holds. */
+/** Builds a part of a member's note. `sh` is the hash of the device's whole state vector, `dg` the digest of its board's content. */
 export function memberNotePayload(sh: string, dg: string, { i, of, y }: WrittenPart, name?: string) {
   insistOnHashes('m', { sh, dg });
   insistOnPlace('m', { i, of });
@@ -24,10 +24,10 @@ export function memberNotePayload(sh: string, dg: string, { i, of, y }: WrittenP
   return { sh, dg, i, of, y, ...(shown && { name: shown }) };
 }
 
-/** `del` deletes the credential, as NIP-09 has it. */
+/** Builds the payload by which a person takes back a credential. `del` deletes the credential, as NIP-09 has it. */
 export const retractionPayload = (rc: NostrEvent, del: NostrEvent) => ({ rc: copyOf(rc), del: copyOf(del) });
 
-/** Followed by one of two sets of fields: those of a part, or where the whole lies. */
+/** Builds the beginning of a snapshot's payload. The fields of a part follow, or the place where the whole snapshot lies. */
 export function snapshotPayload(svh: string, dg: string) {
   insistOnHashes('s', { svh, dg });
   return { svh, dg };
@@ -50,7 +50,7 @@ function insistOnPlace(type: PartedType, { i, of }: Pick<WrittenPart, 'i' | 'of'
   insist(isWithin, `${type} payload i/of out of range (i=${i}, of=${of})`);
 }
 
-/** The seven fields alone: what else an object has would travel with it. */
+/** Copies the seven fields of an event: any other field of the object would travel with it. */
 function copyOf(event: NostrEvent): NostrEvent {
   const copy = readEvent(event);
   if (!copy) throw new RangeError('a payload can only hold a signed event');

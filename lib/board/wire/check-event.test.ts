@@ -94,7 +94,7 @@ test('an event from ahead waits, and one from before its epoch is refused', asyn
   expect(later()).toMatchObject({ reason: expect.stringContaining('rekeyCreatedAt is required') });
 });
 
-test('what strangers send under a board’s tags is told before any signature is checked', () => {
+test('strangers’ events under a board’s tags are recognised before any signature is checked', () => {
   const { key } = member.scope;
   const stranger = newSecretKey();
   expect(isSealedByMember({ ...event, sig: '' }, key)).toBe(true);

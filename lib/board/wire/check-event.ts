@@ -19,9 +19,9 @@ export type ExpectedBoardEvent = {
   readonly rekeyCreatedAt?: number | undefined;
   /** Whole seconds. */
   readonly now: number;
-  /** By how much clocks may differ. */
+  /** By how many seconds clocks may differ. */
   readonly skewSeconds?: number;
-  /** True for what `BoardRelays` gave: it has checked the signature. */
+  /** Whether the signature was checked before, as for all events that `BoardRelays` gives. */
   readonly isVerified?: boolean;
 };
 
@@ -36,7 +36,7 @@ export type AcceptedBoardEvent = {
     readonly participant: string;
     readonly device: string;
     readonly subKeyPubkey: string;
-    /** When the person's word for the device runs out, in whole seconds. */
+    /** When the person's credential for the device runs out, in whole seconds. */
     readonly credentialExpiresAt: number;
     readonly payload: Payloads[Type];
   };
@@ -44,13 +44,13 @@ export type AcceptedBoardEvent = {
 
 export type CheckedBoardEvent =
   | AcceptedBoardEvent
-  /** Nothing is wrong with it but its date, which lies ahead. */
+  /** Only the date of the event is wrong: it lies ahead. */
   | { readonly status: 'held'; readonly reason: 'future'; readonly at: number; readonly type: PayloadType }
   | { readonly status: 'refused'; readonly reason: string };
 
 const SKEW_SECONDS = 300;
 
-/** Whether an event belongs to the board, and who made it. Never throws. */
+/** Finds out whether an event belongs to the board, and who made it. Never throws. */
 export function checkBoardEvent(event: NostrEvent, expected: ExpectedBoardEvent): CheckedBoardEvent {
   try {
     const result = checked(() => check(event, expected));
@@ -62,13 +62,13 @@ export function checkBoardEvent(event: NostrEvent, expected: ExpectedBoardEvent)
 }
 
 /**
- * Tells what strangers sent under a board's tags, which everybody can read. For most events it costs a tenth of a signature check, so it
- * comes before one. A stranger has no key to seal with, and what they copied from a member is certified for the member's key.
+ * Recognises events that strangers sent under a board's tags, which are public. That costs a tenth of a signature check for most events, so
+ * it comes before one. A stranger has no key to seal with, and a certificate copied from a member is for the member's key.
  */
 export const isSealedByMember = (event: NostrEvent, conversationKey: Uint8Array): boolean =>
   claimedSender(event, conversationKey) !== null;
 
-/** The person who says to have sent it, or null when a stranger did. Only signatures prove it. */
+/** The person whom the event names as its sender, or null when a stranger sent it. Only signatures prove the name. */
 export function claimedSender(event: NostrEvent, conversationKey: Uint8Array): string | null {
   const opened = decodeBoardContent(event.content, conversationKey, event.kind);
   if (!opened.ok || opened.value.at !== event.created_at) return null;

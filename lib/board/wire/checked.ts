@@ -1,9 +1,9 @@
-/** What a check of received data found. */
+/** The result of a check of received data. */
 export type Checked<T> = { readonly ok: true; readonly value: T } | { readonly ok: false; readonly reason: string };
 
 class Refusal extends Error {}
 
-/** For use inside `checked` alone. */
+/** Ends a check with this reason. For use inside `checked` alone. */
 export function refuse(reason: string): never {
   throw new Refusal(reason);
 }
@@ -12,7 +12,7 @@ export function must(holds: boolean, reason: string): asserts holds {
   if (!holds) refuse(reason);
 }
 
-/** Runs a check that is written as a list of what must hold. */
+/** Runs a check that is written as a list of conditions. */
 export function checked<T>(read: () => T): Checked<T> {
   try {
     return { ok: true, value: read() };
@@ -22,7 +22,7 @@ export function checked<T>(read: () => T): Checked<T> {
   }
 }
 
-/** Inside one check, the value that another one gives. */
+/** Gives the value of another check, or ends the present one with its reason. */
 export function mustPass<T>(result: Checked<T>, what = ''): T {
   return result.ok ? result.value : refuse(`${what}${result.reason}`);
 }

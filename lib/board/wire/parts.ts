@@ -3,10 +3,10 @@ import { sha256 } from '../../crypto/hash.ts';
 import { MAX_PART_BYTES } from '../encoding/kinds.ts';
 import { type Checked, checked, must } from './checked.ts';
 
-/** One of the pieces in which something large travels, as it is written into an event. */
+/** One piece of a large payload, as it is written into an event. */
 export type WrittenPart = { readonly i: number; readonly of: number; readonly y: string };
 
-/** The same piece as `checkBoardEvent` gives it. */
+/** One piece of a large payload, as `checkBoardEvent` gives it. */
 export type ReadPart = { readonly i: number; readonly of: number; readonly yBytes: Uint8Array };
 
 export function splitIntoParts(bytes: Uint8Array, cap: number): readonly WrittenPart[] {
@@ -18,7 +18,7 @@ export function splitIntoParts(bytes: Uint8Array, cap: number): readonly Written
   });
 }
 
-/** The parts may come in any order. `sh` is the hash of the whole. */
+/** Puts the parts together, in whatever order they come. `sh` is the hash of the whole. */
 export function reassembleParts(parts: readonly ReadPart[], sh: string): Checked<Uint8Array> {
   return checked(() => {
     const of = parts[0]?.of;

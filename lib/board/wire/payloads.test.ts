@@ -97,7 +97,7 @@ test.each([
   expect(checkPayload(type, fields, sender)).toEqual({ ok: false, reason: expect.stringContaining(reason) });
 });
 
-test('somebody can take back a word that is over, but nobody else’s', () => {
+test('a person can take back their own approval, also after its end, and no other', () => {
   const stranger = { ...sender, participant: HASH };
   expect(checkPayload('x', retraction, stranger)).toMatchObject({
     reason: 'x.rc.pubkey must equal the sending participant (cred.pubkey)',
@@ -105,7 +105,7 @@ test('somebody can take back a word that is over, but nobody else’s', () => {
   expect(checkPayload('x', retraction, sender)).toMatchObject({ ok: true });
 });
 
-test('nothing is built that others would refuse', () => {
+test('no payload is built that others would refuse', () => {
   const place = { i: 0, of: 1, y: '' };
   expect(() => updatePayload([], HASH, place)).toThrow('u payload k must have 1 to 16 entries, got 0');
   expect(() => updatePayload([1, 0], HASH, place)).toThrow('u payload k must be sorted and distinct');

@@ -12,27 +12,27 @@ import { verifyPersonCredential } from '../keys/person-credential.ts';
 import { type Checked, checked, must, mustPass, refuse } from './checked.ts';
 import type { ReadPart } from './parts.ts';
 
-/** Part of an edit. `k` are the counters from which its client ids come, `sh` the hash of the whole. */
+/** A part of an edit. Its client ids come from the counters `k`, and `sh` is the hash of the whole edit. */
 export type UpdatePart = ReadPart & {
   readonly k: readonly number[];
   readonly sh: string;
-  /** Only of an edit in one part: others are checked once they are whole. */
+  /** The clocks of an edit in one part. Others are checked once they are whole. */
   readonly ranges?: ClockRanges;
 };
 
-/** What a member's device has of the board: its state vector in parts, and a digest of the content. */
+/** A part of a member's note: the state vector of their device's board in parts, and a digest of the content. */
 export type MemberNotePart = ReadPart & {
   readonly sh: string;
   readonly dg: string;
   readonly name?: string;
-  /** Only of a note in one part. */
+  /** The state vector of a note in one part. */
   readonly stateVector?: StateVector;
 };
 
-/** A person takes back their word for a device. */
+/** A person takes back the credential of one of their devices. */
 export type Retraction = { readonly rc: NostrEvent; readonly del: NostrEvent };
 
-/** The whole board, in parts or on file servers. `svh` and `dg` are the hash of its state vector and its digest. */
+/** The whole board, in parts or on file servers. `svh` is the hash of its state vector, `dg` the digest of its content. */
 export type SnapshotPayload = { readonly svh: string; readonly dg: string } & (
   | (ReadPart & { readonly kind: 'inline'; readonly sh: string })
   | { readonly kind: 'blossom'; readonly h: string; readonly n: number; readonly srv: readonly string[] }
@@ -44,7 +44,7 @@ export type Payloads = {
   readonly x: Retraction;
   readonly s: SnapshotPayload;
   readonly r: { readonly rec: NostrEvent };
-  /** On which card somebody is, and in which field. */
+  /** The card and the field in which the member is at work. */
   readonly p: { readonly card?: string; readonly field?: string };
 };
 
@@ -65,7 +65,7 @@ export const checkPayload = <Type extends PayloadType>(
   sender: PayloadSender,
 ): Checked<Payloads[Type]> => checked(() => READERS[type](fields, sender));
 
-/** Whether an edit in one piece is what its parts said, and by whom. Senders ask as well, before they sign. */
+/** Checks that a whole edit is what its parts said, and is from their sender. Senders check as well, before they sign. */
 export const checkWholeUpdate = (
   update: Uint8Array,
   { k, sh }: Pick<UpdatePart, 'k' | 'sh'>,
@@ -117,7 +117,7 @@ const READERS: { readonly [Type in PayloadType]: (fields: Fields, sender: Payloa
     must(JSON.stringify(del.tags) === tags, `x.del.tags must be exactly ${tags}`);
     must(del.pubkey === rc.pubkey, 'x.del.pubkey must equal x.rc.pubkey');
     must(rc.pubkey === participant, 'x.rc.pubkey must equal the sending participant (cred.pubkey)');
-    // at its own time: what has run out can still be taken back
+    // checked at its own time: a credential that has run out can still be taken back
     const credential = verifyPersonCredential(rc, { identity: rc.pubkey, now: rc.created_at });
     if (!credential.ok) refuse(`x.rc credential: ${credential.reason}`);
     must(verifyEventUncached(del), 'x.del signature does not verify');
@@ -200,7 +200,7 @@ export const areCounters = (k: readonly unknown[]): k is readonly number[] =>
 const isWithin = (value: unknown, least: number, most: number): value is number =>
   Number.isInteger(value) && (value as number) >= least && (value as number) <= most;
 
-/** Counted in code points. */
+/** Whether the value is a text of at most so many code points. */
 const isTextWithin = (value: unknown, most: number): value is string =>
   typeof value === 'string' && [...value].length <= most;
 

@@ -32,7 +32,7 @@ export type OpenedContent = BoardEnvelope & { readonly [field: string]: unknown 
 
 type KindForm = {
   readonly types: readonly PayloadType[];
-  /** In seconds. Without one, relays keep the event for good. */
+  /** The lifetime of the event in seconds. Without one, relays keep it for good. */
   readonly lifetime?: number;
 };
 
@@ -57,7 +57,7 @@ export function boardEventTags(kind: BoardKind, scopeId: string, createdAt: numb
   return [['d', scopeId], ...(lifetime ? [['expiration', String(createdAt + lifetime)]] : [])];
 }
 
-/** To be signed with the device's key on the board, never by the person. */
+/** Makes an event that the device's key on the board is to sign, never the person. */
 export const boardEventTemplate = (
   kind: BoardKind,
   scopeId: string,
@@ -65,7 +65,7 @@ export const boardEventTemplate = (
   content: string,
 ): UnsignedEvent => ({ kind, created_at: createdAt, tags: boardEventTags(kind, scopeId, createdAt), content });
 
-/** Only tests hand in a nonce. */
+/** Seals a payload. Only tests hand in a nonce. */
 export function sealBoardEnvelope(
   { v, t, b, e, at }: BoardEnvelope,
   payload: object,

@@ -12,11 +12,11 @@ export const countingBytes = (first: number) => Uint8Array.from({ length: 32 }, 
 export const NOW = 1_767_225_600;
 export const BOARD = '0b6e1f0a-3c5d-4e7f-8a9b-0c1d2e3f4a5b';
 
-/** The same signature each time. */
+/** Signs an event, with the same signature each time. */
 export const signAlike = (event: UnsignedEvent, secretKey: Uint8Array): NostrEvent =>
   signEvent(event, secretKey, new Uint8Array(32));
 
-/** Somebody with one device on a board, in one of its epochs. */
+/** A member with one device on a board, in one of its epochs. */
 export async function createMember(epochNumber = 0, personByte = 1, deviceByte = 2, stream: BoardStream = 'update') {
   const personKey = new Uint8Array(32).fill(personByte);
   const deviceSecretKey = new Uint8Array(32).fill(deviceByte);

@@ -9,7 +9,7 @@ import type { PersonaHandle } from './persona-handle.ts';
 import type { PersonaStore } from './persona-store.ts';
 import type { PersonaCoordinator } from './types.ts';
 
-// nobody forges anything here, and checking a signature takes longer than all else
+// no signature is forged here, and checking them takes longer than all else
 vi.mock('../../crypto/ed25519.ts', async (original) => ({ ...(await original<object>()), verifyEd25519: () => true }));
 
 /** For a longer look: QUENDLE_CUSTODY_SEED=7 QUENDLE_CUSTODY_RUNS=5000 */
@@ -79,7 +79,7 @@ async function namesOnDisk(name: string): Promise<readonly string[]> {
   return [...kept.map(({ revision }) => revision), ...objects.map(String)];
 }
 
-test(`nothing confirmed is lost and nobody is fenced, but for a copy of old (seed ${SEED})`, async () => {
+test(`no confirmed change is lost, and no installation is fenced but an old copy (seed ${SEED})`, async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {}); // each lost request
   const random = seededRandom(SEED);
   let [fenced, partly] = [0, 0];

@@ -31,7 +31,7 @@ const put = (ann: PersonaCoordinator, text: string) =>
 const read = (ann: PersonaCoordinator) =>
   ann.readConfirmed(ANN, async (view) => fromUtf8((await view.readVault(ID)) ?? utf8('nothing')), always);
 
-test('what was changed can be read without the witness, until somebody changes it again', async () => {
+test('a change can be read without the witness, until the next change', async () => {
   const { ann, openWindow, line } = await setUp();
   expect(await read(ann)).toEqual(UNCONFIRMED);
   expect(await put(ann, 'one')).toMatchObject({ state: 'active' });
@@ -119,7 +119,7 @@ test('damage is fenced for good, and mistakes of a caller are not', async () => 
   expect(await lost.ann.status(ANN)).toEqual(fencedFor('seal-lost'));
 });
 
-test('who has lost a key of this browser learns which subject to retire, and nobody has to when no witness knew it', async () => {
+test('a person who has lost a key of this browser learns which subject to retire, unless no witness knew it', async () => {
   const name = `coordinator-${crypto.randomUUID()}`;
   const { enrolment, status, start } = await enrolledPersona(name);
   const { store, coordinator } = start();
@@ -137,7 +137,7 @@ test('who has lost a key of this browser learns which subject to retire, and nob
   expect(await store.withPersona(BEN, (handle) => handle.create())).toMatchObject({ record: { persona: BEN } });
 });
 
-test('what has no room is refused before the witness hears of it, and all else goes on', async () => {
+test('a change without room is refused before the witness hears of it, and all others go on', async () => {
   const { ann, line } = await setUp();
   const large = new Uint8Array(8_000_000);
   const add = (...ids: string[]) =>
@@ -145,11 +145,11 @@ test('what has no room is refused before the witness hears of it, and all else g
   expect(await add('01', '02', '03', '04', '05', '06', '07', '08')).toMatchObject({ state: 'active' });
   const { asked } = line;
   await expect(add('09')).rejects.toThrow('There is no room left');
-  expect(line.asked).toBe(asked + 1); // to look how things stand
+  expect(line.asked).toBe(asked + 1); // the request that looks how things stand
   expect(await put(ann, 'small')).toMatchObject({ state: 'active' });
 });
 
-test('whoever is no longer current gets nothing, and nothing is changed', async () => {
+test('a caller who is no longer current gets nothing, and nothing is changed', async () => {
   const { ann, line } = await setUp();
   let isCurrent = true;
   const change = ann.transact(
@@ -199,7 +199,7 @@ test('cleared keys are gone at once, and another installation may come when the 
   expect(await ann.keeperConfirmsRetired(ANN, enrolment.subject, always)).toBe(true);
 });
 
-test('of an installation that its witness has retired nothing is left to find out: the keeper’s word counts', async () => {
+test('the keeper’s word counts for an installation that its witness has retired', async () => {
   const { ann, witness, enrolment } = await setUp();
   await put(ann, 'one');
   witness.retire(enrolment.subject);

@@ -263,7 +263,7 @@ async function readOrErase(handle: PersonaHandle, current: () => boolean): Promi
       await handle.erase(revision);
       throw ended;
     }
-    // no witness knows it, so nobody could retire it
+    // no witness knows the subject, so it cannot be retired
     await handle.supersede(revision, null);
     throw pending('not-enrolled');
   }

@@ -16,7 +16,7 @@ import { parseWitnessReceipt } from './witness-client.ts';
 export const ANN = 'a'.repeat(64);
 const NOW = 1_767_225_600;
 
-/** As the browser's: one turn after the other for each name. */
+/** Locks as the browser has them: one turn after the other for each name. */
 export function createLock(): Lock {
   const last = new Map<string, Promise<unknown>>();
   return (name, work) => {

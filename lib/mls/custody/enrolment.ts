@@ -99,7 +99,7 @@ export function createInstallationEnrolment(needs: InstallationEnrolmentNeeds): 
         const witness = verifyWitnessCard(stored.record.witnessRoute);
         const names = { subject, installation: fromHex(record.installation), witness: fromHex(witness) };
         const { state, digest } = coordinatorGenesis(names);
-        // in this order the store compares them
+        // the store compares the fields in this order
         const enrolment: Enrolment = {
           subject: toHex(subject),
           witness,
@@ -157,6 +157,6 @@ function statusOf(stored: StoredPersona | null, marker: PersonaMarker | null): E
   return { state: 'paired', installation, writer, witness: verifyWitnessCard(witnessRoute) };
 }
 
-/** For the keeper of the witness, who runs it there. */
+/** The command that the keeper of the witness runs there. */
 const commandFor = (installation: string, { subject, writer, digest }: Enrolment): string =>
   `yarneld witness enrol --subject ${subject} --installation ${installation} --writer ${writer} --initial-digest ${digest}`;

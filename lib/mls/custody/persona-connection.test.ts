@@ -120,7 +120,7 @@ test('a pause ends every link, and what was under way gives nothing', async () =
   expect(await connection.channels(ANN, seed, route, always)).not.toBeNull();
 });
 
-test('a link that finds no relay holds nobody up, and ends when it comes after all', async () => {
+test('a link that finds no relay holds no caller up, and ends when it opens after all', async () => {
   const { clock, world, connection, pair, seed } = setUp();
   const route = await pair();
   let comes = () => {};

@@ -33,7 +33,7 @@ type Link = { readonly engine: TovrelEngine; active(): boolean; close(): Promise
 type LinkNeeds = Omit<PairingRequest, 'code'> & { readonly routes: readonly EngineRoute[] };
 
 const SEED_BYTES = 32;
-/** A link may look for its relays for ever, and as long as somebody waits for it no window can use the persona. */
+/** The longest wait for a link, which may look for its relays for ever: meanwhile no window can use the persona. */
 const LONGEST_WAIT_MS = 60_000;
 const UNAVAILABLE = 'Persona connection is unavailable.';
 
@@ -45,7 +45,7 @@ export function createPersonaConnection(start: StartEngine, clock: Clock): Perso
   /** A link did not end, and may still be at work. */
   let isStuck = false;
 
-  /** Null when nobody wants it any more. */
+  /** Null when the caller no longer wants the connection. */
   async function connect({ persona, writerSeed, relayUrls, routes, current }: LinkNeeds): Promise<Link | null> {
     const { current: isTime } = time;
     if (!isTime() || !current()) return null;
@@ -69,7 +69,7 @@ export function createPersonaConnection(start: StartEngine, clock: Clock): Perso
     let closing: Promise<void> | null = null;
     const active = () => !closing && isTime() && current();
     const end = async () => {
-      const engine = await starting.catch(() => null); // whoever connects hears of it
+      const engine = await starting.catch(() => null); // the caller gets the failure
       try {
         await inTime(clock, LONGEST_WAIT_MS, 'The device link did not end in time.', async () => engine?.stop());
       } catch (error) {

@@ -13,9 +13,9 @@ export type PersonaKeys = {
 export type KeptPersona = { readonly revision: string; readonly sealed: Uint8Array };
 
 export interface PersonaSchema extends DBSchema {
-  /** By the persona's row. The key that makes the rows' names lies under "names". */
+  /** The keys of each persona, by its row. The key that makes the rows' names lies under "names". */
   keys: { key: string; value: CryptoKey | PersonaKeys };
-  /** One from before version 2 has megabytes: which one it is can be told by the index alone. */
+  /** The record of each persona. One from before version 2 has megabytes, so the index alone tells its revision. */
   personas: { key: string; value: KeptPersona; indexes: { revision: string } };
   /** What a record names, by its row and that name. */
   objects: { key: [row: string, name: string]; value: Uint8Array };

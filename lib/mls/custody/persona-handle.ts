@@ -30,21 +30,24 @@ export type StoredPersona = {
 /** What an object is called. Sessions have a generation, and open under no other. */
 export type ObjectName = Omit<SealedObject, 'sealed'> | Omit<SealedSession, 'sealed'>;
 
-/** One persona's place on the disk, as long as this window has it to itself. */
+/** One persona's rows on the disk, as long as this window has them to itself. */
 export interface PersonaHandle {
   /** Null when there is no record. Without the inner key it fails, unless the caller says that it can do without. */
   read(options?: { readonly mayLackInnerKey: boolean }): Promise<StoredPersona | null>;
   marker(): Promise<PersonaMarker | null>;
   hasInnerKey(): Promise<boolean>;
   revision(): Promise<string | null>;
-  /** For good. The first reason stays. */
+  /** Makes the persona unusable for good. The first reason stays. */
   fence(reason: string): Promise<PersonaMarker>;
   create(): Promise<StoredPersona>;
-  /** Fails when anybody has written since `revision`. A record that is cleared loses its inner key with the same write. */
+  /**
+   * Writes a record. Fails when another window has written since `revision`. A record that is cleared loses its inner key with the same
+   * write.
+   */
   write(revision: string, record: SealedPersona, marker: PersonaMarker): Promise<StoredPersona>;
   /** Removes record and keys of a fenced persona. */
   erase(revision: string | null): Promise<void>;
-  /** The same, and another installation may take its place. */
+  /** Gives up this installation: another one may take its place. */
   supersede(revision: string | null, subject: string | null): Promise<PersonaMarker>;
   sealObject(installation: string, name: ObjectName, plain: Uint8Array): Promise<Uint8Array>;
   /** The caller wipes the bytes. */
@@ -61,7 +64,7 @@ type PersonaHandleNeeds = {
   readonly latest: Map<string, StoredPersona>;
 };
 
-/** Of all sealed objects together. */
+/** The most bytes of all sealed objects together. */
 const MOST_KEPT_BYTES = 64 * 1024 * 1024;
 const KEY_BYTES = 32;
 

@@ -12,7 +12,7 @@ export type SealedPersona = {
   readonly version: 1;
   readonly persona: string;
   readonly installation: string;
-  /** Of the Ed25519 key by which the witness knows who writes. */
+  /** The seed of the Ed25519 key by which the witness knows who writes. */
   readonly writerSeed: string;
   readonly witnessRoute: WitnessRoute | null;
   readonly enrolment: Enrolment | null;
@@ -203,7 +203,7 @@ const isHexOf = (value: unknown, least: number, most: number): value is string =
   value.length <= 2 * most &&
   /^[0-9a-f]*$/.test(value);
 
-/** Whom the witness knows stays the same for the whole life of an installation. */
+/** Whether the enrolment stayed the same: it never changes in the life of an installation. */
 export function keepsEnrolment(before: SealedPersona, after: SealedPersona): boolean {
   if (!before.enrolment) return true;
   return (

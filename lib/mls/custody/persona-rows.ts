@@ -11,7 +11,7 @@ import { PersonaStorageError } from './types.ts';
 
 /** What lies on the disk of one persona. */
 export type Before = {
-  /** Of the record. */
+  /** The revision of the record. */
   readonly revision: string | null;
   readonly marker: PersonaMarker | undefined;
   readonly keys: PersonaKeys | undefined;
@@ -38,7 +38,7 @@ export interface PersonaRows {
   load(): Promise<Before>;
   /** Decides within the transaction that writes. When it throws, all stays as it was. */
   change<T>(decide: (before: Before) => { readonly after: After; readonly gives: T }): Promise<T>;
-  /** What is known already is not fetched again. Whoever uses an object checks that it fits its name. */
+  /** Reads the record, without the objects that the caller knows already. The caller checks that each object fits its name. */
   record(known: SealedByName): Promise<{ readonly sealed: Uint8Array; readonly objects: SealedByName }>;
 }
 
@@ -71,7 +71,7 @@ export function personaRows(database: PersonaDatabase, row: string): PersonaRows
       ]);
       return gives;
     } catch (error) {
-      turn.done.catch(() => {}); // it ends by this very error
+      turn.done.catch(() => {}); // the transaction ends with this very error
       if (mode === 'readwrite') abort(turn);
       throw error;
     }
@@ -126,6 +126,6 @@ function abort(turn: { abort(): void }): void {
   try {
     turn.abort();
   } catch {
-    // it has ended already
+    // the transaction has already ended
   }
 }

@@ -39,7 +39,7 @@ test('rows and objects lie on the disk as they always did', async () => {
   await expect(openAt(vault, sealed[1] as Uint8Array, key)).rejects.toThrow();
 });
 
-test('a persona is made once, changed by whoever saw the latest, and starts afresh only after it was fenced', async () => {
+test('a persona is made once, changed by a caller who saw the latest state, and begins afresh only after it was fenced', async () => {
   const { store, within } = openStore();
   expect(await within((handle) => handle.read())).toBeNull();
   expect(await store.hasRetainedState()).toBe(false);
@@ -68,7 +68,7 @@ test('a persona is made once, changed by whoever saw the latest, and starts afre
   expect(marker.installation).not.toBe(made.record.installation);
 });
 
-test('whom the witness knows never changes', async () => {
+test('the subject that the witness knows never changes', async () => {
   expect(writerOf('08'.repeat(32))).toBe('1398f62c6d1a457c51ba6a4b5f3dbd2f69fca93216218dc8997e416bd17d93ca');
   const name = `personas-${crypto.randomUUID()}`;
   const { store } = (await enrolledPersona(name)).start();
@@ -114,7 +114,7 @@ test('objects open under their own name only, and never again once they were cle
   });
 });
 
-test('what belongs to a damaged or emptied database is never taken for nothing', async () => {
+test('records of a damaged or emptied database are never taken for absent', async () => {
   const { name, store, within } = openStore();
   await within((handle) => handle.create());
   const again = () => createPersonaStore(createLock(), name).withPersona(ANN, (handle) => handle.read());
@@ -136,7 +136,7 @@ test('nothing goes on when the turn is over', async () => {
   const { within } = openStore();
   let creating: Promise<unknown> = Promise.resolve();
   const kept = await within(async (handle) => {
-    creating = handle.create(); // nobody waits for it
+    creating = handle.create(); // no caller waits for it
     return handle;
   });
   await creating;

@@ -11,16 +11,16 @@ import { PersonaStorageError } from './types.ts';
  * outlives them, and two keys that no script can read: the outer one opens the record, the inner one the objects.
  */
 export interface PersonaStore {
-  /** Runs while no window of the program does anything with this persona. It may not enter the persona again. */
+  /** Runs the work while no window of the program does anything else with this persona. The work may not enter the persona again. */
   withPersona<T>(persona: string, work: (handle: PersonaHandle) => Promise<T>): Promise<T>;
-  /** Whether anything would be lost with this browser. */
+  /** Whether anything would be lost with this browser's data. */
   hasRetainedState(): Promise<boolean>;
 }
 
 const NAMES = 'names';
 
 export function createPersonaStore(lock: Lock, name = PERSONA_DATABASE): PersonaStore {
-  /** What was read or written last of each persona, by its row. */
+  /** The record of each persona that was read or written last, by its row. */
   const latest = new Map<string, StoredPersona>();
   const open = personaDatabase(name);
 

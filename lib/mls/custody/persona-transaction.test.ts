@@ -63,7 +63,7 @@ test('a failure ends the turn: a session never goes back', async () => {
   });
 });
 
-test('what was read is wiped when the turn ends', async () => {
+test('the bytes that a turn has read are wiped when it ends', async () => {
   let read: Uint8Array | null = null;
   await inTurn(async (turn) => {
     await turn.putVault(A, utf8('secret'));

@@ -16,14 +16,14 @@ export function openWorkingCopy(handle: PersonaHandle, installation: string, act
   let { vault, sessions } = active;
   const handedOut: Uint8Array[] = [];
   let isOpen = true;
-  /** One after the other, in the order in which they were asked for. After a failure none is done. */
+  /** The last change. Changes run one after the other, in the order in which they were asked for, and none runs after a failure. */
   let last: Promise<unknown> = Promise.resolve();
 
   function inOrder<T>(work: () => Promise<T> | T): Promise<T> {
     if (!isOpen) return Promise.reject(new PersonaStorageError('closed'));
     const done = last.then(work);
     last = done;
-    done.catch(() => {}); // whoever finishes hears of it
+    done.catch(() => {}); // the caller that ends the turn gets the failure
     return done;
   }
 

@@ -16,7 +16,7 @@ export const textOf = (record: SealedPersona): string =>
 export const readText = (text: string, objects: SealedByName): unknown =>
   JSON.parse(text, (field, value) => {
     if (field !== 'sealed') return value;
-    // as hex in a record that was written before objects had rows
+    // a record that was written before objects had rows holds them as hex
     return typeof value === 'string' ? fromHex(value) : objectNamed(value.row, objects);
   });
 

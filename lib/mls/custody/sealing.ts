@@ -14,7 +14,7 @@ export const SEALING_BYTES = 29;
 export const recordPlace = (persona: string, revision: string): Uint8Array =>
   utf8(JSON.stringify(['quendle.mls-persona', 1, persona, revision]));
 
-/** The same for an object, by what it is called and, for a session, its generation. */
+/** The place of an object, by its name and, for a session, its generation. */
 export const objectPlace = (
   persona: string,
   installation: string,
@@ -24,7 +24,7 @@ export const objectPlace = (
   return utf8(JSON.stringify(['quendle.mls-persona.object', 1, persona, installation, kind, object.id, generation]));
 };
 
-/** Only tests hand in a nonce. */
+/** Seals bytes for one place. Only tests hand in a nonce. */
 export async function sealAt(
   place: Uint8Array,
   plain: Uint8Array,
@@ -42,7 +42,7 @@ export async function openAt(place: Uint8Array, sealed: Uint8Array, key: CryptoK
   return openWith(key, parts, place);
 }
 
-/** Under which a persona's rows are found: whoever reads the disk does not learn who it is. */
+/** The name under which a persona's rows are found. It does not tell a reader of the disk who the persona is. */
 export async function rowNameOf(persona: string, names: CryptoKey): Promise<string> {
   return toHex(new Uint8Array(await crypto.subtle.sign('HMAC', names, utf8(`persona|${persona}`))));
 }

@@ -1,8 +1,10 @@
 import type { WitnessAnswer } from '../engine/types.ts';
 
-/** What can be read of a persona's sealed objects. The bytes are wiped when the call that gave them ends: copy what is needed. */
+/**
+ * The readable part of a persona's sealed objects. Their bytes are wiped when the call that gave them ends: callers copy what they need.
+ */
 export interface PersonaView {
-  /** 64 hex digits: which of this person's browsers this is. A browser that starts afresh is another one. */
+  /** Which of this person's browsers this is, in 64 hex digits. A browser that starts afresh gets another one. */
   readonly installation: string;
   /** `id` is the hex of a text that names the object. */
   readVault(id: string): Promise<Uint8Array | null>;
@@ -20,10 +22,10 @@ export interface PersonaTransaction extends PersonaView {
   dropSession(id: string): Promise<void>;
 }
 
-/** By session, the generation that the witness confirms. */
+/** The generation that the witness confirms, by session. */
 export type SessionMarks = ReadonlyMap<string, bigint>;
 
-/** What the witness says of a persona, and with "active" what the call gives. */
+/** The witness's answer about a persona, and with "active" the result of the call. */
 export type ConfirmedState<T> =
   { readonly state: 'active'; readonly value: T; readonly marks: SessionMarks } | Unconfirmed;
 
@@ -36,48 +38,48 @@ export type Pending = {
   readonly refused: boolean;
 };
 
-/** For good: what this installation holds is not the newest, or damaged. */
+/** This installation can never be used again: it is damaged, or does not hold the newest state. */
 type Fenced = {
   readonly state: 'fenced';
   readonly reason: string;
   readonly subject: string | null;
-  /** The witness has still to hear that this installation is gone. */
+  /** Whether the witness has still to learn that this installation is gone. */
   readonly retiring: boolean;
 };
 
 /** Lets a persona's objects be used only while its witness confirms that they are the newest. */
 export interface PersonaCoordinator {
-  /** `activated` hears the marks before anybody else can change the persona. It may not wait. */
+  /** Runs a turn. `activated` gets the marks before anyone else can change the persona, and may not wait. */
   transact<T>(
     persona: string,
     work: (turn: PersonaTransaction) => Promise<T>,
     current: () => boolean,
     activated?: (marks: SessionMarks) => void,
   ): Promise<ConfirmedState<T>>;
-  /** Asks the witness, and changes nothing. */
+  /** Asks the witness how the persona stands, and changes nothing. */
   status(persona: string, current?: () => boolean): Promise<ConfirmedState<void>>;
-  /** Asks nobody: answers only from what a turn of this window has confirmed and no window has changed since. */
+  /** Answers without the witness, from what a turn of this window has confirmed and no window has changed since. */
   readConfirmed<T>(
     persona: string,
     work: (view: PersonaView) => Promise<T>,
     current: () => boolean,
   ): Promise<ConfirmedState<T>>;
-  /** Runs `effect` with what `work` gave, while no window can change the persona. It may not enter the persona again. */
+  /** Runs `effect` with the result of `work`, while no window can change the persona. `effect` may not enter the persona again. */
   withConfirmedEffect<T, Result>(
     persona: string,
     work: (view: PersonaView) => Promise<T>,
     effect: (value: T) => Promise<Result>,
     current: () => boolean,
   ): Promise<ConfirmedState<Result>>;
-  /** Destroys what the persona holds here. With `installation`, only if it is still that one. */
+  /** Destroys what the persona holds here. With `installation`, only if the persona still has that one. */
   clear(persona: string, current: () => boolean, installation?: string): Promise<ConfirmedState<never>>;
-  /** The keeper says that the witness has retired this subject: the persona may start afresh. */
+  /** Notes the keeper's word that the witness has retired this subject: the persona may start afresh. */
   keeperConfirmsRetired(persona: string, subject: string, current: () => boolean): Promise<boolean>;
-  /** The next read of one persona, or of all, needs another answer of the witness first. */
+  /** Makes the next read of one persona, or of all, ask the witness again. */
   invalidate(persona?: string): void;
 }
 
-/** How a persona's witness is reached, as texts: it stands in the sealed record. */
+/** How a persona's witness is reached. The fields are texts, as they stand in the sealed record. */
 export type WitnessRoute = {
   readonly routeId: string;
   readonly pairedRouteSecret: string;
@@ -93,7 +95,7 @@ export type WitnessConnection = {
   close(): Promise<void>;
 };
 
-/** Null when no connection may be made. The seed is wiped as soon as the call returns. */
+/** Opens a connection to the witness, or gives null when none may be made. The seed is wiped as soon as the call returns. */
 export type WitnessChannels = (
   persona: string,
   writerSeed: Uint8Array,
@@ -118,7 +120,7 @@ export class PersonaStorageError extends Error {
   }
 }
 
-/** What a protected object holds is damaged. The persona is fenced for it. */
+/** A protected object is damaged. The persona can never be used again. */
 export class InvalidVaultError extends Error {
   override readonly name = 'InvalidVaultError';
 }

@@ -60,7 +60,7 @@ type WitnessedNeeds = {
 
 /** Opening and hashing all objects takes seconds where there are many: it is done once for each, as long as the window lives. */
 export type KnownObjects = {
-  /** By their sealed bytes. */
+  /** The hashes of objects, by their sealed bytes. */
   readonly hashes: WeakMap<Uint8Array, Uint8Array>;
   readonly opened: WeakSet<Uint8Array>;
 };

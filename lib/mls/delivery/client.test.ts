@@ -9,11 +9,11 @@ import { concatBytes, toBase64, toHex, utf8 } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { readPairingCode } from '../../device-link/pairing-code.ts';
 import type { LinkAnswer } from '../../device-link/ports.ts';
+import { encodePackageRegistration } from '../formats/package-registration.ts';
 import type { AskConsent } from '../vault/consent.ts';
 import { T } from '../vault/vault-fixture.ts';
 import { createMlsDeliveryClient } from './client.ts';
 import { createDelivery, json } from './delivery-fixture.ts';
-import { encodePackageRegistration } from './package-registration.ts';
 import type { RequestSeen } from './requests.ts';
 
 const id = (letter: string) => letter.repeat(64);
@@ -22,7 +22,7 @@ const [one, other] = [utf8('one'), utf8('other')];
 const receiptOf = (envelope: Uint8Array) => toHex(sha256(envelope));
 const ok = (value: unknown) => ({ state: 'ok', value, serverTime: T });
 
-test('what goes to a mailbox is found there, until it is acknowledged', async () => {
+test('a message to a mailbox is found there, until it is acknowledged', async () => {
   const { client, box, asked } = await createDelivery();
   expect(await client.capabilities()).toEqual({
     state: 'ok',
@@ -47,7 +47,7 @@ test('what goes to a mailbox is found there, until it is acknowledged', async ()
   expect(asked).toMatchObject([{ homeBox: box.homeBox, method: 'signBoxRequestV1/1' }]);
 });
 
-test('the first commit in a slot is the one that everybody hears of', async () => {
+test('every member hears of the first commit in a slot', async () => {
   const { client } = await createDelivery();
   expect(await client.slotStatus(SLOT, 2)).toEqual(ok({ state: 'empty' }));
   const told = { attempt: 2, receipt: receiptOf(one) };
@@ -168,7 +168,7 @@ test('an answer counts only if it fits the question', async () => {
   }
 });
 
-test('nothing is asked that could have no answer', async () => {
+test('a request that could have no answer is not sent', async () => {
   const { client, needs, line } = await createDelivery();
   line.request = async () => {
     throw new Error('This was sent.');
@@ -208,14 +208,14 @@ test('the home server hears only what the person lets this device sign, and each
   expect(await refusing.client.capabilities()).toEqual({ state: 'unavailable' });
 });
 
-test('whoever starts the program again within a second is heard', async () => {
+test('the home server answers a program that was started again within a second', async () => {
   const [before, after] = [await createDelivery(), await createDelivery()];
   after.line.request = before.line.request;
   for (let time = 0; time < 3; time++) await before.client.capabilities();
   expect(await after.client.capabilities()).toMatchObject({ state: 'ok' });
 });
 
-test('somebody who reads for a minute before they allow it is still heard', async () => {
+test('the home server still answers when the person reads for a minute before allowing a request', async () => {
   const consent = vi.fn<AskConsent>();
   let answer = (_: 'approve') => {};
   const asked = new Promise<void>((isAsked) => {
@@ -235,7 +235,7 @@ test('somebody who reads for a minute before they allow it is still heard', asyn
   expect(await capabilities).toMatchObject({ state: 'ok' });
 });
 
-test('whoever waits too long goes on without an answer, and what is under way still counts', async () => {
+test('a caller who has waited too long goes on without an answer, and the request under way still counts', async () => {
   const seen: RequestSeen[] = [];
   const { client, line, clock, store } = await createDelivery({ observer: (each) => seen.push(each) });
   const held: (() => void)[] = [];

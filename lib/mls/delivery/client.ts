@@ -4,9 +4,13 @@ import { verifyWitnessCard } from '../../device-link/card.ts';
 import type { EngineRoute } from '../../device-link/engine.ts';
 import { isRouteId } from '../../device-link/ports.ts';
 import type { GroupEngine } from '../engine/types.ts';
+import {
+  decodePackageRegistration,
+  LONGEST_REGISTRATION_SECONDS,
+  packageCiphertext,
+} from '../formats/package-registration.ts';
 import type { BoxResult, DeliveryClient } from '../rooms/types.ts';
 import type { VaultContext } from '../vault/record-access.ts';
-import { decodePackageRegistration, LONGEST_REGISTRATION_SECONDS, packageCiphertext } from './package-registration.ts';
 import {
   ackReader,
   capabilitiesReader,
@@ -41,7 +45,7 @@ export interface MlsDeliveryClient extends DeliveryClient {
   registerPackage(request: Package, now: number): Promise<Registered>;
   /** Ends only when nothing of the request is under way any more. */
   registerPackageSettled(request: Package, now: number): Promise<Registered>;
-  /** The same for a request as a guest has made it. The home server signs that it has done so. */
+  /** Registers a guest's package by the guest's own request. The home server signs that it has done so. */
   registerInvitationPackageSettled(request: Uint8Array, now: number): Promise<BoxResult<SignedRegistration>>;
   withdrawPackage(packageId: string): Promise<BoxResult<void>>;
 }
@@ -188,7 +192,7 @@ const packageBody = ({ packageId, welcomeMailbox, expiresAt }: Package) => ({
   ciphertext: toBase64(packageCiphertext(packageId, welcomeMailbox)),
 });
 
-/** Whoever handed it in may wipe it at once. */
+/** Copies an envelope: the caller may wipe its own at once. */
 function copyOfEnvelope(envelope: Uint8Array): Uint8Array {
   if (envelope.length < 1 || envelope.length > LONGEST_ENVELOPE) throw new Error('Invalid MLS envelope.');
   return envelope.slice();

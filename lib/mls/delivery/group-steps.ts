@@ -34,11 +34,11 @@ export type RoundCounts = {
   processed: number;
   /** Records that have to wait. */
   held: number;
-  /** Those that wait because an earlier one to the same member does. */
+  /** The records that wait because an earlier one to the same member does. */
   leafHeld: number;
   /** The home server gave no answer that led on. */
   stalled: boolean;
-  /** It takes no more for now. */
+  /** Whether the home server takes no more for now. */
   limited: boolean;
 };
 
@@ -61,7 +61,7 @@ export type GroupNeeds = {
   readonly isLive: () => boolean;
 };
 
-/** One group during a round, each step on what the last one has left. Whatever does not lead on throws a `RoundEnded`. */
+/** One group during a round. Each step builds on what the last one has left, and throws a `RoundEnded` when the round can't go on. */
 export function createGroupSteps({ rooms, client, custody, session, isLive }: GroupNeeds) {
   const homeBox = client.box;
   let state: DriverState | null = null;
@@ -83,7 +83,7 @@ export function createGroupSteps({ rooms, client, custody, session, isLive }: Gr
     return { generation, homeBox, installation };
   }
 
-  /** Another window may have changed the group: then nothing that was seen of it counts. */
+  /** Reads the group's state. Another window may have changed the group: then nothing that was seen of it counts. */
   async function look(): Promise<DriverState> {
     const next = unwrap(await rooms.driverState(custody, session));
     forget();
@@ -103,7 +103,7 @@ export function createGroupSteps({ rooms, client, custody, session, isLive }: Gr
     look,
     forget,
 
-    /** Only a group that a round can do something for. Its envelopes are wiped with the next look. */
+    /** Reads the state of a group for which a round can do something. Its envelopes are wiped with the next look. */
     async read(): Promise<DriverState> {
       const next = await look();
       const { phase } = next;

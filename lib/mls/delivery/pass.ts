@@ -3,8 +3,8 @@ import type { BoxResult, DriverState } from '../rooms/types.ts';
 import { createGroupSteps, type GroupNeeds, type RoundCounts, RoundEnded, type RoundResult } from './group-steps.ts';
 
 /**
- * What a round does. It reads what came, then what was first in the commit slot, again for each epoch that this opens, and only then
- * sends what waits. So nothing goes to somebody who was removed meanwhile, and nobody misses what was written to an old mailbox.
+ * One pass of a round. It reads the mailboxes, then the commit that was first in the slot, again for each epoch that this opens, and only
+ * then sends what waits. So no record goes to a removed member, and no member misses what was written to an old mailbox.
  *
  * Ann adds Cem: her commit goes out, comes back as the first in its slot, and opens an epoch. Cem's Welcome leaves in the same round.
  */
@@ -12,9 +12,9 @@ import { createGroupSteps, type GroupNeeds, type RoundCounts, RoundEnded, type R
 type PassNeeds = GroupNeeds & {
   /** Whole seconds. */
   readonly now: () => number;
-  /** Of each mailbox, at a time. */
+  /** The most pages of each mailbox in one pass. */
   readonly maxPages: number;
-  /** That are read, and that are sent. */
+  /** The most records that are read, and the most that are sent. */
   readonly maxRecords: number;
 };
 
@@ -65,12 +65,12 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
       }
       const isDrained = next === null && kind === 'RetainedLeaf' && !spoken.has(mailbox);
       if (isDrained) await group.drive({ type: 'drained', mailbox });
-      // one that comes again would lead in a circle
+      // a cursor that comes again would lead in a circle
       if (next !== null && !cursors.includes(next) && cursors.length < maxPages) cursors.push(next);
     }
   }
 
-  /** Also those that come with what is read: whoever finds their Welcome has another mailbox from then on. */
+  /** Reads all mailboxes, also those that are added on the way: a guest who finds their Welcome has another mailbox from then on. */
   async function readMailboxes(): Promise<void> {
     const done = new Set<string>();
     const isNext = ({ kind, mailbox, homeBox }: WatchEntry) =>
@@ -138,7 +138,7 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
     }
     const answer = await askOnLine(() => client.deposit(mailbox, envelope, mayGo));
     if (answer.state !== 'ok') return refused(answer);
-    // the home server knows no package of that name: nobody would look there
+    // the home server knows no package of that name, so no guest would look there
     const isLost = to.type === 'Welcome' && answer.value.welcomeAcknowledged === null;
     if (isLost) counts.held++;
     return !isLost;

@@ -3,8 +3,8 @@ import { hasExactly, hasOnly, isHexKey, isRecord, isWholeNumber } from '../../ch
 import { fromHex, toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { readStrictJson } from '../../strict-json.ts';
+import { checkRegistrationReceipt, type PackageRegistrationRequest } from '../formats/package-registration.ts';
 import type { DeliveryClient, MailboxRecord, SlotStatus } from '../rooms/types.ts';
-import { checkRegistrationReceipt, type PackageRegistrationRequest } from './package-registration.ts';
 import { isReceiptFor, SLOT_RECEIPT_BYTES } from './slot-receipt.ts';
 
 /** Gives null for whatever does not fit the request. */
@@ -20,7 +20,7 @@ const MOST_IN_PAGE = 64;
 const CURSOR = /^[A-Za-z0-9+/=_-]{1,1024}$/;
 const RECEIPT_TEXT = /^[0-9a-f]{402}$/;
 
-/** By status, for what reasons a home server refuses. */
+/** The reasons for which a home server refuses, by status. */
 const BOX_REFUSAL_STATUS: Readonly<Record<number, readonly string[]>> = {
   400: ['envelope', 'cursor', 'invalid', 'path', 'body'],
   401: ['authentication', 'replay'],

@@ -70,12 +70,12 @@ export type Call<T> = Pick<LinkRequest, 'method' | 'path'> & {
 };
 
 const MOST_AT_ONCE = 32;
-/** Of one request that the home server takes for a repeated one. */
+/** The most signatures for one request that the home server takes for a repeated one. */
 const MOST_SIGNATURES = 8;
 const LONGEST_REPLY = 131_072;
 const UNAVAILABLE = { state: 'unavailable' } as const;
 const MALFORMED = { state: 'malformed' } as const;
-/** Those that are told by name. */
+/** The refusals that the caller gets by name. */
 const TOLD_REFUSALS = ['authentication', 'replay', 'authority', 'expired'];
 
 /** Asks one home server, each time with a signature of this person's device. */
@@ -92,7 +92,7 @@ export function createBoxRequests(needs: BoxRequestNeeds) {
       try {
         observer?.({ request, phase, elapsedMs: clock.steadyMs() - begunAt, ...told });
       } catch {
-        // whoever watches changes nothing
+        // a failing observer changes nothing
       }
     };
   }

@@ -39,7 +39,7 @@ export function createRounds(options: { readonly capacity?: number } = {}) {
   const delivery = createMemoryDelivery(box);
 
   class Member extends Device {
-    /** Of those that it has invited. */
+    /** The packages of the guests whom it has invited. */
     packages: PackageRoute[] = [];
     fault: Fault = () => null;
     asked: Request[] = [];

@@ -20,7 +20,7 @@ async function createGroup(count: number, options?: Parameters<typeof createRoun
   return { ...rounds, ann, others, added };
 }
 
-test('whoever is added is in after one round of each', async () => {
+test('a newcomer is in after one round of each device', async () => {
   const { ann, others, added, newMember } = await createGroup(3);
   expect(added).toMatchObject({ ...DONE, delivered: 3, processed: 1 });
   await ann.say('hello');
@@ -38,7 +38,7 @@ test('whoever is added is in after one round of each', async () => {
   expect(late.heard).toEqual(['welcome']);
 });
 
-test('nobody writes to a group before they have heard who is still in it', async () => {
+test('a device sends nothing to a group before it has heard who is still in it', async () => {
   const { ann, others } = await createGroup(3);
   const [cem, dan] = others;
   if (!cem || !dan) throw new Error('They are not there.');
@@ -63,7 +63,7 @@ test('nobody writes to a group before they have heard who is still in it', async
   expect(dan.heard).toEqual([]);
 });
 
-test('of two changes at once both count, and what was lost on the way goes with the next round', async () => {
+test('two changes at once both count, and records that were lost on the way go with the next round', async () => {
   const { ann, others, newMember } = await createGroup(2);
   const [ben] = others;
   if (!ben) throw new Error('He is not there.');
@@ -143,7 +143,7 @@ test('a round ends at once when it cannot count on what it has seen', async () =
   expect(() => ann.open({ maxPages: 17 })).toThrow('Invalid MLS driver configuration');
 });
 
-test('one round at a time runs for a group, and whoever closes it waits for it', async () => {
+test('one round at a time runs for a group, and closing waits for it', async () => {
   const { ann, clock } = await createGroup(2);
   let goOn = () => {};
   const lock = async <T>(_name: string, work: () => Promise<T>) => {

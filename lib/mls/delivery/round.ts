@@ -19,11 +19,11 @@ export type RoundNeeds = {
   readonly maxRecords?: number;
 };
 
-/** Carries what one group has to send to its home server, and brings what waits there. Nothing repeats by itself. */
+/** Carries the records of one group to its home server, and brings those that wait there. It runs only when it is called. */
 export interface MlsDriverRound {
-  /** Whoever asks while one is under way gets that one. */
+  /** Runs a round. A call during a round gets the result of that one. */
   round(): Promise<RoundResult>;
-  /** For good: every round ends as "stale". */
+  /** Ends every round as "stale", for good. */
   invalidate(): void;
   /** May be called twice. Resolves when nothing is under way any more. */
   close(): Promise<void>;
@@ -59,7 +59,7 @@ export function createMlsDriverRound(needs: RoundNeeds): MlsDriverRound {
     }
   }
 
-  /** Of all windows, one at a time runs a round for a group. Nobody goes on waiting for that once the round is void. */
+  /** Runs the work when no other window runs a round for the group. The wait ends when the round is void. */
   function inTurn(): Promise<RoundResult> {
     return new Promise((resolve, reject) => {
       let hasBegun = false;

@@ -20,7 +20,7 @@ export const big: Codec<bigint> = [uint64Encoder, decodeUint64];
 export const whole: Codec<number> = by(big, BigInt, Number);
 export const flag: Codec<boolean> = by(count, Number, (read) => read === 1);
 
-/** One field after the other, in the order in which they are named here. */
+/** Reads and writes the fields one after the other, in the order in which they are named here. */
 export function record<T extends object>(fields: { readonly [K in keyof T]: Codec<T[K]> }): Codec<T> {
   const names = Object.keys(fields) as (keyof T)[];
   return [

@@ -27,7 +27,7 @@ function enrolled() {
     expect(own.onAdvance(ask(own.stage(session(generation)).staged()))).toEqual({ type: 'promote' });
     return own.promote();
   };
-  /** As the next start of the program finds it. */
+  /** Opens the state as the next start of the program finds it. */
   const reopen = (active: number, staged?: number) =>
     openCoordinator(coordinator.state, active ? session(active) : [], staged ? session(staged) : null);
   return { witness, coordinator, subject: ids.subject, ask, change, reopen };
@@ -54,7 +54,7 @@ test('a change counts once the witness has it, however it got there', () => {
   expect(read(world, last)).toEqual({ type: 'active' });
 });
 
-test('whoever has an older state is fenced for good, with a change of their own or without', () => {
+test('an installation with an older state is fenced for good, with a change of its own or without', () => {
   const world = enrolled();
   const { coordinator, change, reopen } = world;
   const first = reopen(0);

@@ -32,11 +32,11 @@ import {
 type State = Genesis & {
   /** Counts what the witness has confirmed. */
   number: bigint;
-  /** Of the active objects. */
+  /** The digest of the active objects. */
   digest: Uint8Array;
   /** Digest of the staged objects. */
   next: Uint8Array | null;
-  /** By which the witness confirmed the active objects. Null for the first, empty state. */
+  /** The receipt with which the witness confirmed the active objects. Null for the first, empty state. */
   receipt: Uint8Array | null;
   fenced: string | null;
   isReplaced: boolean;
@@ -153,7 +153,7 @@ export function openCoordinator(
 
     onRetiringRead(answer) {
       hear(answer);
-      // whoever was never enrolled has nothing to be retired
+      // a subject that was never enrolled need not be retired
       if (refused && state.number === 0n && !state.next) state.isRetired = true;
     },
   };
@@ -204,7 +204,9 @@ function digestOf(
   return sha256(concatBytes(utf8('quendle.custody.v1'), subject, installation, numberBytes(number), ...parts));
 }
 
-/** In this order: the four marks, the keys, the number, both digests, the receipt, and the reason why it is fenced. */
+/**
+ * The fields of the state, in this order: the four marks, the keys, the number, both digests, the receipt, and the reason why it is fenced.
+ */
 const KEYS_AT = 5;
 const NUMBER_AT = KEYS_AT + 3 * KEY_BYTES;
 const DIGEST_AT = NUMBER_AT + 8;

@@ -19,21 +19,21 @@ import type {
 
 export type World = { readonly box: ReturnType<typeof createMlsBox>; now: number };
 
-/** As the page gets it. */
+/** The engine as the page gets it. */
 export const engine: GroupEngine & QmlsEngine = builtEngine;
 
 type Stored = { readonly id: string; readonly generation: bigint; readonly plaintext: Uint8Array };
 
 const WEEK = 604_800;
 
-/** What a guest knows of whoever lets them in. */
+/** What a guest knows of their inviter. */
 type Inviter = Pick<Device, 'persona' | 'platform'>;
 
 /** One person with one device, which keeps one session as custody does: each step opens what was stored last. */
 export class Device {
   readonly platform: { readonly device: string; readonly rendezvousKey: string };
   readonly persona: string;
-  /** Those of all steps that were stored. */
+  /** The events of all steps that were stored. */
   events: GroupEvent[] = [];
   stored: Stored | null = null;
   readonly #deviceKey = newSecretKey();

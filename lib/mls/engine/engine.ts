@@ -80,7 +80,7 @@ export const parseCapabilities: GroupEngine['parseCapabilities'] = (body) => {
   return toHex(body.subarray(1));
 };
 
-/** A session that nobody has stored yet. */
+/** Makes a session that is not stored yet. */
 function begin(state: SessionState, { privatePackage }: LeafPackage) {
   const memory = Object.values(privatePackage);
   const session = createSession({ state, generation: 1n, acked: 0n, restart: 'TrustedLocalRestart', memory });

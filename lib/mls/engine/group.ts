@@ -21,7 +21,7 @@ export type Joining = {
   readonly keyPackage: KeyPackage;
   readonly keys: PrivateKeyPackage;
   readonly welcomeMailbox: string;
-  /** Whose device lets it in. */
+  /** The device that lets this one in. */
   readonly inviterDevice: string;
   readonly response: Uint8Array;
 };
@@ -40,7 +40,7 @@ export type Group = {
   readonly lastNumber: number;
   readonly welcomes: readonly WaitingWelcome[];
   readonly ended: readonly EndedEpoch[];
-  /** By leaf. */
+  /** The numbers of texts that were read, by leaf. */
   readonly seen: ReadonlyMap<string, SeenNumbers>;
   readonly invitations: readonly IssuedInvitation[];
 };
@@ -55,8 +55,8 @@ export type Change =
 export type Newcomer = { readonly keyPackage: Uint8Array; readonly route: PackageRoute };
 
 /**
- * A commit of this device, and the state to which it leads. Nobody can process their own commit: without that state, the device
- * would be out of the group as soon as the others have followed.
+ * A commit of this device, and the state to which it leads. A device cannot process its own commit: without that state, it would be out of
+ * the group as soon as the others have followed.
  */
 export type PendingCommit = {
   readonly change: Change;
@@ -68,9 +68,9 @@ export type PendingCommit = {
 export type WaitingText = {
   readonly number: number;
   readonly body: Uint8Array;
-  /** As it goes out in this epoch. */
+  /** The text as it goes out in this epoch. */
   readonly envelope: Uint8Array | null;
-  /** Who has still to get it. Null until it is first encrypted. */
+  /** The members who have still to get the text. Null until it is first encrypted. */
   readonly to: readonly string[] | null;
 };
 

@@ -36,7 +36,7 @@ test('an invitation is for one device of one person, as its inviter has signed i
   expect(() => engine.prepareAdminInvitationIntroduction(ben.platform, T, invitation)).toThrow(malformed);
 });
 
-test('it takes one answer, which only the inviter can open', async () => {
+test('an invitation takes one answer, which only the inviter can open', async () => {
   const { ann, ben } = await annWithGroup();
   const { id, invitation } = await ann.issue(ben);
   const [first, second] = [await ben.accept(invitation, ann), await ben.accept(invitation, ann)];

@@ -34,8 +34,8 @@ import type {
 } from './types.ts';
 
 /**
- * How somebody gets in. An admin's device signs an invitation for one device of one person. That device answers with a package that
- * only the inviter can open, and with it the admin adds it to the group.
+ * How a guest gets into a group. An admin's device signs an invitation for one device of one person. That device answers with a package
+ * that only the inviter can open, and with it the admin adds it to the group.
  */
 
 /** Home servers keep no package for longer. */

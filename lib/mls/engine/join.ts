@@ -7,8 +7,8 @@ import { placesOf } from './pending-commit.ts';
 import { adminsOf } from './roles.ts';
 
 /**
- * Null unless it leads into the group of the invitation, and whoever invited has sent it, as an admin there. Every member gets to know
- * the guest's package, and could make a group with it that looks the same.
+ * Opens a Welcome. Null unless it leads into the group of the invitation, and the inviter has sent it, as an admin there. Every member gets
+ * to know the guest's package, and could make a group with it that looks the same.
  */
 export async function joinWithWelcome(
   session: SessionState,

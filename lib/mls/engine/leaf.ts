@@ -10,10 +10,10 @@ import {
   splitLeafBinding,
 } from '../formats/leaf-binding.ts';
 
-/** A leaf's credential is its whole signed binding. Trees are read again and again, each binding once. */
+/** The bindings that were read before. A leaf's credential is its whole signed binding, and trees are read again and again. */
 const bindings = new WeakMap<Credential, LeafBinding>();
 
-/** Whose leaf it is. That this holds was checked when it came into the tree. */
+/** The binding of a leaf. It was checked when the leaf came into the tree. */
 export function bindingOf(credential: Credential): LeafBinding {
   const known = bindings.get(credential);
   if (known) return known;
@@ -24,8 +24,8 @@ export function bindingOf(credential: Credential): LeafBinding {
 }
 
 /**
- * Asked for every newcomer, for every update and, by whoever joins, for everybody. So it says nothing of the time: one member whose
- * binding has run out would keep all others from joining.
+ * Whether a credential is sound. Asked for every newcomer, for every update and, by a newcomer, for all members. So it does not depend on
+ * the time: one member whose binding has run out would keep all others from joining.
  */
 export async function isSoundCredential(credential: Credential, signatureKey: Uint8Array): Promise<boolean> {
   try {
@@ -43,7 +43,7 @@ export async function isSoundCredential(credential: Credential, signatureKey: Ui
   }
 }
 
-/** At the time that a commit names: every member has to come to the same answer, whatever their clocks say. */
+/** Whether a binding is good at the time that a commit names: every member has to come to the same answer, whatever their clock says. */
 export function isGoodAt(binding: LeafBinding, at: number): boolean {
   try {
     checkLeafBinding(binding, { now: at, revoked: [] });
@@ -54,7 +54,7 @@ export function isGoodAt(binding: LeafBinding, at: number): boolean {
   }
 }
 
-/** By the leaf's place, counted without the nodes between. */
+/** The leaves by their place, counted without the nodes between. */
 export const leavesOf = (tree: RatchetTree): Map<number, LeafBinding> =>
   new Map(
     tree.flatMap((node, index) =>

@@ -66,7 +66,7 @@ export async function createLeafPackage(signedBinding: Uint8Array, keys: LeafKey
     proposals: [],
     credentials: ['basic' as const],
   };
-  // whoever made the keys wipes theirs
+  // the caller wipes its own keys
   const own = { ...keys, signKey: keys.signKey.slice() };
   // how long it holds, the binding says, by a clock on which the group agrees
   return generateKeyPackageWithKey(credential, capabilities, defaultLifetime, [], own, await loadSuite());
@@ -121,7 +121,7 @@ export async function makeCommit(
 
 type TakenCommit = { readonly isAccepted: boolean; readonly state: ClientState };
 
-/** Another member's commit. Whatever the rules forbid, or nobody can read, leaves the group in its epoch. */
+/** Takes another member's commit. One that the rules forbid, or that no member can read, leaves the group in its epoch. */
 export async function takeCommit(state: ClientState, envelope: Uint8Array): Promise<TakenCommit> {
   const refused = { isAccepted: false, state };
   const message = readPrivate(state, envelope);
@@ -145,7 +145,7 @@ export async function takeCommit(state: ClientState, envelope: Uint8Array): Prom
   return holds ? { isAccepted: true, state: result.newState } : refused;
 }
 
-/** In its newer epochs, a group still reads what was written in an old one. `old` has the chains of keys as they are now. */
+/** Lets a group read in its newer epochs what was written in an old one. `old` has the chains of keys as they are now. */
 export const withEndedEpoch = (next: ClientState, old: ClientState): ClientState => ({
   ...next,
   historicalReceiverData: new Map(
@@ -203,8 +203,8 @@ export async function decryptText(state: ClientState, envelope: Uint8Array): Pro
 }
 
 /**
- * As it goes out. The name of the group stays here: by that, a home server would know all mailboxes of a group for its whole life. The
- * message still opens in that group alone.
+ * Writes a message as it goes out, without the name of its group: by that, a home server would know all mailboxes of a group for its whole
+ * life. The message still opens in that group alone.
  */
 export function envelopeOf(message: MLSMessage): Uint8Array {
   if (message.wireformat !== 'mls_private_message') throw new Error('Members write to each other in private alone.');

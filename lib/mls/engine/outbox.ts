@@ -8,11 +8,11 @@ import type { Destination, OutboxRecord } from './types.ts';
 import { numberBytes } from './witness-messages.ts';
 
 /**
- * What waits to be sent: the own commit first, until its slot is decided, then Welcomes, then for each member their oldest text, for
- * each their second one, and so on. A round takes the first 64, and those for one full mailbox would stop all others for good.
+ * The records that wait to be sent: this device's commit first, until its slot is decided, then Welcomes, then for each member their oldest
+ * text, for each their second one, and so on. A round takes the first 64, and those for one full mailbox would stop all others for good.
  *
- * A text written while an own commit waits stays a text until that is decided: whoever the commit removes could read it. One that
- * still waits when its epoch ends is encrypted again in the next, for those who lack it and are still in.
+ * A text written while a commit waits stays a text until the commit is decided: the member whom it removes could read the text. One that
+ * still waits when its epoch ends is encrypted again in the next, for members who lack it and are still in.
  */
 
 const MOST_TEXTS = 512;
@@ -122,7 +122,7 @@ export function withoutDelivered({ group, homeBox }: { group: Group; homeBox: st
 }
 
 function withoutRecord(group: Group, sent: Destination): Group {
-  if (sent.type === 'CommitSlot') return group; // a home server may lose it before anybody has read it
+  if (sent.type === 'CommitSlot') return group; // a home server may lose the record before its reader has it
   if (sent.type === 'Welcome') {
     return { ...group, welcomes: group.welcomes.filter(({ route }) => route.packageId !== sent.packageId) };
   }

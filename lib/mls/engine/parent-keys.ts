@@ -7,14 +7,14 @@ import { isSameBytes } from '../../crypto/bytes.ts';
 type Hash = CiphersuiteImpl['hash'];
 
 /**
- * Whether each key above the leaves was made by a member below it, and is known to all below it but those that it names as added since
- * (RFC 9420, 7.9.2). Otherwise, somebody could read on who is no longer in the group. The library does not look at whom a key names.
+ * Whether each key above the leaves was made by a member below it, and is known to all below it but those that it names as added since (RFC
+ * 9420, 7.9.2). Otherwise a removed member could read on. The library does not check whom a key names.
  */
 export async function areParentKeysProven(tree: RatchetTree, hash: Hash): Promise<boolean> {
   for (const [at, node] of tree.entries()) {
     if (node?.nodeType !== 'parent') continue;
     const added = node.parent.unmergedLeaves.map((leaf) => 2 * leaf);
-    // the keys to which a secret is sealed so that everybody on one side gets it
+    // the keys to which a secret is sealed so that all members on one side get it
     const sides = [left, right].map((side) => resolution(tree, side(toNodeIndex(at))) as number[]);
     if (!added.every((leaf) => sides.some((side) => side.includes(leaf)))) return false;
     const isProven = await Promise.all(
@@ -28,7 +28,10 @@ export async function areParentKeysProven(tree: RatchetTree, hash: Hash): Promis
   return true;
 }
 
-/** Whoever makes new keys puts the hash of each into the one below it, and that of the lowest into the leaf that they sign. */
+/**
+ * Whether a node names the key above it. A member who makes new keys puts the hash of each into the one below it, and that of the lowest
+ * into the leaf that they sign.
+ */
 async function namesKeyAbove(tree: RatchetTree, at: number, hash: Hash): Promise<boolean> {
   const named = hashNamedBy(tree[at]);
   if (!named) return false;

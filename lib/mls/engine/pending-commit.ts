@@ -67,13 +67,13 @@ export async function settleSlot(group: Group, envelope: Uint8Array, now: number
   return { group: await sealTexts({ ...next, pending: again }), isAccepted: true, events: [...events, told] };
 }
 
-/** Whoever was first had no right to it, so the next one counts. */
+/** Moves on to the next attempt of a slot, when the member who was first had no right to the commit. */
 export const nextAttempt = (group: Group, attempt = group.attempt + 1): Group => ({ ...group, attempt });
 
 export const redeposited = ({ pending, places, attempt }: Group, next = attempt + 1): readonly GroupEvent[] =>
   pending ? [{ type: 'CommitRedeposited', slot: slotOf(places), attempt: next }] : [];
 
-/** What an epoch begins with, for whoever follows into it or joins in it. */
+/** The secret from which the mailboxes and slots of an epoch are derived, for members who follow into it and for newcomers. */
 export const placesOf = (state: ClientState): Promise<Uint8Array> => exportSecret(state, 'quendle places');
 
 async function enterEpoch(group: Group, state: ClientState, now: number): Promise<Group> {

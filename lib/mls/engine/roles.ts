@@ -5,11 +5,11 @@ import type { LeafBinding } from '../formats/leaf-binding.ts';
 import { bindingOf, isGoodAt, leavesOf } from './leaf.ts';
 
 /**
- * Who may change a group. The admins stand in it, by their leaves. Every member judges every commit by these rules, and only by what
- * all of them have: whoever came to another answer would be out of the group.
+ * The rules by which a group may change. The admins stand in it, by their leaves. Every member judges every commit by these rules, and only
+ * by data that all of them have: a member who came to another answer would be out of the group.
  */
 
-/** Of those that RFC 9420 leaves for private use. */
+/** The number of the extension that names the admins, from the range that RFC 9420 leaves for private use. */
 export const ADMINS_EXTENSION = 0xf5a1;
 
 const LABEL = utf8('quendle.group-admins.v1');
@@ -24,8 +24,8 @@ export const adminsExtension = (leafIds: readonly string[]): Extension => ({
 });
 
 /**
- * In ascending order. The group still names those who were removed since: a commit that removes somebody cannot change its extensions
- * as well, since the library then encrypts the new keys for a group that has the old ones.
+ * The admins' leaves, in ascending order. The group still names admins who were removed since: a commit that removes a member cannot change
+ * its extensions as well, since the library then encrypts the new keys for a group that has the old ones.
  */
 export function adminsOf({ groupContext, ratchetTree }: Before): readonly string[] {
   const leafIds = new Set(Array.from(leavesOf(ratchetTree).values(), ({ leafId }) => leafId));
@@ -73,7 +73,7 @@ export function mayChange(before: Before, sender: number, proposals: readonly Pr
   const leafIds = new Set(all.map(({ leafId }) => leafId));
   return (
     leafIds.size === all.length &&
-    // whoever was an admin comes back without that right
+    // a former admin comes back without that right
     newcomers.every((newcomer) => !named.includes(newcomer.leafId) && isWelcome(newcomer, author, at)) &&
     admins.some((admin) => leafIds.has(admin)) &&
     (admins === named || admins.every((admin) => leafIds.has(admin)))

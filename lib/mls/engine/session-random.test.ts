@@ -9,7 +9,7 @@ import { othersIn, ownLeafOf } from './leaf.ts';
 import { decodeSnapshot } from './snapshot.ts';
 import type { GroupEvent, NewSession, Step } from './types.ts';
 
-// nobody forges anything here, and checking these signatures takes longer than all else
+// no signature is forged here, and checking them takes longer than all else
 vi.mock('../../crypto/nostr-keys.ts', async (original) => ({
   ...(await original<object>()),
   verifyDigest: () => true,
@@ -26,12 +26,12 @@ class Killed extends Error {}
 class Offline extends Error {}
 
 type Chance = (probability: number) => boolean;
-/** One device's time in the group. Whoever is removed and comes back has another leaf. */
+/** One device's time in the group. A removed member who comes back has another leaf. */
 type Stay = { readonly leafId: string; readonly device: Device; readonly events: readonly GroupEvent[] };
 type Sent = {
   readonly text: string;
   readonly author: string;
-  /** Who was in, as far as the author knew. */
+  /** The members, as far as the author knew them. */
   readonly to: readonly string[];
   /** What the author wanted to change just then. */
   readonly change: Change | null;
@@ -166,7 +166,7 @@ async function play(random: () => number): Promise<void> {
   await check(stays, sent);
 }
 
-/** On a good line, with room for all. */
+/** Lets all rounds end on a good line, with room for all records. */
 async function finish(devices: readonly Device[], world: World): Promise<void> {
   world.box.capacity = Number.POSITIVE_INFINITY;
   const inGroups = devices.filter(({ stored }) => stored);
@@ -200,7 +200,7 @@ async function check(stays: readonly Stay[], sent: readonly Sent[]): Promise<voi
         continue;
       }
       expect(found.author).toBe(author);
-      // whoever comes in by a change that was under way gets it, too
+      // a newcomer who joins by a change that was under way gets it, too
       expect(to.includes(leafId) || change !== null, text).toBe(true);
       const wasToGo = change?.type === 'Remove' && change.leafId === leafId;
       if (wasToGo) expect(hasGivenUp(author, stays), text).toBe(true);
@@ -212,7 +212,7 @@ async function check(stays: readonly Stay[], sent: readonly Sent[]): Promise<voi
 const hasGivenUp = (author: string, stays: readonly Stay[]): boolean =>
   stays.some(({ leafId, events }) => leafId === author && events.some(({ type }) => type === 'CommitDropped'));
 
-test(`nobody falls out, and each text is read once by those who are in (seed ${SEED})`, async () => {
+test(`no member falls out, and each member reads each text once (seed ${SEED})`, async () => {
   const random = seededRandom(SEED);
   for (let run = 0; run < RUNS; run++) await play(random);
 });

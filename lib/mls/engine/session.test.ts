@@ -42,7 +42,7 @@ const membersOf = (device: Device) => device.read(({ members }) => members.map((
 const personas = (...devices: readonly Device[]) => devices.map(({ persona }) => persona).sort();
 const changesOf = ({ events }: Device) => events.filter(({ type }) => type.startsWith('Commit'));
 
-test('who was removed reads nothing that was written after, not even before the others heard of it', async () => {
+test('a removed member reads nothing that was written after, not even before the others heard of the removal', async () => {
   const { all, rounds } = await groupOf(3);
   const [ann, ben, cem] = all as [Device, Device, Device];
   await ben.say('for all');
@@ -57,7 +57,7 @@ test('who was removed reads nothing that was written after, not even before the 
   await expect(cem.say('still there?')).rejects.toEqual(refused('NotActive'));
 });
 
-test('who was removed writes there no more, though their old keys still open old mailboxes', async () => {
+test('a removed member can no longer write, though their old keys still open old mailboxes', async () => {
   const { world, all, rounds } = await groupOf(3);
   const [ann, ben, cem] = all as [Device, Device, Device];
   const { stored } = cem;
@@ -106,7 +106,7 @@ test('a change that the home server has lost goes out again', async () => {
   expect([await membersOf(ben), ben.heard]).toEqual([personas(ann, ben), ['without Cem']]);
 });
 
-test('whoever comes late gets in, however the group has changed before', async () => {
+test('a newcomer gets in late, however the group has changed before', async () => {
   const { world, all, rounds } = await groupOf(4);
   const [ann, , , dan] = all as [Device, Device, Device, Device];
   const [eve, fay, gus] = [new Device(world), new Device(world), new Device(world)];
@@ -175,7 +175,7 @@ type Forged = {
   readonly identity?: Uint8Array;
   readonly capabilities?: Partial<Capabilities>;
   readonly extensions?: Extension[];
-  /** With which others encrypt for this leaf from then on. */
+  /** The key with which others encrypt for this leaf from then on. */
   readonly encryptionKey?: Uint8Array;
 };
 
@@ -222,7 +222,7 @@ const encryptionKeyOf = (device: Device): Uint8Array => {
   return node?.nodeType === 'leaf' ? node.leaf.hpkePublicKey : new Uint8Array();
 };
 
-/** A binding that `signer` vouches for, over the keys of somebody's leaf. */
+/** A binding that `signer` vouches for, over the keys of another device's leaf. */
 async function bindingFor(leaf: Device, signer: Device, leafId?: string): Promise<Uint8Array> {
   const own = await leaf.read(({ ownLeafId }) => ownLeafId);
   const signatureKey = ownLeafOf(groupOn(leaf).state)?.signatureKey ?? '';
@@ -266,7 +266,7 @@ test.each([
     }),
   ],
 ] satisfies [string, (group: Forging) => Promise<Forged>][])(
-  'nobody follows when %s, and the next change holds',
+  'no member follows when %s, and the next change holds',
   async (_, forged) => {
     const { world, all, leafIds, rounds } = await groupOf(4);
     const [ann, ben, cem, dan] = all as [Device, Device, Device, Device];
@@ -279,7 +279,7 @@ test.each([
   },
 );
 
-test('a guest whose package the others would refuse is not added, or the admin would be alone from then on', async () => {
+test('a guest is not added whose package the others would refuse: the admin would be alone from then on', async () => {
   const { world, all } = await groupOf(3);
   const [ann, guest] = [all[0] as Device, new Device(world)];
   const capability = await ann.invite(guest);
@@ -296,7 +296,7 @@ test('a guest whose package the others would refuse is not added, or the admin w
   await ann.step((session) => session.add(T, [capability]));
 });
 
-test('weeks later what was sent can still be read, and whoever has lapsed keeps nobody from joining', async () => {
+test('members can read messages weeks later, and one whose binding has run out keeps no guest from joining', async () => {
   const { world, all, rounds } = await groupOf(3);
   const [ann, ben, cem] = all as [Device, Device, Device];
   await ben.say('before the holidays');
@@ -325,7 +325,7 @@ test('a full mailbox holds up nobody else, and gets the rest once it has been re
   world.box.capacity = 4;
   await settle([ann, cem, ann, cem, ann, cem], world, 1);
   expect([ben.heard, cem.heard]).toEqual([[], texts]);
-  // those that still wait are for Ben, in an epoch of their own
+  // the texts that still wait are for Ben, in an epoch of their own
   await ann.update();
   await rounds();
   await rounds();
@@ -343,7 +343,7 @@ test('each number of a device counts once, and none that is older than all that 
   expect(again && withNumber(again, 999)).toBeNull();
 });
 
-test('what a home server says counts only with its signature, for this slot and this envelope', async () => {
+test('the answer of a home server counts only with its signature, for this slot and this envelope', async () => {
   const { world, all } = await groupOf(2);
   const [ann, ben] = all as [Device, Device];
   await ann.update();
@@ -382,7 +382,7 @@ test('an attempt for which nothing will ever come is passed over, and the own co
   expect(await slotOfAnn()).toMatchObject({ attempt: 3 });
 });
 
-test('whoever comes back when the home server has forgotten their own change still has it', async () => {
+test('a member who comes back when the home server has forgotten their own change still has it', async () => {
   const { world, all } = await groupOf(2);
   const [ann] = all as [Device, Device];
   await ann.update();

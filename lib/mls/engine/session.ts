@@ -35,7 +35,7 @@ type OpenedSession = {
 };
 
 const NOT_JOINED = '0'.repeat(64);
-/** When an epoch ends here, somebody's round may be under way that still writes into it. */
+/** How long after its end an epoch is still written into: another member's round may be under way. */
 const STILL_WRITTEN_SECONDS = 3600;
 const NOTHING: Step = { snapshot: null, events: [], outbound: [] };
 
@@ -272,7 +272,7 @@ const refused = (type: 'Now' | 'Keep'): ProcessStep => ({ ...NOTHING, ack: { typ
 const isFromHome = (state: SessionState, { homeBox, installation }: Delivery): boolean =>
   homeBox === state.homeBox && installation === state.installation;
 
-/** Whoever is done with a session wipes its memory. */
+/** Copies a record: the caller that ends a session wipes its memory. */
 const copied = (record: OutboxRecord): OutboxRecord => ({ ...record, envelope: record.envelope.slice() });
 
 function watched({ joining, group, homeBox, ownLeafId }: SessionState): readonly WatchEntry[] {

@@ -122,7 +122,7 @@ export function encodeSnapshot(full: SessionState): Uint8Array {
   return encode(snapshot[0])({ version: VERSION, session: { ...full, group: kept }, nodes: table.nodes() });
 }
 
-/** The session uses these very bytes: whoever wipes theirs hands in a copy. */
+/** Reads a snapshot. The session uses these very bytes: a caller that wipes its own hands in a copy. */
 export function decodeSnapshot(snapshotBytes: Uint8Array): SessionState {
   const found = readSnapshot(snapshotBytes);
   if (!found) throw engineError('SnapshotMalformed');

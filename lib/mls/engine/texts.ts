@@ -4,17 +4,17 @@ import { decryptText } from './mls.ts';
 import type { GroupEvent } from './types.ts';
 import { readNumber } from './witness-messages.ts';
 
-/** Texts come again when their `ack` or the answer to whoever sent them was lost. Their device numbers them, so each counts once. */
+/** A text comes again when its `ack`, or the answer to its sender, was lost. The sender's device numbers texts, so each counts once. */
 
 const NUMBER_BYTES = 8;
-/** As many texts can wait in a device's outbox. */
+/** The number of texts that are remembered. As many can wait in a device's outbox. */
 const NUMBERS_KEPT = 512;
 const ALL = (1n << BigInt(NUMBERS_KEPT)) - 1n;
 
-/** Whoever was removed has the keys of old epochs, and could write there for as long as somebody reads. */
+/** How long texts of an old epoch are read. A removed member has its keys, and could write there as long as it is read. */
 const LAST_WORDS_SECONDS = 86_400;
 
-/** Null for what nobody here can read, also since it was read before. */
+/** Null for a text that this device can't read, or no longer can because it was read before. */
 export async function receiveText(
   group: Group,
   now: number,

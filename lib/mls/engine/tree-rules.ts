@@ -5,14 +5,14 @@ import { toHex } from '../../crypto/bytes.ts';
 import { ADMINS_EXTENSION } from './roles.ts';
 
 /**
- * What a group's tree may hold. The library asks some of this only of the tree that the next change finds, and of the author of that
- * change not at all: whoever brought in a key twice would put out of the group whoever changes it next.
+ * The rules for a group's tree. The library checks some of this only in the tree that the next change finds, and never for the author of
+ * that change: a member who brought in a key twice would put the next author out of the group.
  */
 
 const KEY_BYTES = 32;
 /** Every member keeps it, and every newcomer gets it. */
 const MOST_LEAF_BYTES = 16_384;
-/** With empty places. No Welcome has room for more members, and each place costs a newcomer time, even an empty one. */
+/** The most places in a tree, empty ones included. No Welcome has room for more members, and each place costs a newcomer time. */
 const MOST_LEAVES = 2048;
 
 /** Each key once, and all leaves such that the others can go on with them. */
@@ -27,7 +27,7 @@ export function isSoundTree(tree: RatchetTree): boolean {
   );
 }
 
-/** The same of what a commit has made of a tree. Every member comes to the same answer. */
+/** Whether a commit leaves the tree sound. Every member comes to the same answer. */
 export async function isSoundChange(before: RatchetTree, after: RatchetTree, suite: CiphersuiteImpl): Promise<boolean> {
   if (!isSoundTree(after)) return false;
   const known = new Set(before);
@@ -52,7 +52,10 @@ function isSoundNode(node: Node): boolean {
   );
 }
 
-/** With some points of the curve nobody can agree on a secret. One of them in a tree, and no commit can be made. */
+/**
+ * Whether secrets can be sealed to this key. With some points of the curve there is no common secret: with one of them in a tree, no commit
+ * could be made.
+ */
 async function takesSecrets(key: Uint8Array, { hpke }: CiphersuiteImpl): Promise<boolean> {
   try {
     const nothing = new Uint8Array();

@@ -2,19 +2,19 @@ import type { AdminInvitationContext } from '../formats/invitation-context.ts';
 import type { PersonCredential } from '../formats/person-credential.ts';
 
 /**
- * What this program needs of an engine for private groups. The engine is a module of its own, which only some builds have: who uses
- * one gets it handed in.
+ * What this program needs of an engine for private groups. The engine is a module of its own, which only some builds have: callers get it
+ * handed in.
  *
- * Keys, digests and identifiers are 32 bytes. What counts changes is `bigint`, since it has 64 bits.
+ * Keys, digests and identifiers are 32 bytes. Numbers that count changes are `bigint`, since they have 64 bits.
  */
 export type QmlsEngine = {
-  /** `staged` is the list that was last sent to the witness, as long as nobody knows what became of it. */
+  /** `staged` is the list that was last sent to the witness, as long as its answer has not come. */
   openCoordinator(
     state: Uint8Array,
     active: readonly CustodyObject[],
     staged: readonly CustodyObject[] | null,
   ): Coordinator;
-  /** The first state of an installation, which holds nothing yet. Its witness gets to know it by the digest. */
+  /** Makes the first state of an installation, which holds nothing yet. Its witness learns the digest of that state. */
   coordinatorGenesis(genesis: Genesis): { readonly state: Uint8Array; readonly digest: Uint8Array };
   coordinatorObjectHash(sealed: Uint8Array): Uint8Array;
 };
@@ -41,44 +41,44 @@ export type SessionMark = { readonly session: Uint8Array; readonly generation: b
 export type WitnessAnswer =
   { readonly type: 'receipt'; readonly receipt: Uint8Array } | { readonly type: 'refused' | 'unavailable' };
 
-/** What follows from an answer of the witness. */
+/** What the installation does after an answer of the witness. */
 export type Decision =
   { readonly type: 'active' | 'resend' | 'promote' | 'wait' } | { readonly type: 'fenced'; readonly reason: string };
 
-/** Knows whether what this installation holds is the newest. Its `state` is to be stored after every answer. */
+/** Decides whether what this installation holds is the newest. Its `state` has to be stored after every answer. */
 export interface Coordinator {
   readonly state: Uint8Array;
   /** Why this installation may never be used again. */
   readonly fenced: string | null;
-  /** The installation was given up, and it is not known yet that its witness has retired it. */
+  /** Whether the installation was given up, and its witness may not have retired it yet. */
   readonly retiring: boolean;
-  /** The last answer was a refusal: the witness does not know this subject or writer. */
+  /** Whether the last answer was a refusal: the witness does not know this subject or writer. */
   readonly refused: boolean;
 
   /** Requests to the witness have 1 to 256 bytes. */
   read(): Uint8Array;
   onRead(answer: WitnessAnswer): Decision;
-  /** To be sent as an advance, when that was decided. */
+  /** The request to send as an advance, once a decision said "resend". */
   resend(): Uint8Array;
   onAdvance(answer: WitnessAnswer): Decision;
 
   /** Throws an `EngineError`: "Unchanged" or "SequenceExhausted". */
   stage(objects: readonly CustodyObject[]): Staged;
-  /** Only when that was decided. */
+  /** What holds from now on. To be called only once a decision said "promote". */
   promote(): Promotion;
   sessionMarks(): readonly SessionMark[];
 
-  /** This installation is given up, whatever it held. */
+  /** Gives up this installation, whatever it held. */
   installationReplaced(): void;
-  /** Null when nothing has to be found out. */
+  /** A question to the witness whether it has retired an installation that was given up. Null when that is known. */
   retiringRead(): Uint8Array | null;
   onRetiringRead(answer: WitnessAnswer): void;
 }
 
-/** The state is stored before the request is asked for: what was sent must never be unknown here. */
+/** A request to the witness. The caller stores the state before asking for the request: what was sent must never be unknown here. */
 export type Staged = { readonly state: Uint8Array; staged(): Uint8Array };
 
-/** The state is stored before anybody acts on the marks. */
+/** What the witness has confirmed. The caller stores the state before anything acts on the marks. */
 type Promotion = { readonly state: Uint8Array; promoted(): readonly SessionMark[] };
 
 export type EngineErrorCode = 'CoordinatorMalformed' | 'Unchanged' | 'SequenceExhausted' | GroupErrorCode;
@@ -87,7 +87,7 @@ export type GroupErrorCode =
   | 'SnapshotMalformed'
   | 'InvitationMalformed'
   | 'ResponseMalformed'
-  /** The invitation has another answer already. */
+  /** The invitation already has another answer. */
   | 'ResponseDiffers'
   | 'CapabilitiesMalformed'
   | 'ReceiptInvalid'
@@ -98,15 +98,15 @@ export type GroupErrorCode =
   | 'UnknownRecord'
   | 'TooLarge';
 
-/** Comes from another module: told apart by `code`, never by a class. */
+/** An error of the engine. It comes from another module, so callers tell it apart by `code`, never by its class. */
 export type EngineError = Error & { readonly kind: 'engine'; readonly code: EngineErrorCode };
 
 /**
- * The engine's second half: groups. Identifiers are 64 hex digits, times whole seconds. What it is given may be wiped as soon as a
- * call has ended, and what it gives belongs to the caller.
+ * The engine's second half: groups. Identifiers are 64 hex digits, times whole seconds. A caller may wipe what it handed in as soon as a
+ * call has ended, and owns what it gets.
  */
 export type GroupEngine = {
-  /** Throws an `EngineError` for a snapshot that it did not make. */
+  /** Opens a stored session. Throws an `EngineError` for a snapshot that the engine did not make. */
   openAdminInvitationSession(
     id: string,
     snapshot: Uint8Array,
@@ -118,7 +118,7 @@ export type GroupEngine = {
     binding: BindingTerms,
     installation: string,
   ): Promise<CreatePreparation>;
-  /** Throws an `EngineError` unless the invitation is for this device, from that person, and still good. */
+  /** Begins to accept an invitation. Throws an `EngineError` unless it is for this device, from that inviter, and still good. */
   prepareAdminInvitationCapability(
     platform: Platform,
     now: number,
@@ -126,22 +126,22 @@ export type GroupEngine = {
     invitation: Uint8Array,
     inviter: string,
   ): Promise<JoinPreparation>;
-  /** Throws an `EngineError` unless whoever it names as inviter has signed it. */
+  /** Reads an invitation. Throws an `EngineError` unless the inviter named there has signed it. */
   inspectAdminInvitation(now: number, invitation: Uint8Array): InspectedInvitation;
-  /** For the inviter, to open what the guest answers. */
+  /** Prepares the inviter's device to open the guest's answer. */
   prepareAdminInvitationIntroduction(platform: Platform, now: number, invitation: Uint8Array): IntroductionPreparation;
-  /** Gives the installation of a home server that has answered what it can do. */
+  /** Reads a home server's answer about what it can do, and gives its installation. */
   parseCapabilities(body: Uint8Array): string;
 };
 
-/** Whose device it is that acts. */
+/** The device that acts. */
 export type Platform = {
   readonly device: string;
-  /** By which it agrees on keys with others. */
+  /** The public key by which the device agrees on keys with others. */
   readonly rendezvousKey: string;
 };
 
-/** What the device's next leaf binding says. */
+/** The terms of the device's next leaf binding. */
 export type BindingTerms = {
   readonly credential: PersonCredential;
   readonly device: string;
@@ -149,10 +149,10 @@ export type BindingTerms = {
   readonly expiresAt: number;
 };
 
-/** Where a snapshot was found. Only what never left its place may go on: a copy would use keys a second time. */
+/** Where a snapshot was found. Only one that never left its place may go on: a copy would use keys a second time. */
 export type RestartClass = 'TrustedLocalRestart' | 'DetectedImport' | 'DetectedClone' | 'DetectedStateLoss';
 
-/** To be signed by the device. `operation` names what the engine is doing. */
+/** A request that the device signs. `operation` names what the engine is doing. */
 export type SignRequest = {
   readonly operation: string;
   readonly body: Uint8Array;
@@ -160,7 +160,7 @@ export type SignRequest = {
   readonly expiresAt: number;
 };
 
-/** Wants the secret of 32 bytes that this device has in common with another's rendezvous key. */
+/** A request for the secret of 32 bytes that this device has in common with another device's rendezvous key. */
 export type KeyAgreementRequest = { readonly operation: string; readonly peer: string; readonly expiresAt: number };
 
 interface CreatePreparation {
@@ -180,13 +180,13 @@ export type NewSession = { readonly session: MlsSession; readonly step: Step };
 
 export interface IntroductionPreparation {
   readonly ecdhRequest: KeyAgreementRequest;
-  /** Throws an `EngineError` for an answer that is not from the guest of this invitation. */
+  /** Opens the guest's answer. Throws an `EngineError` unless it comes from the guest of this invitation. */
   openCapability(secret: Uint8Array, response: Uint8Array): Promise<Capability>;
 }
 
 export type InspectedInvitation = { readonly contextBytes: Uint8Array; readonly context: AdminInvitationContext };
 
-/** With which one device can be added to one group. */
+/** A guest's keys and route, with which their device can be added to one group. */
 export type Capability = { readonly info: CapabilityInfo; readonly keyPackage: Uint8Array };
 
 type CapabilityInfo = {
@@ -198,7 +198,7 @@ type CapabilityInfo = {
   readonly route: PackageRoute;
 };
 
-/** How the Welcome gets to a newcomer. */
+/** How the Welcome reaches a newcomer. */
 export type PackageRoute = {
   readonly packageId: string;
   readonly welcomeMailbox: string;
@@ -208,9 +208,9 @@ export type PackageRoute = {
 };
 
 /**
- * One group, as one device has it. A call that changes it gives a snapshot of the next generation, which holds whatever goes out
- * because of it: it has to be stored before anything is sent. Changes of who is in wait beside the old state until the home server
- * has said whose came first.
+ * One group, as one device has it. A call that changes the group gives a snapshot of the next generation, which holds all that goes out
+ * because of the call: the caller has to store it before anything is sent. Changes of membership wait beside the old state until the home
+ * server has said which came first.
  */
 export interface MlsSession {
   readonly id: string;
@@ -219,20 +219,20 @@ export interface MlsSession {
   readonly ackedGeneration: bigint;
   readonly profile: 'InvitationAdmins2';
   readonly groupId: string;
-  /** Null before it has joined. */
+  /** The installation of the home server. Null before this device has joined. */
   readonly installation: string | null;
-  /** Zeros before it has joined. */
+  /** The key of the home server. Zeros before this device has joined. */
   readonly homeBox: string;
   readonly phase: Phase;
-  /** Null when it is in no group. */
+  /** Null when this device is in no group. */
   readonly epoch: bigint | null;
   readonly ownLeafId: string;
   readonly members: readonly GroupMember[];
-  /** What to read, in this order. */
+  /** The mailboxes and slots to read, in this order. */
   readonly watchList: readonly WatchEntry[];
-  /** What to send, in this order, and no more than a round could take. */
+  /** The records to send, in this order, and no more than a round could take. */
   readonly outbox: readonly OutboxRecord[];
-  /** The own binding has run out: others would take no change from here. */
+  /** Whether this device's binding has run out: other members would take no change from it. */
   updateRequired(now: number): boolean;
   getCurrentAdminRolesV1(): AdminRoles;
 
@@ -240,33 +240,36 @@ export interface MlsSession {
   process(now: number, delivery: Delivery): Promise<ProcessStep>;
   add(now: number, capabilities: readonly Capability[]): Promise<Step>;
   remove(now: number, leafId: string): Promise<Step>;
-  /** Counts only while the admins are still those of `commitment`. */
+  /** Changes the admins. Counts only while the admins are still those of `commitment`. */
   setAdminRolesV1(now: number, commitment: string, adminLeafIds: readonly string[]): Promise<Step>;
   prepareUpdate(now: number, binding: BindingTerms): SignRequest;
   completeUpdate(now: number, request: SignRequest, signature: string): Promise<Step>;
 
-  /** The rendezvous key is that of this device. */
+  /** Begins an invitation for a guest. The rendezvous key is that of this device. */
   prepareAdminInvitation(
     now: number,
     rendezvousKey: string,
     guest: Guest,
   ): SignRequest & { readonly context: AdminInvitationContext };
   completeAdminInvitation(now: number, request: SignRequest, signature: string): Promise<Step>;
-  /** Null for one that has run out. */
+  /** An invitation that this device has issued. Null when it has run out. */
   issuedInvitation(invitationId: string): Uint8Array | null;
-  /** What this guest answers to the inviter. */
+  /** The answer that this guest sends to the inviter. */
   invitationResponse(): Uint8Array;
-  /** An invitation takes one answer. The same once more changes nothing. */
+  /** Notes a guest's answer. An invitation takes one answer; the same once more changes nothing. */
   recordInvitationResponse(now: number, invitationId: string, response: Uint8Array): Promise<Step>;
 
   tick(now: number): Promise<Step>;
   observeInstallation(installation: string): Promise<Step>;
   outboundDelivered(recordIds: readonly string[]): Promise<Step>;
-  /** What the home server has signed when the commit came. It is decided only by `process`, with the envelope that came first. */
+  /**
+   * Takes in the receipt that the home server signed when the commit came. The commit is decided only by `process`, with the envelope that
+   * came first.
+   */
   depositResult(receipt: Uint8Array): Promise<Step>;
-  /** "Expired": the home server knows which commit came first, and has it no more. */
+  /** Takes in what the home server says of a slot. "Expired": it knows which commit came first, and no longer has it. */
   slotStatus(now: number, attempt: number, status: 'Void' | 'Expired', receipt: Uint8Array): Promise<Step>;
-  /** Nothing came from this mailbox. */
+  /** Notes that a mailbox was read and held nothing. */
   mailboxDrained(now: number, mailbox: string): Promise<Step>;
 
   commitAck(generation: bigint): void;
@@ -277,7 +280,7 @@ export type Phase =
   | { readonly type: 'PendingJoin' | 'Active' | 'Removed' }
   | {
       readonly type: 'NeedsRecovery';
-      /** "Gap": the home server no longer has a change that this device has missed. */
+      /** Why the group can't go on. "Gap": the home server no longer has a change that this device has missed. */
       readonly reason: 'Gap' | 'Installation' | Exclude<RestartClass, 'TrustedLocalRestart'>;
     };
 
@@ -288,7 +291,7 @@ export type GroupMember = {
   readonly homeBox: string;
   readonly bindingExpiresAt: number;
   readonly own: boolean;
-  /** Its Welcome still waits here. */
+  /** Whether this member's Welcome still waits here. */
   readonly pending: boolean;
 };
 
@@ -318,11 +321,11 @@ export type OutboxRecord = {
 export type Destination = { readonly homeBox: string } & (
   | { readonly type: 'CommitSlot'; readonly epoch: bigint; readonly attempt: number }
   | { readonly type: 'Welcome'; readonly packageId: string }
-  /** `number` is that of the text. */
+  /** `number` counts the texts to this leaf. */
   | { readonly type: 'Leaf'; readonly leafId: string; readonly number: number }
 );
 
-/** Whom an invitation is for. */
+/** The device for which an invitation is made. */
 export type Guest = {
   readonly persona: string;
   readonly device: string;
@@ -334,9 +337,9 @@ export type Guest = {
 export type Delivery = {
   readonly mailbox: string;
   readonly envelope: Uint8Array;
-  /** Of a commit slot: which envelope came first, signed by the home server. */
+  /** For a commit slot: the home server's signed word on which envelope came first. */
   readonly receipt?: Uint8Array;
-  /** The home server from which it came. */
+  /** The key of the home server from which the envelope came. */
   readonly homeBox: string;
   readonly installation: string;
 };
@@ -344,10 +347,10 @@ export type Delivery = {
 export type Snapshot = { readonly session: string; readonly generation: bigint; readonly plaintext: Uint8Array };
 
 export type Step = {
-  /** Null when nothing has changed. */
+  /** Null when the step has changed nothing. */
   readonly snapshot: Snapshot | null;
   readonly events: readonly GroupEvent[];
-  /** Commits and Welcomes that are new in the outbox. */
+  /** The commits and Welcomes that are new in the outbox. */
   readonly outbound: readonly OutboxRecord[];
 };
 
@@ -364,11 +367,11 @@ export type GroupEvent =
   | { readonly type: 'Joined' | 'Removed' }
   | { readonly type: 'MemberAdded'; readonly leafId: string; readonly identity: string; readonly device: string }
   | { readonly type: 'MemberRemoved'; readonly leafId: string }
-  /** This device's own change holds, from this epoch on. */
+  /** This device's own change holds from this epoch on. */
   | { readonly type: 'CommitAccepted'; readonly kind: ChangeKind; readonly epoch: bigint }
-  /** Whoever was first had no right to it. The own commit is in the outbox again, for the next attempt. */
+  /** The member whose commit came first had no right to make it. This device's commit is in the outbox again, for the next attempt. */
   | { readonly type: 'CommitRedeposited'; readonly slot: string; readonly attempt: number }
-  /** Another's change was first. The own one is in the outbox again, made for the new epoch. */
+  /** Another member's change came first. This device's change is in the outbox again, made for the new epoch. */
   | { readonly type: 'CommitRemade'; readonly kind: ChangeKind; readonly epoch: bigint }
-  /** Another's change was first, and the own one makes no sense after it. `leafIds` are those that were to be added. */
+  /** Another member's change came first, and this device's change makes no sense after it. `leafIds` are those that were to be added. */
   | { readonly type: 'CommitDropped'; readonly kind: ChangeKind; readonly leafIds: readonly string[] };

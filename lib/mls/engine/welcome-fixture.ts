@@ -20,7 +20,7 @@ import vectors from './welcome-vectors.json' with { type: 'json' };
 export const suite = await getCiphersuiteImpl(getCiphersuiteFromName('MLS_128_DHKEMX25519_AES128GCM_SHA256_Ed25519'));
 const NO_PSK = new Uint8Array(suite.kdf.size);
 
-/** What whoever invites can choose. */
+/** The inviter's choices. */
 export type Invited = {
   readonly info: GroupInfo;
   readonly tree: RatchetTree;
@@ -54,7 +54,7 @@ export function readVector(name: 'withNewKeys' | 'withOldKeys') {
 /** What an inviter who means harm changes: the tree, then the context with its right hash, then what confirms that. */
 export type Harm = { readonly [step in 'tree' | 'context' | 'info']?: (given: Invited) => unknown };
 
-/** They know every secret of the group, and sign and seal whatever they have made. */
+/** Makes a Welcome as a harmful member could: they know every secret of the group, and sign and seal whatever they have made. */
 export async function forgeWelcome(
   { welcome: sealed, inviterKey, keyPackage, keys }: Vector,
   harm: Harm,

@@ -81,7 +81,7 @@ const HARMS: Record<string, Harm> = {
   },
 };
 
-test('nobody follows an inviter into a group that', async () => {
+test('a guest does not follow an inviter into a group that', async () => {
   const vector = readVector('withOldKeys');
   expect(authenticatorOf(await vector.join(await forgeWelcome(vector, {})))).toBe(vector.authenticator);
   for (const [name, harm] of Object.entries(HARMS)) {
@@ -90,7 +90,7 @@ test('nobody follows an inviter into a group that', async () => {
   }
 });
 
-test('a newcomer gets all keys above them, and no others', async () => {
+test('a newcomer gets all keys above their leaf, and no others', async () => {
   const vector = readVector('withNewKeys');
   const harms: Harm[] = [
     { info: ({ secrets }) => spoil(secrets, 'pathSecret') },

@@ -82,8 +82,8 @@ function mustHold(holds: boolean): asserts holds {
 }
 
 /**
- * Whoever let the newcomer in may have made new keys for the nodes above themselves. They send the secret of the lowest one that is above
- * the newcomer too, and the others follow from it. All older nodes name the newcomer as added since.
+ * Opens the keys above the newcomer. The admin who let them in may have made new keys for the nodes above their own leaf: they send the
+ * secret of the lowest one that is above the newcomer too, and the others follow from it. All older nodes name the newcomer as added since.
  */
 async function openKeysAbove(
   tree: RatchetTree,

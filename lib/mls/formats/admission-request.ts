@@ -4,10 +4,10 @@ import { hkdfSha256, sha256 } from '../../crypto/hash.ts';
 import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
 import { readStrictJson } from '../../strict-json.ts';
 
-/** Somebody with an invitation link asks to be let into a group. Three keys of theirs each prove the same request. */
+/** A person with an invitation link asks to be let into a group. Three of their keys each prove the same request. */
 export type AdmissionRequest = {
   readonly operation: string;
-  /** Who wants to come in. */
+  /** The person who wants to come in. */
   readonly persona: string;
   /** The device that will hold the leaf. */
   readonly engineDevice: string;

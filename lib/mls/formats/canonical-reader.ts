@@ -31,7 +31,7 @@ export class FormatError extends Error {
 /** CBOR's major types. The others are in none of these records. */
 const MAJOR = { UINT: 0, BYTES: 2, TEXT: 3, ARRAY: 4, MAP: 5 } as const;
 
-/** By how many bytes the number has: the least for which as many are needed. */
+/** The smallest number that needs so many bytes. */
 const LEAST = { 1: 24, 2: 2 ** 8, 4: 2 ** 16, 8: 2 ** 32 } as const;
 
 /** What a text may hold of the characters below a space: those that JSON has letters for. */
@@ -49,7 +49,7 @@ export class CanonicalReader {
     this.#bytes = bytes;
   }
 
-  /** One beyond 2^53 is not exact. */
+  /** Reads a whole number. One beyond 2^53 is not exact. */
   uint(): number {
     return this.#head(MAJOR.UINT);
   }

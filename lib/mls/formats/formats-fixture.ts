@@ -22,10 +22,10 @@ export const encodeBinding = ({ credential, device, expiresAt, homeBox }: Bindin
     homeBox: toHex(homeBox),
   });
 
-/** The same binding with an eighth field, the signature of its device. */
+/** Gives the binding with an eighth field, the signature of its device. */
 export const signBinding = (unsigned: Uint8Array, deviceKey: Uint8Array): Uint8Array =>
   signedLeafBinding(unsigned, signDigest(leafBindingDigest(unsigned), deviceKey));
 
-/** Who signs in these tests. */
+/** The keys of the person and the device in these tests. */
 export const [personKey, deviceKey] = [repeated(1), repeated(2)];
 export const [person, device] = [publicKeyOf(repeated(1)), publicKeyOf(repeated(2))];

@@ -11,7 +11,7 @@ export type KeeperInboxPermission = {
   readonly event: NostrEvent;
   readonly node: string;
   readonly keeper: string;
-  /** That may leave requests there. */
+  /** The device that may leave requests there. */
   readonly device: string;
   readonly grant: string;
   /** Whole seconds. */
@@ -51,7 +51,7 @@ export function readKeeperInboxPermission(
 export const isPermissionOpen = ({ event, expiration }: KeeperInboxPermission, now: number): boolean =>
   event.created_at <= now + AHEAD_SECONDS && expiration > now && expiration <= now + LONGEST_LIFETIME_SECONDS;
 
-/** The same at whatever time. */
+/** Reads a permission. The result does not depend on the time. */
 export function parseKeeperInboxPermission(
   value: unknown,
   expected: 'active' | 'revoked' = 'active',

@@ -74,7 +74,7 @@ test('an invitation that its inviter has signed opens under its own profile', ()
   expect(() => parseInvitationContext(context('admins'))).toThrow('NonCanonical');
 });
 
-test('what is signed names its profile, and whether it is the whole invitation', () => {
+test('a signature names its profile, and whether it covers the whole invitation', () => {
   const [plain, admins] = [context('plain'), context('admins')];
   const cases = [
     ['Quimsel invitation/1 authorization', invitationAuthorizationDigest, plain],

@@ -12,12 +12,12 @@ import {
 } from './leaf-binding.ts';
 import type { CredentialSummary } from './person-credential.ts';
 
-/** Who invites whom into which group. */
+/** The content of an invitation: the inviter, the guest, and the group. */
 export type InvitationContext = Readonly<Record<(typeof KEYS)[number], string>> & {
   readonly returnRoute: ReturnRoute;
   /** Whole seconds. */
   readonly expiresAt: number;
-  /** In groups that name their admins. */
+  /** The mark of the admins, in groups that name them. */
   readonly adminSetCommitment?: string;
 };
 
@@ -28,7 +28,7 @@ export type AdminInvitationContext = Omit<InvitationContext, 'returnRoute'> & { 
 
 type InvitationAuthorization = {
   readonly context: InvitationContext;
-  /** As they were signed. */
+  /** The bytes of the context, as they were signed. */
   readonly contextBytes: Uint8Array;
   readonly binding: LeafBinding;
   readonly credential: CredentialSummary;

@@ -25,7 +25,7 @@ const message = (run: () => unknown): unknown => {
   }
 };
 
-test('a binding is read, checked and named as everybody else does it', () => {
+test('a binding is read, checked and named as in every other program', () => {
   const bytes = fromBinary(atob(GIVEN));
   expect(toHex(leafBindingDigest(bytes))).toBe('6630d495500ad28ffbfd8d22dfa7bc4d2d869800b83c89873410894d63578104');
   const binding = parseLeafBinding(bytes);

@@ -11,16 +11,16 @@ import {
   type PersonCredential,
 } from './person-credential.ts';
 
-/** Says which device of which person may hold a leaf in a group's tree. */
+/** The certificate that a device of a person may hold a leaf in a group's tree. */
 export type LeafBinding = {
   readonly leafId: string;
-  /** With which the leaf signs in the group. */
+  /** The key with which the leaf signs in the group. */
   readonly signatureKey: string;
   readonly credential: PersonCredential;
   readonly device: string;
   /** Whole seconds. */
   readonly expiresAt: number;
-  /** Where the group's records for this leaf lie. */
+  /** The home server that keeps the group's records for this leaf. */
   readonly homeBox: string;
 };
 
@@ -40,7 +40,7 @@ const UNSIGNED_START = 0xa7;
 const SIGNED_START = 0xa8;
 const SIGNATURE_FIELD = [8, 0x58, 0x40];
 
-/** What its device signs. The bytes are those of the binding without a signature. */
+/** The digest that the device signs: of the binding's bytes without a signature. */
 export const leafBindingDigest = (bytes: Uint8Array): Uint8Array => sha256(concatBytes(LABEL, bytes));
 
 export function parseLeafBinding(bytes: Uint8Array): LeafBinding {
@@ -62,7 +62,7 @@ export function parseLeafBinding(bytes: Uint8Array): LeafBinding {
   return binding;
 }
 
-/** The bytes that `parseLeafBinding` reads. Its device has still to sign them. */
+/** Writes a binding for `parseLeafBinding`. Its device has still to sign the bytes. */
 export function encodeLeafBinding({ leafId, signatureKey, credential, device, expiresAt, homeBox }: LeafBinding) {
   const { pubkey, created_at: createdAt, tags, content, sig } = credential;
   return encodeCanonical(
@@ -108,7 +108,7 @@ function readCredential(reader: CanonicalReader): PersonCredential {
   };
 }
 
-/** Whether the device may hold the leaf now. Who signed the binding is another question. */
+/** Whether the device may hold the leaf now. The caller checks the binding's signature apart from this. */
 export function checkLeafBinding(binding: LeafBinding, rules: CredentialRules): CredentialSummary {
   if (!isXOnlyPubkey(binding.device)) throw new FormatError('BadDeviceKey');
   const credential = checkPersonCredential(binding.credential, rules);

@@ -11,7 +11,7 @@ export type PersonCredential = Omit<NostrEvent, 'id'>;
 
 export type CredentialSummary = {
   readonly id: string;
-  /** Who vouches. */
+  /** The person who vouches for the device. */
   readonly identity: string;
   readonly device: string;
   /** Whole seconds. */
@@ -21,7 +21,7 @@ export type CredentialSummary = {
 export type CredentialRules = {
   /** Whole seconds. */
   readonly now: number;
-  /** Anybody, when left out. */
+  /** The person to whom the credential must belong. Any person, when left out. */
   readonly identity?: string | undefined;
   /** Ids of credentials. */
   readonly revoked: readonly string[];

@@ -1,8 +1,8 @@
 import { isHexKey, isWholeNumber } from '../../check.ts';
 import { LONGEST_URL } from '../../nostr/relay-url.ts';
-import { areDistinct, listOf } from '../rooms/shape.ts';
+import { areDistinct, listOf } from '../formats/shape.ts';
 
-/** What the records of lost devices are made of. */
+/** The fields of records about lost devices. */
 
 /** A week: as long as a request may be answered. */
 export const REVOCATION_REQUEST_LIFETIME = 604_800;
@@ -12,7 +12,7 @@ const LONGEST_LABEL = 120;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what a label may not hold
 const CONTROL = /[\u0000-\u001f\u007f]/;
 
-/** Whole seconds, and other numbers that count up. */
+/** Whether the value is a time in whole seconds, or another number that counts up. */
 export const isTime = (value: unknown): value is number => isWholeNumber(value) && value >= 0;
 
 export const isTimeUpTo =
@@ -22,11 +22,11 @@ export const isTimeUpTo =
 
 const isKeyList = listOf(MOST_PLACES, isHexKey);
 
-/** Groups or home boxes: at least one, and none twice. */
+/** Whether the value lists groups or home boxes: at least one, and none twice. */
 export const arePlaces = (value: unknown): value is readonly string[] =>
   isKeyList(value) && (value as string[]).length > 0 && areDistinct(value as string[]);
 
-/** In records they have one order, so that two lists can be compared. */
+/** Whether the places are also sorted. Records sort them, so that two lists can be compared. */
 export const areSortedPlaces = (value: unknown): value is readonly string[] => arePlaces(value) && isAscending(value);
 
 /** Each text comes after the one before it, and none twice. */
@@ -38,7 +38,7 @@ export const isOneOf =
   (value: unknown): boolean =>
     known.includes(value);
 
-/** As it was read: only one text stands for each address. */
+/** Whether the value is the address of a relay in its one text. */
 export function isSocketAddress(value: unknown): value is string {
   if (typeof value !== 'string' || value.length > LONGEST_URL || !/^wss?:\/\//.test(value)) return false;
   if (!URL.canParse(value)) return false;

@@ -3,7 +3,7 @@ import { fromUtf8, utf8, wipe } from '../../crypto/bytes.ts';
 import type { Lock } from '../../flow/lock.ts';
 import { parseJson } from '../../parse-json.ts';
 import { createSealedRecordStore, SEAL_BYTES, type SealedRecord } from '../../storage/sealed-record-store.ts';
-import { areDistinct, hasShape, listOf, type Shape } from '../rooms/shape.ts';
+import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { ensure } from './ensure.ts';
 import { isOneOf } from './fields.ts';
 import { type GrantHolder, HOLDER, isSavedGrant, type SavedQmlsGrant } from './grant-record.ts';
@@ -14,7 +14,7 @@ import { type GrantHolder, HOLDER, isSavedGrant, type SavedQmlsGrant } from './g
  */
 interface GrantLedger {
   all(): Promise<readonly SavedQmlsGrant[]>;
-  /** In the place of the one before for the same device there. */
+  /** Stores a grant in place of the one before for the same device and server. */
   put(grant: SavedQmlsGrant): Promise<void>;
   /** Keeps a place for a grant for storage alone. */
   claimStorageScope(grant: SavedQmlsGrant): Promise<void>;

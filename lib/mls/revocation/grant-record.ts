@@ -6,7 +6,7 @@ import type { Box } from '../../device-link/ports.ts';
 import { readStrictEvent } from '../../gift-wrap/strict-event.ts';
 import type { NostrEvent, UnsignedEvent } from '../../nostr/event.ts';
 import { isGrantId } from '../formats/inbox-permission.ts';
-import { hasShape, listOf, type Shape } from '../rooms/shape.ts';
+import { hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { grantScope } from './bindings.ts';
 import { isAscending, isOneOf, isRoomLabel } from './fields.ts';
 import { isBox } from './keeper-approval.ts';
@@ -18,7 +18,7 @@ import { isBox } from './keeper-approval.ts';
 export type SavedQmlsGrant = GrantHolder & {
   readonly version: 1;
   readonly box: Box;
-  /** By session. */
+  /** The groups in which the device is, by session. */
   readonly rooms: readonly { readonly session: string; readonly name: string; readonly leaf: string }[];
   /** When it ends by itself. A device that is in groups keeps it. */
   readonly revokeAfter: number | null;
@@ -63,7 +63,7 @@ const GRANT: Shape = {
   revocation: (value) => readStrictEvent(value) !== null,
 };
 
-/** To be signed by the keeper. */
+/** Makes the event of a grant, which the keeper signs. */
 export function qmlsGrantTemplate(
   { node, persona, device, grantId, expiration }: GrantHolder,
   status: 'active' | 'revoked',

@@ -69,7 +69,7 @@ test('a keeper gives leave to deposit, and reads what was left', async () => {
   expect(await readKeeperInboxPage(keeper, T - 10, T)).toEqual({ events: [later, earlier], complete: true });
 });
 
-test('a page that may lack some is not called complete', async () => {
+test('a page that may lack requests is not called complete', async () => {
   const { keeper, events } = setUp();
   events.push(await wrapAt(T));
   for (let number = 1; number < 64; number++) {

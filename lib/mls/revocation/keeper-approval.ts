@@ -5,20 +5,20 @@ import { type Box, isRouteId } from '../../device-link/ports.ts';
 import { InvalidVaultError } from '../custody/types.ts';
 import type { GroupMember } from '../engine/types.ts';
 import { isGrantId } from '../formats/inbox-permission.ts';
+import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { isMemberOfAdd, isPendingAdd, type PendingAdd } from '../rooms/pending-adds.ts';
-import { areDistinct, hasShape, listOf, type Shape } from '../rooms/shape.ts';
 import { keeperRemovalId, removalGrantReference } from './bindings.ts';
 import { isAscending, isOneOf, isRoomLabel, isTime } from './fields.ts';
 import type { RevocationRequest } from './request.ts';
 
-/** What a keeper has agreed to do about somebody's lost device. */
+/** The steps to which a keeper has agreed about a member's lost device. */
 export type KeeperRequestApproval = {
   readonly approvedAt: number;
   /** The leaves to use home boxes that end. */
   readonly grants: readonly ApprovedGrant[];
   /** The groups that the device leaves. */
   readonly rooms: readonly ApprovedRoomRemoval[];
-  /** Groups in which nobody can tell whether the device was added. Nothing may be changed or written there. */
+  /** Groups in which there is no telling whether the device was added. Nothing may be changed or written there. */
   readonly unresolvedLegacyAddRooms?: readonly string[];
 };
 
@@ -148,7 +148,7 @@ function isRemovalOf(room: ApprovedRoomRemoval, requested: string, { sender, dev
   );
 }
 
-/** It is frozen as it was approved: what came of it later stands in the group's record. */
+/** Whether the member came in by this proposal. The approval keeps the proposal as it was: the group's record has what came of it later. */
 const isAddOf = (add: PendingAdd, member: GroupMember): boolean =>
   !add.readback && !add.carrier && isMemberOfAdd(add, member);
 

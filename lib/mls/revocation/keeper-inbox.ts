@@ -1,7 +1,7 @@
 import { isHexKey, isPositiveInteger, isRecord } from '../../check.ts';
 import { isRouteId } from '../../device-link/ports.ts';
 import { InvalidVaultError } from '../custody/types.ts';
-import { areDistinct, hasShape, listOf, type Shape } from '../rooms/shape.ts';
+import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { standaloneRevocationId } from './bindings.ts';
 import { isAscending, isOneOf, isSocketAddress, isTime, isTimeUpTo } from './fields.ts';
 import {
@@ -17,7 +17,7 @@ export type KeeperInboxState = {
   readonly keeper: string;
   /** Nothing here is later. Whole seconds, as are all times here. */
   readonly checkedAt: number;
-  /** By event, what was read already. */
+  /** The events that were read already. */
   readonly seen: readonly { readonly id: string; readonly receivedAt: number }[];
   readonly prompts: readonly RevocationPrompt[];
   readonly attempts?: readonly number[];
@@ -27,12 +27,12 @@ export type KeeperInboxState = {
     readonly lastPageAt: number | null;
     readonly nextRelay: string | null;
   };
-  /** The same of the keeper's home servers. */
+  /** The state of reading the keeper's home servers, like that of the relays. */
   readonly privateScan?: {
     readonly cursors: readonly PrivateCursor[];
     readonly lastPageAt: number | null;
   };
-  /** On which relays the keeper reads such requests. */
+  /** The relays on which the keeper reads such requests. */
   readonly directory?: { readonly at: number; readonly complete: boolean; readonly relays: readonly string[] };
   /** People about whom the keeper is not asked again before. */
   readonly promptAfter?: readonly { readonly sender: string; readonly until: number }[];
@@ -45,7 +45,7 @@ type PrivateCursor = {
   readonly until: number;
 };
 
-/** One request, and what the keeper has said to it. */
+/** One request, and the keeper's answer. */
 type RevocationPrompt = ReceivedRequest & {
   readonly state: 'pending' | 'dismissed' | 'approved' | 'done';
   readonly deferredUntil?: number;
@@ -68,7 +68,7 @@ type ExpiryEvidence = {
   readonly boxTime: number;
   readonly phoneTime: number;
   readonly observedAt: number;
-  /** Under which the keeper has looked. */
+  /** The device and permission under which the keeper has looked. */
   readonly binding: {
     readonly persona: string;
     readonly principal: string;
@@ -86,7 +86,7 @@ const MOST_SENDERS = 1024;
 const MOST_OUTCOMES = 256;
 const LONGEST_PRINCIPAL = 2048;
 const LONGEST_REVISION = 256;
-/** For so long a question may be put off. */
+/** The longest time for which a question may be put off. */
 const LONGEST_WAIT_SECONDS = 3600;
 /** Clocks differ by as much. */
 const AHEAD_SECONDS = 600;

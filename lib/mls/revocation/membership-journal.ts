@@ -1,7 +1,7 @@
 import { isHexKey } from '../../check.ts';
 import { fromUtf8, toHex, utf8, wipe } from '../../crypto/bytes.ts';
 import { InvalidVaultError, type PersonaTransaction, type PersonaView } from '../custody/types.ts';
-import { areDistinct, hasShape, listOf, type Shape } from '../rooms/shape.ts';
+import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { standaloneRevocationId } from './bindings.ts';
 import { arePlaces, areSortedPlaces, isOneOf, isTime, isTimeUpTo, REVOCATION_REQUEST_LIFETIME } from './fields.ts';
 import { checkKeeperInboxState, type KeeperInboxState } from './keeper-inbox.ts';
@@ -11,7 +11,7 @@ import { checkStandaloneRevocationState, type StandaloneRevocationState } from '
 export type MembershipJournal = {
   readonly version: 1;
   readonly removals: readonly RemovalEntry[];
-  /** Of an earlier form. They turn into observations with the first use. */
+  /** Requests of an earlier form. They turn into observations with the first use. */
   readonly requests: readonly EarlierRequest[];
   readonly standalone?: StandaloneRevocationState;
   readonly inbox?: KeeperInboxState;

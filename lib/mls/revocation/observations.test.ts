@@ -46,7 +46,7 @@ test('a person’s other devices are noted, with every group and home box where 
   });
 });
 
-test('nothing is noted where nobody could be asked', async () => {
+test('no device is noted where no keeper could be asked', async () => {
   const { turn, objects } = createMemoryTurn();
   for (const keeper of [undefined, ann]) await recordRevocationObservations(turn, { ...group, keeper }, T);
   expect(objects.size).toBe(0);

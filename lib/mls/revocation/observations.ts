@@ -66,16 +66,16 @@ function asObservation({ createdAt, sentAt, ...about }: EarlierRequest): Revocat
   };
 }
 
-/** Whose group it is, and who keeps it. */
+/** The group in which devices were seen, and its keeper. */
 type SeenGroup = {
   readonly sender: string;
-  /** Some groups have none. */
+  /** The keeper. Some groups have none. */
   readonly keeper: string | undefined;
   readonly session: string;
   readonly members: readonly GroupMember[];
 };
 
-/** Notes the person's other devices in a group: once one is lost, nobody can look there for it. */
+/** Notes the person's other devices in a group: once a device is lost, there is no way to look there for it. */
 export async function recordRevocationObservations(
   turn: PersonaTransaction,
   { sender, keeper, session, members }: SeenGroup,

@@ -34,7 +34,7 @@ async function withLostDevice(name: string) {
   return { world, way, outbox: createRevocationOutbox(needs) };
 }
 
-test('a lost device is asked about once, and again only when the person says so', async () => {
+test('the keeper is asked about a lost device once, and again only when the person says so', async () => {
   const { world, way, outbox } = await withLostDevice('revocation-once');
   expect(activeValue(await outbox.records())).toMatchObject([{ operation, requestState: 'none', sentAt: null }]);
 
@@ -51,7 +51,7 @@ test('a lost device is asked about once, and again only when the person says so'
   expect(world.published).toHaveLength(2);
 });
 
-test('a request of which nobody knows whether it arrived is not called sent', async () => {
+test('a request is not called sent as long as it may not have arrived', async () => {
   const { world, way, outbox } = await withLostDevice('revocation-unsure');
   const broken: PublicWay = {
     ...way,
@@ -69,7 +69,7 @@ test('a request of which nobody knows whether it arrived is not called sent', as
   });
 });
 
-test('nothing goes out once the person is another, or the clock went back', async () => {
+test('no request goes out once another person has signed in, or the clock went back', async () => {
   const { world, way, outbox } = await withLostDevice('revocation-left');
   const meanwhile = (change: () => void): PublicWay => ({
     ...way,

@@ -27,20 +27,20 @@ interface RevocationOutbox<Way> {
   records(): Promise<ConfirmedState<readonly RevocationRecordView[]>>;
   /** The first request. When there was one already, only tells what became of it. */
   send(operation: string, way: Way): Promise<ConfirmedState<RevocationRecordView>>;
-  /** Another one, after the one that the person has seen. */
+  /** Makes another attempt, after the one that the person has seen. */
   retry(operation: string, revision: number, way: Way): Promise<ConfirmedState<RevocationRecordView>>;
 }
 
 type Sender = { readonly signer: SealingSigner; readonly random: () => number };
 
-/** By relays. */
+/** The way over relays. */
 export type PublicWay = Sender & {
-  /** On which relays somebody reads private messages. Fails when nobody has answered. */
+  /** The relays on which a person reads private messages. Fails when no relay has answered. */
   relaysOf(keeper: string): Promise<readonly string[]>;
   publish(publication: RequestPublication): Promise<void>;
 };
 
-/** To the keeper's home server, and nowhere else. */
+/** The way to the keeper's home server, and nowhere else. */
 export type PrivateWay = Sender & {
   readonly routeId: string;
   readonly permission: KeeperInboxPermission;
@@ -50,7 +50,7 @@ export type PrivateWay = Sender & {
 
 type OutboxNeeds = AttemptNeeds & { readonly lock: Lock };
 
-/** For the keepers of groups. */
+/** The outbox of requests to the keepers of groups. */
 export function createRevocationOutbox(needs: OutboxNeeds): RevocationOutbox<PublicWay> {
   const attempts = createRequestAttempts(needs);
   return outboxOver(needs, attempts, async (operation, revision, way, authorOf) => {
@@ -66,7 +66,7 @@ export function createRevocationOutbox(needs: OutboxNeeds): RevocationOutbox<Pub
   });
 }
 
-/** For the keepers of home servers, where a group has none. Relays never see these requests. */
+/** The outbox of requests to the keepers of home servers, for groups without a keeper. Relays never see these requests. */
 export function createStorageOutbox(needs: OutboxNeeds): RevocationOutbox<PrivateWay> {
   const attempts = createRequestAttempts(needs, withStorageJournal);
   return outboxOver(needs, attempts, async (operation, revision, way, authorOf) => {
@@ -90,7 +90,7 @@ function destinationOf({ routeId, permission }: PrivateWay): PrivateDestination 
   return { routeId, eventUrl, node, keeper, permissionId: event.id, transmittingDevice: device };
 }
 
-/** Whoever asks, as long as the attempt counts. */
+/** The person who asks, as long as the attempt counts. */
 type AttemptAuthor = RequestAuthor & { mustGoOn(): void };
 
 type Ask<Way> = (
@@ -105,7 +105,7 @@ function outboxOver<Way extends Sender>(
   { records }: RequestAttempts,
   ask: Ask<Way>,
 ): RevocationOutbox<Way> {
-  /** One at a time in all windows: the next one sees what became of it. */
+  /** Makes one attempt at a time in all windows: the next one sees what became of it. */
   async function askInTurn(operation: string, revision: number | null, way: Way) {
     const { signer, random } = way;
     ensure(isHexKey(operation), 'Invalid standalone revocation operation.');

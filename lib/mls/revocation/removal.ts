@@ -3,8 +3,8 @@ import { fromHex, fromUtf8, toHex, utf8 } from '../../crypto/bytes.ts';
 import { parseJson } from '../../parse-json.ts';
 import { InvalidVaultError } from '../custody/types.ts';
 import type { GroupMember } from '../engine/types.ts';
+import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { mustHold } from '../rooms/room-error.ts';
-import { areDistinct, hasShape, listOf, type Shape } from '../rooms/shape.ts';
 import { isOneOf } from './fields.ts';
 import type { RemovalEntry } from './membership-journal.ts';
 
@@ -34,7 +34,7 @@ const REMOVAL: Shape = {
   grants: (value) => isGrantList(value) && areDistinct((value as Removal['grants']).map(({ grant }) => grant)),
 };
 
-/** As it stands in the journal. What could not be read again would end the persona with its next use. */
+/** Writes a removal for the journal. One that could not be read again would end the persona with its next use. */
 export function encodeRemoval({ mls, credential, grants }: Removal): string {
   const removal = { mls, credential, grants };
   mustHold(hasShape(removal, REMOVAL), 'malformed');
@@ -47,7 +47,7 @@ export function decodeRemoval({ journal }: Pick<RemovalEntry, 'journal'>): Remov
   return removal as Removal;
 }
 
-/** Those who still have to go. The device that acts is never among them: nobody can take themselves out. */
+/** The members who still have to go. The acting device is never among them: a member cannot remove themselves. */
 export const leavesToRemove = (
   { kind, target }: Pick<RemovalEntry, 'kind' | 'target'>,
   members: readonly GroupMember[],

@@ -55,7 +55,7 @@ test('a removal goes on after the program has ended, until the group has other k
   expect(seen).toMatchObject({ target: leafId, compromised: true, mls: 'Committed', grants: [{ node, ...grants[0] }] });
 });
 
-test('nothing is written where somebody else may read along, until their device is out', async () => {
+test('a member writes nothing in a group that a stranger may read with a lost device, until that device is out', async () => {
   const { ann, ben, removals, plan, at, add, newPerson } = await createGroup();
   const hold = refused('compromised-removal');
   const leafId = await ben.leafId();
@@ -78,7 +78,7 @@ test('nothing is written where somebody else may read along, until their device 
   expect(await ben.heard()).toEqual(['all is well']);
 });
 
-test('who is out of the group does not take others for removed', async () => {
+test('a removed member’s device does not take the others for removed', async () => {
   const { ann, ben, add, newPerson, plan, now } = await createGroup();
   const cem = await newPerson();
   activeValue(await add(ann, cem));
@@ -93,7 +93,7 @@ test('who is out of the group does not take others for removed', async () => {
   expect(await removals.driveRemoval(...at(), plan.operation)).toEqual(refused('not-joined'));
 });
 
-test('what the group refuses is not tried again before the person says so', async () => {
+test('a removal that the group refuses is not tried again before the person says so', async () => {
   const { ann, ben, plan, at, now } = await createGroup();
   let refusal = refused('engine:TooLarge');
   const removeAdminInvitationMember = vi.fn(async () => refusal as never);

@@ -19,7 +19,7 @@ export type RemovalPlan = {
   /** The caller's, 64 hex digits: the same plan under the same one counts once. */
   readonly operation: string;
   readonly members: readonly GroupMember[];
-  /** Somebody else may have the device. */
+  /** Whether a stranger may have the device. */
   readonly compromised: boolean;
   /** The leaves to use home servers that end as well. */
   readonly grants: readonly { readonly node: string; readonly grant: string }[];
@@ -39,7 +39,7 @@ interface Removals {
     leafId: string,
     plan: RemovalPlan,
   ): Promise<DriverOutcome<RemovalView>>;
-  /** With all their devices, also those that come in meanwhile. */
+  /** Removes a person with all their devices, also those that join meanwhile. */
   removePerson(
     custody: RoomCustody,
     session: string,
@@ -133,7 +133,7 @@ export function createRemovals({ coordinator, rooms, now }: RemovalNeeds): Remov
     async driveRemoval(custody, session, operation) {
       const room = await rooms.read(custody, session);
       if (room.state !== 'active') return room;
-      // from outside, everybody seems to be gone
+      // to a device outside the group, all members seem to be gone
       if (room.value.phase.type !== 'Active') return { state: 'refused', reason: 'not-joined' };
       const found = await inJournal(custody, async (journal) => viewOf(findIn(journal, session, operation)));
       if (found.state !== 'active') return found;
@@ -142,7 +142,7 @@ export function createRemovals({ coordinator, rooms, now }: RemovalNeeds): Remov
 
       const note = (state: Removal['mls'], about?: Partial<Pick<RemovalEntry, 'attempts' | 'failure'>>) =>
         edit(custody, session, operation, (removal) => ({ ...removal, mls: state }), about);
-      // who was let in again since stays
+      // a member who was let in again since stays
       if (mls === 'Committed') return withStep(found);
       if (!next) return withStep(await note('Committed'));
       if (mls === 'Failed') return withStep(found);

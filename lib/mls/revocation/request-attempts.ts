@@ -19,7 +19,7 @@ import type {
 } from './standalone-state.ts';
 import { checkStorageRequestDestination, retainStorageAttempt } from './storage-requests.ts';
 
-/** One lost device, as the person sees what was asked about it. */
+/** A lost device, and the requests about it, for the person. */
 export type RevocationRecordView = Pick<
   RevocationObservation,
   'operation' | 'sender' | 'keeper' | 'device' | 'sessions' | 'boxes' | 'requestRevision'
@@ -38,7 +38,7 @@ type BegunRequest = {
   readonly next: { readonly attempt: RevocationAttempt; readonly request: RevocationRequest } | null;
 };
 
-/** What goes out is noted before: it may arrive although nobody here hears of it. */
+/** The notes of requests that go out. Each is noted before: it may arrive although this device never hears of it. */
 export interface RequestAttempts {
   records(): Promise<ConfirmedState<readonly RevocationRecordView[]>>;
   /** `revision` is that of the request after which another one is made; null for the first. */
@@ -47,7 +47,7 @@ export interface RequestAttempts {
     revision: number | null,
     destination?: PrivateDestination,
   ): Promise<ConfirmedState<BegunRequest>>;
-  /** So that a second try brings the very same there. */
+  /** Keeps the sealed request, so that a second try brings the very same one. */
   keepWrap(operation: string, attempt: RevocationAttempt, wrap: NostrEvent): Promise<ConfirmedState<RevocationAttempt>>;
   confirm(operation: string, attempt: RevocationAttempt): Promise<ConfirmedState<RevocationRecordView>>;
 }

@@ -1,7 +1,7 @@
 import { isHexKey } from '../../check.ts';
 import type { Rumor } from '../../gift-wrap/layers.ts';
 import { eventId } from '../../nostr/event.ts';
-import { hasShape, type Shape } from '../rooms/shape.ts';
+import { hasShape, type Shape } from '../formats/shape.ts';
 import { arePlaces, isTime, REVOCATION_REQUEST_LIFETIME } from './fields.ts';
 
 /** A person asks the keeper of their groups to take out a device of theirs, and its leave to use the home boxes. */

@@ -12,7 +12,7 @@ export const T = 1_767_225_600;
 export const WEEK = 604_800;
 
 export const repeated = (byte: number): Uint8Array => new Uint8Array(32).fill(byte);
-/** A name of 64 digits that is nobody's key. */
+/** A name of 64 digits that belongs to no key. */
 export const id = (byte: number): string => toHex(repeated(byte));
 
 const keyOf = (byte: number): string => publicKeyOf(repeated(byte));
@@ -52,7 +52,7 @@ export const memberWith = (changes: Partial<GroupMember> = {}): GroupMember => (
   ...changes,
 });
 
-/** One person's objects, with no witness. */
+/** One person's objects, without a witness. */
 export function createMemoryTurn() {
   const objects = new Map<string, Uint8Array>();
   const turn: PersonaTransaction = {

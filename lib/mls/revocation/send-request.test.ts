@@ -41,7 +41,7 @@ test('the keeper alone can read who asks, and about which device', async () => {
   expect(open(ann, seal.content)).toEqual(buildRevocationRumor(request));
 });
 
-test('nothing is published once the person is another, or the signer gives something else', async () => {
+test('no request is published once another person has signed in, or the signer gives something else', async () => {
   const signer = signerOf(1);
   let isAnn = true;
   const leaves = (work: keyof Omit<SealingSigner, 'pubkey'>): SealingSigner => ({

@@ -3,7 +3,7 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import { ensure } from './ensure.ts';
 import { buildRevocationRumor, type RevocationRequest } from './request.ts';
 
-/** Who asks, as long as `current` holds. */
+/** The person who asks, as long as `current` holds. */
 export type RequestAuthor = {
   readonly signer: SealingSigner;
   readonly random: () => number;
@@ -11,7 +11,7 @@ export type RequestAuthor = {
 };
 
 export type RequestPublication = {
-  /** Those on which the keeper reads private messages. */
+  /** The relays on which the keeper reads private messages. */
   readonly relays: readonly string[];
   readonly event: NostrEvent;
   /** The relays need not know who asks. */
@@ -21,7 +21,7 @@ export type RequestPublication = {
 const LONGEST_SEAL = 24_000;
 const CHANGED = 'The requesting account changed.';
 
-/** Closes the request for its keeper. Whoever reads along learns neither who asks, nor about which device. */
+/** Seals the request for its keeper. A reader of the wrap learns neither who asks, nor about which device. */
 export async function wrapRevocationRequest(
   request: RevocationRequest,
   { signer, random, current }: RequestAuthor,
@@ -50,7 +50,7 @@ export async function wrapRevocationRequest(
   }
 }
 
-/** By the keeper's relays. What was sent stays sent, also when the call fails after it. */
+/** Sends a request over the keeper's relays. What was sent stays sent, also when the call fails after it. */
 export async function sendRevocationRequest(
   request: RevocationRequest,
   author: RequestAuthor,

@@ -4,7 +4,7 @@ import { boxEventsUrl } from '../../device-link/card.ts';
 import { isRouteId } from '../../device-link/ports.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { InvalidVaultError } from '../custody/types.ts';
-import { areDistinct, hasShape, listOf, type Shape } from '../rooms/shape.ts';
+import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { standaloneRevocationId } from './bindings.ts';
 import { areSortedPlaces, isOneOf, isTime, REVOCATION_REQUEST_LIFETIME } from './fields.ts';
 import { readRequestWrap } from './request-wrap.ts';
@@ -13,7 +13,7 @@ import { readRequestWrap } from './request-wrap.ts';
 export type StandaloneRevocationState = {
   /** No request may be dated earlier. Whole seconds, as are all times here. */
   readonly checkedAt: number;
-  /** By operation. */
+  /** The observations, one for each operation. */
   readonly observations: readonly RevocationObservation[];
 };
 
@@ -40,7 +40,7 @@ export type RevocationAttempt = {
   readonly confirmed: boolean;
   /** When it goes to the keeper's own home server, and not to relays. */
   readonly private?: PrivateDestination;
-  /** So that a second try brings the very same there. */
+  /** The sealed request, so that a second try brings the very same one. */
   readonly wrap?: NostrEvent;
 };
 

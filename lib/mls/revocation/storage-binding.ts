@@ -7,14 +7,14 @@ import {
   parseKeeperInboxPermission,
   readKeeperInboxPermission,
 } from '../formats/inbox-permission.ts';
-import { hasShape, type Shape } from '../rooms/shape.ts';
+import { hasShape, type Shape } from '../formats/shape.ts';
 import { standaloneRevocationId } from './bindings.ts';
 import { ensure } from './ensure.ts';
 import { isBox } from './keeper-approval.ts';
 
 /**
- * In groups without a keeper, a person asks the keeper of a home server to take a lost device of theirs off it. Such a request goes
- * to that server alone, on the one way that was chosen for it, and never to relays.
+ * The way of a request to the keeper of a home server. In groups without a keeper, a person asks that keeper to take a lost device of
+ * theirs off the server. The request goes to that server alone, on the one way that was chosen for it, and never to relays.
  */
 export type StorageRequestBinding = {
   readonly operation: string;
@@ -57,11 +57,11 @@ export const BINDING: Shape = {
 };
 export const BINDING_OPTIONAL: Shape = { source: (value) => hasShape(value, SOURCE) };
 
-/** For one whose fields have their form. */
+/** Whether the fields fit together. Each was checked by itself before. */
 export function isWholeBinding(binding: StorageRequestBinding): boolean {
   const { operation, sender, keeper, device, node, box, permission, transmitter } = binding;
   try {
-    // it may have run out since
+    // the permission may have run out since
     const read = parseKeeperInboxPermission(permission);
     const isFor = read.keeper === keeper && read.node === node && read.device === transmitter;
     const isNamed = sender !== keeper && operation === standaloneRevocationId(sender, keeper, device);
@@ -72,8 +72,8 @@ export function isWholeBinding(binding: StorageRequestBinding): boolean {
 }
 
 /**
- * The lost device as its group has it. Throws unless it belongs to whoever asks, and lies where the permission leads: a permission of
- * another server would tell its keeper about a device that is none of their business.
+ * The lost device as its group has it. Throws unless it belongs to the asker, and lies where the permission leads: a permission of another
+ * server would tell its keeper about a device that is none of their business.
  */
 export function selectStorageRevocationTarget(
   { persona, device }: Asker,

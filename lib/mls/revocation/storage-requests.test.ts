@@ -69,7 +69,7 @@ test('a request to the keeper of a home server goes the chosen way, or none', as
   }
 });
 
-test('another way is taken only by who has seen the one before', async () => {
+test('a caller can choose another way only when they have seen the present one', async () => {
   const { turn } = createMemoryTurn();
   const prepare = (routeId: string, rebind?: Rebind) =>
     prepareStorageRequest(turn, asker, group, { ...target, box: { ...box, routeId } }, T, rebind);
@@ -89,14 +89,14 @@ test('another way is taken only by who has seen the one before', async () => {
   });
 });
 
-test('what relays may know already does not become private', async () => {
+test('a request that relays may know already does not become private', async () => {
   const { turn, objects } = createMemoryTurn();
   await recordRevocationObservations(turn, { sender: ann, keeper: kay, ...group }, T);
   await expect(prepareStorageRequest(turn, asker, group, target, T)).rejects.toThrow('storage-outbox-recovery-fenced');
   expect(objects.size).toBe(1);
 });
 
-test('what was sent is kept once, and may only become confirmed', async () => {
+test('a sent request is kept once, and may only become confirmed', async () => {
   const { turn } = createMemoryTurn();
   const attempt = { revision: 1, createdAt: T, expiration: T + WEEK, confirmed: false, private: destination };
   const sent: RevocationObservation = {

@@ -1,6 +1,6 @@
 import { fromUtf8, toHex, utf8, wipe } from '../../crypto/bytes.ts';
 import { InvalidVaultError, type PersonaTransaction, type PersonaView } from '../custody/types.ts';
-import { areDistinct, hasShape, listOf, type Shape } from '../rooms/shape.ts';
+import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { isTime } from './fields.ts';
 import { readMembershipJournal, withStorageJournal } from './membership-journal.ts';
 import { isStandaloneState, type PrivateDestination, type RevocationObservation } from './standalone-state.ts';

@@ -1,6 +1,6 @@
-import { checkRegistrationReceipt, LONGEST_REGISTRATION_SECONDS } from '../delivery/package-registration.ts';
 import type { Capability } from '../engine/types.ts';
-import { checkKeeperHolds, mustBeAdmin } from './guards.ts';
+import { checkRegistrationReceipt, LONGEST_REGISTRATION_SECONDS } from '../formats/package-registration.ts';
+import { mustBeAdmin, mustBeUncompromised } from './guards.ts';
 import { commitIn, proposeAdds } from './pending-adds.ts';
 import { type OpenRoom, type RoomCall, type RoomCalls, withValue } from './room-calls.ts';
 import { MlsRoomError, mustHold } from './room-error.ts';
@@ -18,7 +18,7 @@ export async function addCapability(
   const { info } = capability;
   const result = await rooms.step(call, id, {
     async take(room, view) {
-      await checkKeeperHolds(view, id);
+      await mustBeUncompromised(rooms, view, id);
       mustBeAdmin(room.session.getCurrentAdminRolesV1());
       mustBeGoodRoute(room, info, receipt, rooms.now());
       return room.session.add(rooms.now(), [capability]);

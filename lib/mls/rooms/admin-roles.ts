@@ -1,6 +1,6 @@
 import { isHexKey } from '../../check.ts';
 import type { Step } from '../engine/types.ts';
-import { checkKeeperHolds, mustBeAdmin, nextAdminLeafIds } from './guards.ts';
+import { mustBeAdmin, mustBeUncompromised, nextAdminLeafIds } from './guards.ts';
 import { type RoomCalls, type RoomStep, withValue } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
 import type { DriverOutcome, RoomCustody, StepReport } from './types.ts';
@@ -34,7 +34,7 @@ export function createAdminActions(rooms: RoomCalls): AdminActions {
         mustHold(isHexKey(leafId), 'malformed');
         const roles = session.getCurrentAdminRolesV1();
         mustBeAdmin(roles);
-        // also one whose Welcome seems to wait here: a guest could make it seem so, and read along
+        // a member whose Welcome seems to wait here can be removed, too: a guest could make it seem so, and read along
         mustHold(
           session.members.some((member) => member.leafId === leafId),
           'not-current-member',
@@ -48,7 +48,7 @@ export function createAdminActions(rooms: RoomCalls): AdminActions {
 
     changeAdminRole: (custody, id, leafId, makeAdmin, adminSetCommitment) =>
       change(custody, id, async ({ session }, view) => {
-        await checkKeeperHolds(view, id);
+        await mustBeUncompromised(rooms, view, id);
         mustHold([leafId, adminSetCommitment].every(isHexKey), 'malformed');
         const roles = session.getCurrentAdminRolesV1();
         const next = nextAdminLeafIds(roles, session.members, leafId, makeAdmin, adminSetCommitment);

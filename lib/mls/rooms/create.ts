@@ -2,9 +2,9 @@ import { isHexKey, isWholeNumber } from '../../check.ts';
 import { withInvitationProfile } from '../build-profile.ts';
 import type { AskConsent } from '../vault/consent.ts';
 import { adoptRoom } from './adopt-room.ts';
+import { isRoomName } from './fields.ts';
 import type { RoomCalls } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
-import { isRoomName } from './shape.ts';
 import type { DriverOutcome, RoomCustody, StepReport } from './types.ts';
 
 export type CreateOptions = {
@@ -12,7 +12,7 @@ export type CreateOptions = {
   readonly homeBox: string;
   /** The one that the home server has named. */
   readonly installation: string;
-  /** Until when this device may hold its leaf, in whole seconds. */
+  /** The time until which this device may hold its leaf, in whole seconds. */
   readonly expiresAt: number;
   readonly experimentalInvitation?: boolean;
   readonly experimentalAdminInvitation?: boolean;

@@ -34,7 +34,7 @@ async function makeAdmin({ ann, ben }: Pair) {
   return change;
 }
 
-test('an admin lets others in, and whoever was removed reads nothing that comes after', async () => {
+test('an admin lets guests in, and a removed member reads nothing that comes after', async () => {
   const pair = await createPair();
   const { ann, ben, newPerson, add } = pair;
   const cem = await newPerson();
@@ -70,7 +70,7 @@ test('each text goes out once, from however many windows and however often it is
   ]);
   expect(both.map(activeValue).map(({ outcome }) => outcome.type)).toEqual(['Accepted', 'Accepted']);
 
-  // the text is stored, and nobody has confirmed that yet
+  // the text is stored, and not confirmed yet
   ann.line.isThere = false;
   expect(await ann.say('three', id(3))).toMatchObject({ state: 'pending', reason: 'witness-unavailable' });
   ann.line.isThere = true;
@@ -82,7 +82,7 @@ test('each text goes out once, from however many windows and however often it is
   expect((await ben.heard()).sort()).toEqual(['one', 'three', 'two']);
 });
 
-test('two admins add somebody at once, and both are in after a few rounds', async () => {
+test('two admins add a guest each at once, and both guests are in after a few rounds', async () => {
   const pair = await createPair();
   const { ann, ben, newPerson, add } = pair;
   await makeAdmin(pair);
@@ -153,7 +153,7 @@ test('a Welcome that its guest can no longer use is given up', async () => {
   });
 });
 
-test('what another window has done while the person was asked stays, and the signature counts for nothing', async () => {
+test('a change that another window made while the person was asked stays, and the signature counts for nothing', async () => {
   const { ann, now } = await createPair();
   const other = ann.openWindow();
   const slow = async () => {
@@ -246,7 +246,7 @@ test('other builds have no private groups', async () => {
   expect(await ann.driver.read(ann.custody(), ann.session)).toEqual(refused('experimental-disabled'));
 });
 
-test('where there is no room left, the longest history gives way', async () => {
+test('the longest history gives way when there is no room left', async () => {
   const { newPerson } = createWorld();
   let isFull = false;
   const ann = await newPerson((store) => ({

@@ -6,7 +6,7 @@ import { readMlsRoom, writeMlsRoom } from './room-list.ts';
 import { appendRoomHistory } from './room-record.ts';
 import { activeValue, approve, createWorld } from './rooms-fixture.ts';
 
-// nobody forges anything here, and checking these signatures takes longer than all else
+// no signature is forged here, and checking them takes longer than all else
 vi.mock('../../crypto/nostr-keys.ts', async (original) => ({
   ...(await original<object>()),
   verifyDigest: () => true,
@@ -27,7 +27,7 @@ beforeEach(() => {
 
 type Person = Awaited<ReturnType<ReturnType<typeof createWorld>['newPerson']>>;
 
-/** As if so much had been said in the group already. */
+/** Fills the history, as if so many messages had come already. */
 async function fillHistory({ coordinator, persona, session }: Person, count: number): Promise<void> {
   const fill = async (turn: Parameters<Parameters<typeof coordinator.transact>[1]>[0]) => {
     let record = await readMlsRoom(turn, session);
@@ -42,7 +42,7 @@ async function fillHistory({ coordinator, persona, session }: Person, count: num
 }
 
 test(
-  'a group goes on after more messages than it keeps: everybody reads the last one, but for whoever was removed',
+  'a group goes on after more messages than it keeps: all but the removed member read the last one',
   async () => {
     const { newPerson, add } = createWorld();
     const [ann, ben, cem] = [await newPerson(), await newPerson(), await newPerson()];
@@ -82,7 +82,7 @@ test(
 );
 
 test(
-  'an admin invites more people within a day than are noted at once, and whoever of them answers gets in',
+  'an admin invites more guests within a day than are noted at once, and each who answers gets in',
   async () => {
     const { newPerson, now, box } = createWorld();
     const ann = await newPerson();

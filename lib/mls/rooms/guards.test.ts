@@ -11,7 +11,7 @@ const memberOf = (leafId: string): GroupMember => {
 };
 const members = [ANN, BEN, CEM, DAN].map(memberOf);
 
-/** As Ben’s device sees it. */
+/** The roles in the group, as Ben’s device sees them. */
 const rolesOf = (...adminLeafIds: string[]): AdminRoles => ({
   version: 1,
   profile: 'InvitationAdmins2',

@@ -1,30 +1,26 @@
 import type { PersonaView } from '../custody/types.ts';
 import type { AdminRoles, GroupMember } from '../engine/types.ts';
-import { readMembershipJournal } from '../revocation/membership-journal.ts';
-import { decodeRemoval } from '../revocation/removal.ts';
+import type { DriverNeeds } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
 
-/** Who may change who is in a group, and how. */
+/** The checks of who may change a group's members, and how. */
 
 export const mustBeAdmin = ({ ownIsAdmin }: AdminRoles): void => mustHold(ownIsAdmin, 'admin-required');
 
-/** One whose Welcome has still to go out is no member yet. */
+/** Refuses unless the leaf is a member's. A newcomer whose Welcome has still to go out is no member yet. */
 const mustBeMember = (members: readonly GroupMember[], leafId: string): void =>
   mustHold(
     members.some((member) => member.leafId === leafId && !member.pending),
     'not-current-member',
   );
 
-/**
- * Somebody else may have a device of this group, and could read along. Until it is known to be out, nothing is written here and nobody
- * comes in: a change that takes it out may still lose against another's.
- */
-export async function checkKeeperHolds(view: PersonaView, session: string): Promise<void> {
-  const { removals } = await readMembershipJournal(view);
-  const isOut = removals.every(
-    (entry) => entry.session !== session || !entry.compromised || decodeRemoval(entry).mls === 'Committed',
-  );
-  mustHold(isOut, 'compromised-removal');
+/** Refuses as long as a stranger may read the group with a lost device: this device then writes nothing there, and lets no guest in. */
+export async function mustBeUncompromised(
+  { hasCompromisedDevice }: Pick<DriverNeeds, 'hasCompromisedDevice'>,
+  view: PersonaView,
+  session: string,
+): Promise<void> {
+  mustHold(!(await hasCompromisedDevice(view, session)), 'compromised-removal');
 }
 
 /** The admins after one change. `expected` are those whom the person has seen. */

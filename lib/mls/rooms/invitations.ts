@@ -1,22 +1,37 @@
 import { isHexKey } from '../../check.ts';
 import { toBase64, toHex, wipe } from '../../crypto/bytes.ts';
 import { Ended, pending } from '../custody/witnessed-coordinator.ts';
-import { encodePackageRegistration } from '../delivery/package-registration.ts';
 import type { Capability, InspectedInvitation, KeyAgreementRequest } from '../engine/types.ts';
 import { adminInvitationContextDigest } from '../formats/invitation-context.ts';
+import { encodePackageRegistration } from '../formats/package-registration.ts';
 import type { AskConsent } from '../vault/consent.ts';
-import type { AskInvitation } from '../vault/sign-invitation.ts';
 import { addCapability } from './add-members.ts';
 import { adoptRoom } from './adopt-room.ts';
+import { isRoomName } from './fields.ts';
 import { granted, type RoomCall, type RoomCalls, withValue } from './room-calls.ts';
 import { MlsRoomError, mustHold } from './room-error.ts';
 import { listMlsRooms, readMlsRoom } from './room-list.ts';
 import { withIssued } from './room-record.ts';
 import { readWitnessed } from './session-table.ts';
-import { isRoomName } from './shape.ts';
+import type { AskInvitation } from './sign-invitation.ts';
 import type { DriverOutcome, RoomCustody, StepReport } from './types.ts';
 
-/** Whom an invitation is for: one device of one person. */
+/*
+ * A guest is let into a private group:
+ *
+ *   invitations.ts                 the admin's device issues an invitation for one device of the guest
+ *   sign-invitation.ts             asks the admin, and signs it; the admin hands it over by a private way
+ *   ../engine/invitation.ts        the guest's device checks it, and answers with the keys for its place in the group
+ *   adopt-room.ts                  stores the guest's session, which waits for its Welcome; the answer goes back by the same way
+ *   invitations.ts                 the admin's device records the answer, and writes a request for the home server
+ *   app/src/mls/ceremonies/register-package.ts
+ *                                  the keeper of the home server has it keep the guest's Welcome, and gives back its receipt
+ *   add-members.ts                 the admin's device checks the receipt, and proposes to add the guest's device
+ *   ../delivery/pass.ts            a round brings the proposal to the home server, and the Welcome once the proposal holds
+ *   ../engine/welcome.ts           the guest's next round finds the Welcome, and opens it: the guest is in
+ */
+
+/** The guest of an invitation: one device of one person. */
 export type InvitationTarget = {
   readonly persona: string;
   readonly device: string;
@@ -25,7 +40,7 @@ export type InvitationTarget = {
   readonly expiresAt: number;
 };
 
-/** To be handed over by a private way. */
+/** An invitation for the admin to hand over by a private way. */
 export type ExportedInvitation = {
   readonly session: string;
   readonly invitationId: string;
@@ -35,20 +50,20 @@ export type ExportedInvitation = {
 
 export type InvitationOffer = {
   readonly authorization: Uint8Array;
-  /** Known from elsewhere: an invitation can name anybody. */
+  /** The inviter as the person knows them from elsewhere: an invitation can name any person. */
   readonly expectedInviterPersona: string;
   readonly homeBox: string;
   readonly name: string;
 };
 
-/** To be handed back by the same way. */
+/** The answer for the guest to hand back by the same way. */
 export type InvitationResponse = {
   readonly session: string;
   readonly response: Uint8Array;
   readonly expiresAt: number;
 };
 
-/** The secret of 32 bytes that the present rendezvous key has in common with another. Whoever asks for it wipes it. */
+/** Gives the secret of 32 bytes that the present rendezvous key has in common with another. The caller wipes it. */
 export type AgreeOnKey = (request: KeyAgreementRequest) => Promise<Uint8Array>;
 
 /** What the inviter does with an answer, in this order. */
@@ -57,7 +72,7 @@ export type ResponseAction =
 
 export type ResponseReport =
   | ({ readonly type: 'record' | 'add' } & StepReport)
-  /** For the keeper of the home server. */
+  /** The request that the keeper of the home server gets. */
   | { readonly type: 'registration-request'; readonly registrationRequest: Uint8Array; readonly expiresAt: number };
 
 export interface RoomInvitations {
@@ -73,7 +88,7 @@ export interface RoomInvitations {
     session: string,
     invitationId?: string,
   ): Promise<DriverOutcome<ExportedInvitation>>;
-  /** The same invitation again gives the same answer. */
+  /** Accepts an invitation. The same one again gives the same answer. */
   acceptAdminInvitation(
     custody: RoomCustody,
     offer: InvitationOffer,

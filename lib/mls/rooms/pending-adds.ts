@@ -2,17 +2,18 @@ import { isHexKey, isPositiveInteger } from '../../check.ts';
 import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { Capability, GroupMember, MlsSession, OutboxRecord, Step } from '../engine/types.ts';
+import { hasShape } from '../formats/shape.ts';
+import { isAttempt, isCount, PACKAGE_ROUTE } from './fields.ts';
 import { MlsRoomError } from './room-error.ts';
-import { hasShape, isAttempt, isCount, PACKAGE_ROUTE } from './shape.ts';
 
 /**
- * Whom this device has proposed to add, from the proposal until they were seen in the group, and for as long after as there is room.
- * It tells which change has let a device in.
+ * A newcomer whom this device has proposed to add. Kept from the proposal until they were seen in the group, and for as long after as there
+ * is room. It tells which change has let a device in.
  */
 export type PendingAdd = Capability['info'] & {
   readonly proposal: CommitPlace & {
     readonly epoch: string;
-    /** Of the group, with the step that has made it. */
+    /** The generation of the group after the step with the proposal. */
     readonly generation: string;
   };
   /** Where the same commit lies now, once an earlier attempt has not counted. */
@@ -80,7 +81,7 @@ const proposalOf = (commit: CommitRecord, generation: bigint): PendingAdd['propo
   generation: String(generation),
 });
 
-/** Those that were seen in the group give way to new ones, the oldest first. */
+/** Notes proposals. Newcomers who were seen in the group give way to new ones, the oldest first. */
 export function proposeAdds(
   adds: readonly PendingAdd[],
   newcomers: readonly Capability['info'][],

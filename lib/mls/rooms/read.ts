@@ -23,7 +23,7 @@ export type RoomView = {
 };
 
 export interface RoomReading extends Pick<DrivenRooms, 'driverState' | 'confirmTransport'> {
-  /** Also for a device that may not sign any more. */
+  /** Reads a group, also for a device that may no longer sign. */
   read(custody: RoomCustody, session: string): Promise<DriverOutcome<RoomView>>;
 }
 

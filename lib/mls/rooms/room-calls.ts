@@ -6,7 +6,6 @@ import { InvalidVaultError, type PersonaCoordinator, type PersonaView } from '..
 import { Ended, pending } from '../custody/witnessed-coordinator.ts';
 import type { EngineError, GroupEngine, MlsSession, SignRequest, Step } from '../engine/types.ts';
 import type { AskConsent } from '../vault/consent.ts';
-import type { InvitationSigning } from '../vault/sign-invitation.ts';
 import type { CoordinatedVault, RoomDevice } from '../vault/vault.ts';
 import type { VaultDevice } from '../vault/vault-record.ts';
 import type { VaultResult } from '../vault/vault-result.ts';
@@ -16,6 +15,7 @@ import { MlsRoomError, mustHold } from './room-error.ts';
 import { readMlsRoom, writeMlsRoom } from './room-list.ts';
 import { type MlsRoomRecord, withoutPackages } from './room-record.ts';
 import { createMlsSessionTable, type MlsSessionTable, type TableOwner } from './session-table.ts';
+import type { InvitationSigning } from './sign-invitation.ts';
 import type { DriverOutcome, RoomCustody, StepReport } from './types.ts';
 
 export type DriverNeeds = {
@@ -23,13 +23,15 @@ export type DriverNeeds = {
   readonly vault: CoordinatedVault;
   readonly invitationSigning: InvitationSigning;
   readonly engine: () => Promise<GroupEngine>;
-  /** The device's own: it is never copied with a person's records. */
+  /** Whether a stranger may still read the group with a lost device of one of its members. */
+  readonly hasCompromisedDevice: (view: PersonaView, session: string) => Promise<boolean>;
+  /** The storage of this device alone. It is never copied with a person's records. */
   readonly storage: AnchorStorage;
   /** Whole seconds. */
   readonly now: () => number;
 };
 
-/** One call of the driver, for whoever asked. */
+/** One call of the driver, with the person for whom it acts. */
 export type RoomCall = TableOwner & { readonly custody: RoomCustody };
 
 /** A group as it is stored. */
@@ -40,15 +42,15 @@ export type OpenRoom = {
 
 export type RoomStep<S extends Step> = {
   take(room: OpenRoom, view: PersonaView): Promise<S>;
-  /** What the record says after it, besides what follows from every step. */
+  /** Changes the record after the step, beyond the changes that follow from every step. */
   keep?(record: MlsRoomRecord, session: MlsSession, step: S): MlsRoomRecord;
-  /** What the step has read. */
+  /** The envelope that the step has read. */
   readonly envelope?: Uint8Array;
-  /** The device must be allowed to sign for this home server. */
+  /** The home server for which the device must be allowed to sign. */
   readonly homeBox?: string;
 };
 
-/** What the calls of the driver have in common. */
+/** The functions that the driver's calls have in common. */
 export interface RoomCalls extends DriverNeeds {
   readonly table: MlsSessionTable;
   /** Runs a call, and says how it ended. It counts for nothing from `until` on, in whole seconds. */
@@ -68,12 +70,12 @@ export interface RoomCalls extends DriverNeeds {
   /** The device of this person, which may sign at this time. */
   device(call: RoomCall): Promise<{ readonly device: VaultDevice; readonly credential: NostrEvent }>;
   mustBeRoomDevice(call: RoomCall, view: PersonaView, expected: RoomDevice): Promise<void>;
-  /** Has the device sign what it needs to hold its leaf. */
+  /** Has the device sign the binding for its leaf. */
   signLeaf(call: RoomCall, request: SignRequest, approve: AskConsent): Promise<string>;
 }
 
 export function createRoomCalls(needs: DriverNeeds): RoomCalls {
-  const { coordinator, vault, invitationSigning, engine, storage, now } = needs;
+  const { coordinator, vault, invitationSigning, engine, hasCompromisedDevice, storage, now } = needs;
   let generation = 0;
 
   const table = createMlsSessionTable({
@@ -109,6 +111,7 @@ export function createRoomCalls(needs: DriverNeeds): RoomCalls {
     vault,
     invitationSigning,
     engine,
+    hasCompromisedDevice,
     storage,
     now,
     table,
@@ -121,7 +124,7 @@ export function createRoomCalls(needs: DriverNeeds): RoomCalls {
       try {
         mustHold(isHexKey(custody.rendezvousKey), 'malformed');
         if (!current()) throw pending('stale');
-        await engine(); // nobody else's turn has to wait while it is loaded
+        await engine(); // the engine is loaded before the turn, so that no other turn has to wait for it
         const outcome = await work({ persona, current, custody });
         return current() ? outcome : pending('stale').state;
       } catch (error) {
@@ -176,11 +179,11 @@ export function granted<T>(result: VaultResult<T>): T {
   return result.value;
 }
 
-/** It comes from another module, so it is told apart by its shape. */
+/** Whether this is an error of the engine. It comes from another module, so it is told apart by its shape. */
 const isEngineError = (error: unknown): error is EngineError =>
   error instanceof Error && (error as Partial<EngineError>).kind === 'engine';
 
-/** What every step means for the record. */
+/** The changes of a record that follow from every step. */
 function followStep(
   record: MlsRoomRecord,
   session: MlsSession,
@@ -205,6 +208,6 @@ function followStep(
   };
 }
 
-/** The same outcome with what the caller wants of its value. */
+/** Gives the same outcome, with another form of its value. */
 export const withValue = <T, R>(outcome: DriverOutcome<T>, read: (value: T) => R): DriverOutcome<R> =>
   outcome.state === 'active' ? { state: 'active', value: read(outcome.value) } : outcome;

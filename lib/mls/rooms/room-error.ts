@@ -1,6 +1,6 @@
 import type { RoomRefusal } from './types.ts';
 
-/** Ends a call of the driver. Nothing that it has done is kept, and the caller hears why. */
+/** Ends a call of the driver. Nothing of the call is kept, and its caller gets the reason. */
 export class MlsRoomError extends Error {
   override readonly name = 'MlsRoomError';
 

@@ -1,9 +1,9 @@
 import { isHexKey } from '../../check.ts';
 import { fromUtf8, toHex, utf8, wipe } from '../../crypto/bytes.ts';
 import { InvalidVaultError, type PersonaTransaction, type PersonaView } from '../custody/types.ts';
+import { areDistinct, listOf } from '../formats/shape.ts';
 import { MlsRoomError } from './room-error.ts';
 import { encodeRoomRecord, type MlsRoomRecord, readRoomRecord } from './room-record.ts';
-import { areDistinct, listOf } from './shape.ts';
 
 /** A person's groups, in the order in which they came. */
 

@@ -53,7 +53,7 @@ function commitAt(epoch: bigint, attempt = 0) {
   return commit;
 }
 
-test('a newcomer is no author of what was said before, even under the leaf id of somebody who has left', () => {
+test('a newcomer is no author of earlier messages, even under the leaf id of a former member', () => {
   const before = { ...message(1, 'from Cem'), leaf: id(30) };
   const said = appendRoomHistory(appendRoomHistory(record, before), message(2, 'from Ann'));
   const [cems, anns] = messagesOf(withNewcomer(said, id(30)));
@@ -85,7 +85,7 @@ test('invitations that have run out give way to new ones', () => {
   expect(readRoomRecord(encodeRoomRecord(kept), record.session)).toEqual(kept);
 });
 
-test('whoever was seen in the group gives way to new ones, and nobody else does', () => {
+test('newcomers who were seen in the group give way to new ones, and those who wait do not', () => {
   const session = { generation: 9n, members: [] as GroupMember[] };
   let adds: readonly PendingAdd[] = [];
   for (let number = 1; number <= 70; number++) {

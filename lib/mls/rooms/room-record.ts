@@ -2,16 +2,20 @@ import { isHexKey, isWholeNumber } from '../../check.ts';
 import { fromHex, fromUtf8, isSameBytes, toHex, utf8 } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { PackageRoute } from '../engine/types.ts';
+import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
+import { isAttempt, isCount, isRoomName, PACKAGE_ROUTE } from './fields.ts';
 import { isPendingAdd, MOST_PENDING_ADDS, type PendingAdd } from './pending-adds.ts';
 import { MlsRoomError } from './room-error.ts';
-import { areDistinct, hasShape, isAttempt, isCount, isRoomName, listOf, PACKAGE_ROUTE, type Shape } from './shape.ts';
 import type { RoomBinding } from './types.ts';
 
-/** What this browser keeps of a group beside the engine's state: a name, whose leaf it is, and what was said. Nothing changes in place. */
+/**
+ * A group's record in this browser, beside the engine's state: the name, the device that holds the leaf, and the messages. Records are
+ * never changed in place.
+ */
 export type MlsRoomRecord = {
   readonly version: 1;
   readonly session: string;
-  /** Of the engine's state with which it was stored. */
+  /** The generation of the engine's state with which the record was stored. */
   readonly generation: string;
   readonly name: string;
   readonly binding: RoomBinding;
@@ -20,10 +24,10 @@ export type MlsRoomRecord = {
   /** "Invitation1" belongs to other builds. */
   readonly profile?: 'Invitation1' | 'InvitationAdmins2';
   readonly invitation?: RoomInvitation;
-  /** How this device has come in. */
+  /** The way in which this device has joined. */
   readonly join?: RoomJoin;
   readonly ordering?: readonly { readonly slot: string; readonly attempt: number }[];
-  /** Of newcomers whose Welcome has not gone out yet. */
+  /** The routes of newcomers whose Welcome has not gone out yet. */
   readonly packages?: readonly PackageRoute[];
   readonly pendingAdds?: readonly PendingAdd[];
 };
@@ -31,11 +35,11 @@ export type MlsRoomRecord = {
 export type RoomInvitation = {
   readonly groupId: string;
   readonly groupInstallation: string;
-  /** Which of the person's browsers this is, and which copy of it. */
+  /** The person's browser in which the record was made. `localAnchor` tells copies of it apart. */
   readonly hostInstallation: string;
   readonly localAnchor: string;
   readonly adminSetCommitment?: string;
-  /** Digest of the invitation by which this device has come in. */
+  /** The digest of the invitation by which this device has joined. */
   readonly context?: string;
   /** The invitations of this device that may still be good. */
   readonly issued?: readonly string[];
@@ -52,7 +56,7 @@ type RoomJoin = {
 type StoredMessage = Omit<RoomMessage, 'body' | 'epoch'> & { readonly epoch: string; readonly body: string };
 
 export type RoomMessage = {
-  /** "sent:" with the sender's own id, or "received:" with the hash of the envelope. */
+  /** "sent:" and the sender's own id, or "received:" and the hash of the envelope. */
   readonly id: string;
   readonly direction: 'sent' | 'received';
   readonly leaf: string;
@@ -116,10 +120,10 @@ const RECORD_OPTIONAL: Shape = {
   pendingAdds: listOf(MOST_PENDING_ADDS, isPendingAdd),
 };
 
-/** The caller wipes the bytes. */
+/** Writes the record. The caller wipes the bytes. */
 export const encodeRoomRecord = (record: MlsRoomRecord): Uint8Array => utf8(JSON.stringify(record));
 
-/** Null for what is damaged, or another group's. */
+/** Null for a record that is damaged or belongs to another group. */
 export function readRoomRecord(bytes: Uint8Array, session: string): MlsRoomRecord | null {
   try {
     const value: unknown = JSON.parse(fromUtf8(bytes));
@@ -161,14 +165,14 @@ const areDistinctRoutes = (routes: readonly PackageRoute[]): boolean =>
 const bytesOf = (history: readonly StoredMessage[]): number =>
   history.reduce((bytes, { body }) => bytes + body.length / 2, 0);
 
-/** Where the group's records lie. A guest knows it from the invitation. */
+/** The installation of the home server that keeps the group's records. A guest knows it from the invitation. */
 export const installationOf = ({ binding, invitation }: MlsRoomRecord): string | null =>
   binding.installation ?? invitation?.groupInstallation ?? null;
 
 export const messagesOf = ({ history }: MlsRoomRecord): readonly RoomMessage[] =>
   history.map(({ epoch, body, ...message }) => ({ ...message, epoch: BigInt(epoch), body: fromHex(body) }));
 
-/** The oldest messages give way to a new one. The same one again changes nothing. */
+/** Adds a message. The oldest ones give way to it, and the same message again changes nothing. */
 export function appendRoomHistory(record: MlsRoomRecord, message: RoomMessage): MlsRoomRecord {
   const { epoch, body, ...rest } = message;
   const stored = { ...rest, epoch: String(epoch), body: toHex(body) };
@@ -188,8 +192,8 @@ export function appendRoomHistory(record: MlsRoomRecord, message: RoomMessage): 
 }
 
 /**
- * Guests choose the id of their leaf. With that of somebody who has left before, they would be shown as the author of what the other
- * has said: from then on that is nobody's.
+ * Takes the author's name off messages that a former member sent under this leaf id. Guests choose the id of their leaf: with that of a
+ * former member, they would be shown as the author of that member's messages.
  */
 export function withNewcomer(record: MlsRoomRecord, leafId: string): MlsRoomRecord {
   const nobody = toHex(sha256(fromHex(leafId)));
@@ -204,7 +208,7 @@ export function wasSent({ history }: MlsRoomRecord, id: string, body: Uint8Array
   return known !== undefined;
 }
 
-/** Those that have run out give way to a new one. */
+/** Adds an invitation that this device has issued. Those that have run out give way to it. */
 export function withIssued(record: MlsRoomRecord, id: string, isGood: (id: string) => boolean): MlsRoomRecord {
   const { invitation } = record;
   if (!invitation) throw new MlsRoomError('wrong-profile');
@@ -218,7 +222,7 @@ export function withPackages(record: MlsRoomRecord, routes: readonly PackageRout
   return { ...record, packages };
 }
 
-/** Their Welcome has gone out, or never will. */
+/** Takes out the routes of newcomers whose Welcome has gone out, or never will. */
 export const withoutPackages = (record: MlsRoomRecord, isGone: (route: PackageRoute) => boolean): MlsRoomRecord => ({
   ...record,
   packages: (record.packages ?? []).filter((route) => !isGone(route)),

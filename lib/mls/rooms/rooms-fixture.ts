@@ -13,10 +13,11 @@ import type { PersonaStore } from '../custody/persona-store.ts';
 import { createMemoryDelivery } from '../delivery/memory-delivery-fixture.ts';
 import { createMlsDriverRound } from '../delivery/round.ts';
 import * as engine from '../engine/engine.ts';
-import { createInvitationSigning } from '../vault/sign-invitation.ts';
+import { hasCompromisedDevice } from '../revocation/compromised.ts';
 import { createCoordinatedVault } from '../vault/vault.ts';
 import { createMlsRoomDriver } from './driver.ts';
 import type { AgreeOnKey } from './invitations.ts';
+import { createInvitationSigning } from './sign-invitation.ts';
 import type { DriverOutcome } from './types.ts';
 
 const DAY = 86_400;
@@ -60,7 +61,15 @@ export function createWorld() {
       const vault = createCoordinatedVault({ coordinator, signal, now });
       const invitationSigning = createInvitationSigning({ coordinator, signal, now });
       const loaded = async () => engine;
-      const driver = createMlsRoomDriver({ coordinator, vault, invitationSigning, engine: loaded, storage, now });
+      const driver = createMlsRoomDriver({
+        coordinator,
+        vault,
+        invitationSigning,
+        engine: loaded,
+        hasCompromisedDevice,
+        storage,
+        now,
+      });
       const life = createLife();
       return {
         coordinator,
@@ -94,7 +103,7 @@ export function createWorld() {
       line,
       openWindow,
       agree,
-      /** That of the only group. */
+      /** The session of the only group. */
       session: '',
 
       async create() {

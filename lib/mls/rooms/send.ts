@@ -1,6 +1,6 @@
 import { isHexKey } from '../../check.ts';
 import type { Step } from '../engine/types.ts';
-import { checkKeeperHolds } from './guards.ts';
+import { mustBeUncompromised } from './guards.ts';
 import { type RoomCalls, withValue } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
 import { appendRoomHistory, wasSent } from './room-record.ts';
@@ -27,7 +27,7 @@ export const createRoomSending = (rooms: RoomCalls): RoomSending => ({
           mustHold(record.binding.installation !== null, 'not-joined');
           if (wasSent(record, message.id, body)) return { ...NOTHING, message: null };
           mustHold(!session.updateRequired(rooms.now()), 'update-required');
-          await checkKeeperHolds(view, id);
+          await mustBeUncompromised(rooms, view, id);
           const { ownLeafId: leaf, epoch } = session;
           return { ...(await session.send(body)), message: { leaf, epoch: epoch ?? 0n } };
         },

@@ -1,7 +1,7 @@
 import { hasExactly, isHexKey, isRecord } from '../../check.ts';
 import { fromUtf8, toHex, utf8 } from '../../crypto/bytes.ts';
 import { InvalidVaultError, type PersonaTransaction, type PersonaView } from '../custody/types.ts';
-import { areDistinct, listOf } from './shape.ts';
+import { areDistinct, listOf } from '../formats/shape.ts';
 
 /** Every session that a person ever had here. One that has gone may never come back: it would use its keys a second time. */
 

@@ -95,7 +95,7 @@ test('nothing is stored of a step that goes wrong', async () => {
   }
 });
 
-test('damaged lists end the persona, and a full one takes nobody more', async () => {
+test('damaged lists end the persona, and a full one takes no more groups', async () => {
   const { turn, table, adopt, coordinator } = await setUp();
   const binding = { credentialId: id(1), device: id(2), homeBox: id(3), installation: id(4), rendezvousKey: id(5) };
   const room = (session: string): MlsRoomRecord => {

@@ -13,7 +13,7 @@ import type { MlsSession, NewSession, Step } from '../engine/types.ts';
 import { shortenHistories } from './room-list.ts';
 import { noteNewSession } from './session-history.ts';
 
-/** Whose sessions, and as long as `current` holds. */
+/** The person to whom the sessions belong, as long as `current` holds. */
 export type TableOwner = { readonly persona: string; current(): boolean };
 
 /** "unknown": this person has no such session here. */
@@ -27,9 +27,9 @@ export type SessionStep<S extends Step> = {
 };
 
 /**
- * The only way to a person's groups. Each call opens a session from what the witness has confirmed, takes at most one step with it,
- * and stores the new state together with all else that follows from the step. Nothing of it counts, and nobody gets to see what
- * would go out, before the witness has confirmed that. So no state is ever used a second time, in whatever window.
+ * The only way to a person's groups. Each call opens a session from the state that the witness has confirmed, takes at most one step with
+ * it, and stores the new state together with all that follows from the step. The step counts, and its caller gets what is to go out, only
+ * once the witness has confirmed that. So no state is ever used a second time, in any window.
  */
 export interface MlsSessionTable {
   read<T>(
@@ -38,7 +38,7 @@ export interface MlsSessionTable {
     look: (session: MlsSession, view: PersonaView) => Promise<T>,
   ): Promise<TableResult<T>>;
   step<S extends Step>(owner: TableOwner, id: string, step: SessionStep<S>): Promise<TableResult<S>>;
-  /** Stores a session that nobody has stored yet. */
+  /** Stores a new session. */
   adopt(owner: TableOwner, made: NewSession, keep: SessionStep<Step>['keep']): Promise<TableResult<Step>>;
 }
 
@@ -59,7 +59,7 @@ export async function readWitnessed<T>(
 }
 
 export function createMlsSessionTable({ coordinator, open }: TableNeeds): MlsSessionTable {
-  /** Null when there is no such session. Whoever gets one frees it. */
+  /** Null when there is no such session. The caller frees the one that it gets. */
   async function openStored(id: string, view: PersonaView): Promise<MlsSession | null> {
     const stored = await view.readSession(id);
     if (!stored) return null;
@@ -163,7 +163,7 @@ export function createMlsSessionTable({ coordinator, open }: TableNeeds): MlsSes
       if (session.generation !== 1n || session.ackedGeneration !== 0n) {
         throw new Error('MLS adoption requires a fresh unacknowledged session');
       }
-      // it may have to be stored more than once
+      // the step may have to be stored more than once
       const take = async () => ({
         ...step,
         snapshot: snapshot && { ...snapshot, plaintext: snapshot.plaintext.slice() },

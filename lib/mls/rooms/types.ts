@@ -3,17 +3,17 @@ import type { GroupEvent, OutboxRecord, PackageRoute, Phase, ProcessStep, WatchE
 import type { VaultContext } from '../vault/record-access.ts';
 import type { VaultRefusal } from '../vault/vault-result.ts';
 
-/** For whom the driver acts, and as long as `current` holds. */
+/** The person for whom the driver acts, as long as `current` holds. */
 export type RoomCustody = {
   readonly vault: VaultContext;
-  /** By which this device agrees on keys with others. */
+  /** The public key by which this device agrees on keys with others. */
   readonly rendezvousKey: string;
   current(): boolean;
 };
 
 /**
- * How a call of the driver ended. "refused": nothing was done, and why. "pending": nobody knows yet whether what was done counts, and
- * with "stale" what the caller relied on has changed. "unknown": there is no such group here.
+ * How a call of the driver ended. "refused": nothing was done, and why. "pending": whether the change counts is not known yet, and with
+ * "stale" something that the caller relied on has changed. "unknown": there is no such group here.
  */
 export type DriverOutcome<T> =
   | { readonly state: 'active'; readonly value: T }
@@ -34,7 +34,7 @@ export type RoomErrorReason =
   | 'wrong-installation'
   /** The group is bound to another device than the one that acts. */
   | 'stale-device'
-  /** The key by which this device agrees on keys is another one by now. */
+  /** The device agrees on keys by another key than the group knows. */
   | 'stale-rendezvous'
   | 'not-joined'
   | 'update-required'
@@ -54,14 +54,14 @@ export type RoomErrorReason =
   | 'unchanged-role'
   | 'last-admin'
   | 'unknown-removal'
-  /** Somebody else may have a device that is still in the group. */
+  /** A stranger may have a lost device that is still in the group. */
   | 'compromised-removal'
-  /** None of the removals that are noted has ended. */
+  /** There is no room to note a removal, as none of the noted ones has ended. */
   | 'membership-full'
-  /** Relays may know already what was to go to a home server alone. */
+  /** Relays may already know a request that was meant for a home server alone. */
   | 'storage-outbox-recovery-fenced';
 
-/** What a group's record says of the device that holds its leaf. */
+/** The device that holds this person's leaf of a group, and its home server. */
 export type RoomBinding = {
   readonly device: string;
   readonly credentialId: string;
@@ -78,28 +78,28 @@ export type DriverState = {
   /** Null when it is in no group. */
   readonly epoch: bigint | null;
   readonly binding: RoomBinding;
-  /** Of the newcomers whose Welcome still waits here. */
+  /** The routes of newcomers whose Welcome still waits here. */
   readonly packages: readonly PackageRoute[];
   readonly outbox: readonly OutboxRecord[];
   readonly watch: readonly WatchEntry[];
 };
 
-/** What a step relies on: another generation gives "stale", another home server or installation is refused. */
+/** The state on which a step relies: another generation gives "stale", and another home server or installation is refused. */
 export type StepExpectation = {
   readonly generation: bigint;
   readonly homeBox: string;
-  /** The one that the home server has just named. */
+  /** The installation that the home server has just named. */
   readonly installation: string;
 };
 
 /** The installation is left out before the home server has named it. */
 export type TransportExpectation = Omit<StepExpectation, 'installation'> & { readonly installation?: string };
 
-/** What a round tells a group. Receipts are those that the home server has signed. */
+/** News that a round hands to a group. The home server has signed the receipts. */
 export type DriveInput =
-  /** "prune-packages": Welcomes that nobody can use any more are given up. */
+  /** "prune-packages" gives up Welcomes that their newcomers can no longer use. */
   | { readonly type: 'installation' | 'tick' | 'prune-packages' }
-  /** By record id, what the home server has taken. */
+  /** The receipts of what the home server has taken, by record id. */
   | { readonly type: 'delivered'; readonly records: readonly string[] }
   | { readonly type: 'deposit'; readonly receipt: Uint8Array }
   | {
@@ -108,13 +108,13 @@ export type DriveInput =
       readonly status: 'Void' | 'Expired';
       readonly receipt: Uint8Array;
     }
-  /** Nothing came from this mailbox. */
+  /** This mailbox was read and held nothing. */
   | { readonly type: 'drained'; readonly mailbox: string };
 
 export type RoomDelivery = StepExpectation & {
   readonly mailbox: string;
   readonly envelope: Uint8Array;
-  /** Of a commit slot alone. */
+  /** The signed receipt that comes with a commit slot. */
   readonly receipt?: Uint8Array;
 };
 
@@ -130,7 +130,7 @@ export type ProcessReport = StepReport & Pick<ProcessStep, 'ack' | 'outcome'>;
 /** The part of the driver that a round needs. Refusals of the engine begin with "engine:". */
 export interface DrivenRooms {
   driverState(custody: RoomCustody, session: string): Promise<DriverOutcome<DriverState>>;
-  /** Whether the group still belongs to this home server, before anything is sent there. */
+  /** Checks that the group still belongs to this home server, before anything is sent there. */
   confirmTransport(custody: RoomCustody, session: string, expected: TransportExpectation): Promise<DriverOutcome<void>>;
   drive(
     custody: RoomCustody,
@@ -154,7 +154,7 @@ export type BoxResult<T> =
   | { readonly state: 'not-signed'; readonly reason: VaultRefusal }
   | { readonly state: 'unavailable' | 'malformed' };
 
-/** What a home server tells of one attempt of a commit slot. `receipt` is the hash of the envelope that came first. */
+/** What a home server says of one attempt of a commit slot. `receipt` is the hash of the envelope that came first. */
 export type SlotStatus =
   | { readonly state: 'empty' }
   | {
@@ -174,16 +174,16 @@ export type SlotStatus =
 export type MailboxRecord = { readonly mailbox: string; readonly receipt: string; readonly envelope: Uint8Array };
 
 /**
- * What a round asks of a home server. Mailboxes, slots and receipts are 64 hex digits; a receipt is the SHA-256 of its envelope. A
+ * The requests of a round to a home server. Mailboxes, slots and receipts are 64 hex digits; a receipt is the SHA-256 of its envelope. A
  * request whose `current` ends is not sent.
  */
 export interface DeliveryClient {
-  /** Which home server this is. */
+  /** The key of the home server. */
   readonly box: string;
   isCurrent(): boolean;
-  /** Whoever waits gets "unavailable". */
+  /** Ends all requests: their callers get "unavailable". */
   invalidate(): void;
-  /** When nothing that was begun is under way any more. */
+  /** Resolves when no request is under way any more. */
   settled(): Promise<void>;
 
   capabilities(current?: () => boolean): Promise<BoxResult<{ readonly installation: string }>>;
@@ -195,11 +195,11 @@ export interface DeliveryClient {
     BoxResult<{
       readonly duplicate: boolean;
       readonly receipt: string;
-      /** Null for what is no Welcome. */
+      /** Null unless the envelope is a Welcome. */
       readonly welcomeAcknowledged: boolean | null;
     }>
   >;
-  /** "taken": another envelope came first, and `receipt` is that one's. */
+  /** Puts a commit into a slot. "taken": another envelope came first, and `receipt` is that one's. */
   depositSlot(
     slot: string,
     attempt: number,
@@ -214,7 +214,7 @@ export interface DeliveryClient {
     }>
   >;
   slotStatus(slot: string, attempt: number, current?: () => boolean): Promise<BoxResult<SlotStatus>>;
-  /** One page, after the given cursor. */
+  /** Reads one page of the mailboxes, after the given cursor. */
   fetch(
     mailboxes: readonly string[],
     after: string | null,

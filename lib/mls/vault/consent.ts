@@ -10,15 +10,15 @@ import {
 } from './vault-record.ts';
 import { granted, refused, type VaultResult } from './vault-result.ts';
 
-/** Asks the person. Whatever is not "approve" is a no. */
+/** Asks the person. Every answer but "approve" is a refusal. */
 export type AskConsent = (scope: SigningScope) => Promise<'approve' | 'deny'>;
 
-/** What the person lets this browser's device sign without being asked again. */
+/** The permissions that let this browser's device sign without another question to the person. */
 export interface Consent {
   approve(context: VaultContext, scope: SigningScope): Promise<VaultResult<void>>;
-  /** What was signed before and has not been used yet ends with it, in every window. */
+  /** Takes a permission back. Signatures that were made under it and not used yet end too, in every window. */
   withdraw(context: VaultContext, scope: SigningScope): Promise<VaultResult<void>>;
-  /** For good. The device that has this credential signs nothing more. */
+  /** Revokes a credential for good: its device signs nothing more. */
   revokeCredential(context: VaultContext, credentialId: string): Promise<VaultResult<void>>;
 }
 
@@ -70,7 +70,7 @@ export function createConsent(access: RecordAccess, now: () => number): Consent 
   };
 }
 
-/** A copy: the caller's own may change while the witness is asked. */
+/** Gives a copy: the caller may change its own while the witness is asked. */
 function readScope(value: SigningScope, context: VaultContext): SigningScope | null {
   if (!isSigningScope(value)) return null;
   const { principal, persona, device, homeBox, method } = value;
@@ -81,7 +81,7 @@ function readScope(value: SigningScope, context: VaultContext): SigningScope | n
 export const isApproved = ({ approved }: ConsentPolicy, scope: SigningScope): boolean =>
   approved.some((each) => isSameScope(each, scope));
 
-/** An answer that fails is a no. */
+/** Whether the person approves. A question that fails counts as a refusal. */
 export async function isConsented<About extends object>(
   ask: (about: About) => Promise<'approve' | 'deny'>,
   about: About,

@@ -14,7 +14,7 @@ import {
 import { granted, refusalForFormatError, refused, type VaultResult } from './vault-result.ts';
 
 type EnrolOptions = {
-  /** Gives up the device that there is. Groups take the new one for somebody else's. */
+  /** Whether to give up the present device. Groups take the new one for a stranger's. */
   readonly replace?: boolean | undefined;
   /** The device that the person has seen and wants replaced. */
   readonly expectedDevice?: string | undefined;
@@ -91,12 +91,12 @@ export function createEnrolment(access: RecordAccess, now: () => number): Enrolm
 
     async renew(context, identity) {
       if (identity.pubkey !== context.persona) return refused('unauthorised');
-      // one that has run out is renewed as well
+      // a credential that has run out is renewed as well
       const seen = await access.transact(context, (record) => renewable(record));
       if (!seen.ok) return seen;
       const vouched = await vouch(context, identity, seen.value.device);
       if (!vouched.ok) return vouched;
-      // another window may still show the credential before, and somebody about to revoke the device by it
+      // another window may still show the credential before, and the person may be about to revoke the device by it
       const renewed = access.renew(context);
       if (!renewed) return refused('stale');
       return access.transact(renewed, async (record, { write }) => {

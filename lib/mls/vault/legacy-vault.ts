@@ -6,7 +6,7 @@ import { openWith, type SealedBytes, sealWith } from '../../storage/device-key.t
 import type { VaultContext } from './record-access.ts';
 import { refused, type VaultResult } from './vault-result.ts';
 
-/** A persona's device and permissions as they were kept before there were witnesses. Nobody has looked at them yet. */
+/** A persona's device and permissions as they were kept before there were witnesses. They are not checked yet. */
 export type LegacyCustody = { readonly device: unknown; readonly policy: unknown };
 
 /** What previews of private groups kept in this browser, with no witness behind it. */

@@ -38,7 +38,9 @@ export const createMigration = (access: RecordAccess): Migration => ({
   },
 });
 
-/** Both vaults write device and permissions alike. What was asked for there is over: nothing of its journal is needed. */
+/**
+ * Takes over the device and permissions, which both vaults write alike. Requests to the former vault have ended: its journal is not needed.
+ */
 function adopt({ device, policy }: LegacyCustody, owner: VaultOwner): TypedVaultRecord | null {
   const { persona, installation } = owner;
   const record = { version: 1, persona, installation, device, policy, journal: [], retired: [], migrated: true };

@@ -11,7 +11,7 @@ type ReplyTerms = {
   readonly deadline: number;
 };
 
-/** Signatures on their way to whoever asked for them. They count for that request alone, and in this window. */
+/** Signatures on their way to the callers that asked for them. Each counts for its request alone, and in this window. */
 interface PendingReplies<Reply extends object> {
   /** Gives the reply, unless it comes too late. */
   handOut(reply: Reply, terms: ReplyTerms): VaultResult<Reply>;

@@ -13,14 +13,14 @@ import {
 import { encodeVaultRecord, readVaultRecord, type TypedVaultRecord } from './vault-record.ts';
 import { refused, type VaultRefusal, type VaultResult } from './vault-result.ts';
 
-/** For whom and for how long something is asked of the vault. What was seen under one that has ended counts for nothing. */
+/** The caller and the time for which the vault is asked. Results that were seen under a context that has ended count for nothing. */
 export type VaultContext = {
-  /** The party for whom signatures are made: the origin of the page. */
+  /** The party for whom the vault signs: the origin of the page. */
   readonly principal: string;
   readonly persona: string;
-  /** Ends the context with itself. */
+  /** The context ends with this owner. */
   readonly owner: Owner;
-  /** Another one for each owner, and after each withdrawal in any window. */
+  /** A text that changes with each owner, and after each withdrawal in any window. */
   readonly revision: string;
   current(): boolean;
 };
@@ -29,33 +29,33 @@ export type VaultNeeds = {
   readonly coordinator: PersonaCoordinator;
   /** Whole seconds. */
   readonly now: () => number;
-  /** Shared by all windows. */
+  /** The counter of withdrawals that all windows share. */
   readonly signal: RevisionSignal;
 };
 
 type RecordTurn = {
   readonly installation: string;
-  /** What else the person has here, as it is in this turn. */
+  /** The person's other objects, as they are in this turn. */
   readonly view: PersonaTransaction;
   write(record: TypedVaultRecord): Promise<void>;
 };
 
-/** Runs on the record as the witness confirms it. The device's secret key is wiped when the step ends. */
+/** A step on the record as the witness confirms it. The device's secret key is wiped when the step ends. */
 export type Step<Turn, T> = (record: TypedVaultRecord | null, turn: Turn) => VaultResult<T> | Promise<VaultResult<T>>;
 
 export interface RecordAccess {
   context(principal: string, persona: string, owner: Owner): VaultContext;
-  /** Ends every other context, in every window. Null when this one has ended itself. */
+  /** Ends every other context, in every window. Null when this context has ended itself. */
   renew(context: VaultContext): VaultContext | null;
-  /** Asks the witness first. */
+  /** Runs a step after the witness has confirmed the record. */
   transact<T>(context: VaultContext, step: Step<RecordTurn, T>): Promise<VaultResult<T>>;
-  /** Asks nobody: gives "witness-pending" until something else has. */
+  /** Runs a step without asking the witness. Gives "witness-pending" until another call has asked it. */
   readConfirmed<T>(context: VaultContext, step: Step<null, T>): Promise<VaultResult<T>>;
 }
 
 const RECORD_ID = toHex(utf8('quendle.typed-vault.v1'));
 
-/** The vault can't be used again after these. */
+/** Reasons after which the vault can never be used again. */
 const LOST: readonly string[] = ['seal-lost', 'missing-record', 'invalid'];
 
 export function createRecordAccess({ coordinator, signal }: Omit<VaultNeeds, 'now'>): RecordAccess {
@@ -123,7 +123,7 @@ export function createRecordAccess({ coordinator, signal }: Omit<VaultNeeds, 'no
   };
 }
 
-/** Also for who holds a turn of the persona already. */
+/** Runs a step on the record, also for a caller that holds a turn of the persona already. */
 export async function withRecord<T>(
   view: PersonaView,
   persona: string,
@@ -145,7 +145,7 @@ const recordTurn = (turn: PersonaTransaction, persona: string): RecordTurn => ({
   async write(record) {
     const bytes = encodeVaultRecord(record);
     try {
-      // what could not be read again would end the persona with its next use
+      // a record that could not be read again would end the persona with its next use
       const again = readVaultRecord(bytes, { persona, installation: turn.installation });
       if (!again) throw new PersonaStorageError('invalid');
       wipe(again.device.secretKey);
@@ -156,7 +156,7 @@ const recordTurn = (turn: PersonaTransaction, persona: string): RecordTurn => ({
   },
 });
 
-/** A step that needs a device which may sign at this time. */
+/** Wraps a step that needs a device which may sign at this time. */
 export const withUsableDevice =
   <Turn, T>(
     now: () => number,

@@ -76,7 +76,7 @@ test('an operation is proved once, for the request that the person has seen', as
   expect(await sign(request)).toEqual(refused('stale'));
 });
 
-test('nothing is proved for another device or person, or too late', async () => {
+test('no request is proved for another device or person, or too late', async () => {
   const { requestWith, sign, asked, world, word } = await setUp();
   const changes = [
     { 7: device },

@@ -5,7 +5,7 @@ import { parseJson } from '../../parse-json.ts';
 import { KINDS } from '../../room/kinds.ts';
 import { InvalidVaultError, type PersonaTransaction, type PersonaView } from '../custody/types.ts';
 import { type AdmissionRequest, openAdmissionFragment, readAdmissionRequest } from '../formats/admission-request.ts';
-import { hasShape, listOf, type Shape } from '../rooms/shape.ts';
+import { hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { isConsented } from './consent.ts';
 import { createPendingReplies } from './pending-replies.ts';
 import { createRecordAccess, type VaultContext, type VaultNeeds, withUsableDevice } from './record-access.ts';
@@ -19,7 +19,7 @@ const ROLE = 'engine-device';
 export type AdmissionProofRequest = {
   readonly v: 4;
   readonly role: typeof ROLE;
-  /** Of the link. */
+  /** The fragment of the invitation link. */
   readonly fragment: string;
   /** What is asked for. */
   readonly core: string;

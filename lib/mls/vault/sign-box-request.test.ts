@@ -54,7 +54,7 @@ test('a reply counts for its own request, for two minutes', async () => {
   expect(vault.acceptBoxReply(request, signed.value)).toEqual(refused('expired'));
 });
 
-test('whoever says no, or takes a permission back, is heard', async () => {
+test('a person can refuse a request, and take a permission back', async () => {
   const { vault, context, sign, asked } = await setUp();
   await vault.overview(context());
   const no = createPersonAsked('deny');

@@ -53,7 +53,7 @@ test('the person is asked each time before their device says who it is', async (
   expect(asked).toMatchObject([1, 2].map(() => ({ keeper: kay, destination: box.eventUrl, device })));
 });
 
-test('nothing is signed without a permission that counts now, for this device and that server', async () => {
+test('the device signs nothing without a permission that counts now, for this device and that server', async () => {
   const { sign, asked, confirm, world } = await setUp();
   await confirm();
   const longer = permissionWith({ device, expiration: String(T + 2_592_001) });

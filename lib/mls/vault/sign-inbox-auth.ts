@@ -7,7 +7,7 @@ import {
   type KeeperInboxPermission,
   parseKeeperInboxPermission,
 } from '../formats/inbox-permission.ts';
-import { hasShape, type Shape } from '../rooms/shape.ts';
+import { hasShape, type Shape } from '../formats/shape.ts';
 import { isConsented } from './consent.ts';
 import { createPendingReplies } from './pending-replies.ts';
 import { createRecordAccess, type VaultContext, type VaultNeeds, withUsableDevice } from './record-access.ts';
@@ -118,7 +118,7 @@ export function createInboxSigning(needs: VaultNeeds): InboxSigning {
           ['relay', destination],
           ['challenge', request.challenge],
         ];
-        // as of the question: the server waits for an answer to that one
+        // dated at the time of the question: the server waits for an answer to that one
         const created_at = deadline - INBOX_AUTH_SECONDS;
         const event = signEvent({ kind: RELAY_AUTHENTICATION, created_at, tags, content: '' }, secretKey);
         const reply: KeeperInboxAuthorization = Object.freeze({ v: 1, device: allowed.device, event });

@@ -35,7 +35,7 @@ export function decodeBody(text: unknown, longest: number): Uint8Array | null {
   }
 }
 
-/** The same request asked for before, or another one under its name. */
+/** The entry of the same request from before, or of another one under its name. */
 export const entryOf = (
   { journal, device }: TypedVaultRecord,
   { operation }: ParsedRequest,
@@ -45,7 +45,7 @@ export const entryOf = (
     (entry) => entry.principal === principal && entry.handle === device.device && entry.operation === operation,
   );
 
-/** Without those that have run out: nobody can ask for them again. Null when there is no room for another one. */
+/** The entries that have not run out. Those that have cannot be asked for again. Null when there is no room for another entry. */
 export function openEntries({ journal }: TypedVaultRecord, at: number): readonly SignJournalEntry[] | null {
   const open = journal.filter(({ deadline }) => deadline >= at);
   return open.length < MOST_JOURNAL_ENTRIES ? open : null;

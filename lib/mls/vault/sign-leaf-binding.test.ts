@@ -38,7 +38,7 @@ test('the person is asked once for each home box', async () => {
   expect((await vault.signLeafBindingV1(context(), request(3, { homeBox: 8 }), ask)).ok).toBe(true);
   expect(asked.length).toBe(2);
 
-  // another window takes the permission back: what has not been used yet counts for nothing
+  // another window takes the permission back: signatures that were not used yet count for nothing
   const other = openWindow();
   const [scope] = asked;
   if (scope) await other.vault.withdraw(other.context(), scope);
@@ -48,7 +48,7 @@ test('the person is asked once for each home box', async () => {
   expect(asked.length).toBe(3);
 });
 
-test('a no holds for the request, and no answer is a no', async () => {
+test('a refusal holds for its request, and silence is a refusal', async () => {
   const { vault, context, request, record } = await setUp();
   const { asked, ask } = createPersonAsked('deny');
   for (let times = 0; times < 2; times++) {
@@ -62,7 +62,7 @@ test('a no holds for the request, and no answer is a no', async () => {
   expect(await vault.signLeafBindingV1(context(), changed, ask)).toEqual(refused('replay'));
 });
 
-test('what changes while the person is asked is seen', async () => {
+test('changes that happen while the person is asked are noticed', async () => {
   const { vault, context, request, openWindow, credential, reopen, world } = await setUp();
   const during = (change: () => unknown) => async () => {
     await change();
@@ -80,7 +80,7 @@ test('what changes while the person is asked is seen', async () => {
   expect(await vault.signLeafBindingV1(context(), request(4), during(revoke))).toEqual(refused('revoked'));
 });
 
-test('nothing else is signed', async () => {
+test('the device signs no other request', async () => {
   const { vault, context, request, world } = await setUp();
   const { asked, ask } = createPersonAsked();
   const good = request(1);

@@ -56,7 +56,7 @@ export interface LeafBindingSigning {
 }
 
 const REQUEST_FIELDS = ['v', 'operation', 'body', 'digest', 'expires_at'];
-/** As long as the longest binding is in base64. */
+/** The longest body: that of the longest binding in base64. */
 const LONGEST_BODY = 10_836;
 
 export function createLeafBindingSigning(access: RecordAccess, now: () => number): LeafBindingSigning {

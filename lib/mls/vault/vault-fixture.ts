@@ -32,7 +32,7 @@ export async function createVaults({ isEnrolled = true } = {}) {
     return {
       vault,
       coordinator: own.coordinator,
-      /** As the dialog makes one for each thing that it does. */
+      /** A context as the dialog makes one for each action. */
       context: () => vault.context(ORIGIN, person, life),
       reopen() {
         void life.close();

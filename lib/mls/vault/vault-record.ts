@@ -4,7 +4,7 @@ import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { checkPersonCredential } from '../formats/person-credential.ts';
 
-/** What others may know of this browser's device. */
+/** The public part of this browser's device. */
 export type VaultDevice = {
   readonly persona: string;
   readonly device: string;
@@ -14,17 +14,17 @@ export type VaultDevice = {
 };
 
 export type DeviceCustody = VaultDevice & {
-  /** Whoever reads a record wipes it. */
+  /** The secret key. Each reader of a record wipes it. */
   readonly secretKey: Uint8Array;
-  /** The person's word for the device. */
+  /** The person's credential for the device. */
   readonly credential: NostrEvent;
 };
 
 type SigningMethod = 'signLeafBindingV1/1' | 'signBoxRequestV1/1';
 
-/** What the person has allowed until they take it back: signatures of one kind, for one home box. */
+/** A permission that holds until the person takes it back: signatures of one kind, for one home box. */
 export type SigningScope = {
-  /** For whom: the origin of the page. */
+  /** The origin of the page for which the device signs. */
   readonly principal: string;
   readonly persona: string;
   readonly device: string;
@@ -34,13 +34,15 @@ export type SigningScope = {
 
 export type ConsentPolicy = {
   readonly approved: readonly SigningScope[];
-  /** Ids of credentials. */
+  /** The ids of revoked credentials. */
   readonly revoked: readonly string[];
 };
 
-/** How a request to sign a leaf binding or an invitation ended. The same one is answered from here, so nobody is asked twice. */
+/**
+ * How a request to sign a leaf binding or an invitation ended. The same request is answered from here, so the person is not asked twice.
+ */
 export type SignJournalEntry = {
-  /** Of the context in which it was signed. */
+  /** The revision of the context in which the request was signed. */
   readonly revision: string;
   readonly principal: string;
   readonly handle: string;
@@ -54,7 +56,7 @@ export type SignJournalEntry = {
     | { readonly ok: false; readonly refusal: 'denied' };
 };
 
-/** All that signs for a person in private groups from this browser. */
+/** The keys and permissions with which this browser signs for a person in private groups. */
 export type TypedVaultRecord = {
   readonly version: 1;
   readonly persona: string;
@@ -62,9 +64,9 @@ export type TypedVaultRecord = {
   readonly device: DeviceCustody;
   readonly policy: ConsentPolicy;
   readonly journal: readonly SignJournalEntry[];
-  /** Keys of devices that were replaced here. */
+  /** The keys of devices that were replaced here. */
   readonly retired: readonly string[];
-  /** It came from a vault without a witness. */
+  /** Whether the record came from a vault without a witness. */
   readonly migrated: boolean;
 };
 
@@ -80,7 +82,7 @@ const DEVICE_FIELDS = ['persona', 'scalar', 'device', 'credential', 'credentialI
 const ENTRY_FIELDS = ['revision', 'principal', 'handle', 'operation', 'bodyHash', 'digest', 'deadline', 'outcome'];
 const SIGNATURE = /^[0-9a-f]{128}$/;
 
-/** The caller wipes the bytes. */
+/** Writes the record. The caller wipes the bytes. */
 export function encodeVaultRecord(record: TypedVaultRecord): Uint8Array {
   const { version, persona, installation, policy, journal, retired, migrated } = record;
   const { secretKey, ...known } = record.device;
@@ -88,7 +90,7 @@ export function encodeVaultRecord(record: TypedVaultRecord): Uint8Array {
   return utf8(JSON.stringify({ version, persona, installation, device, policy, journal, retired, migrated }));
 }
 
-/** Null for what is damaged or somebody else's. Signatures in the journal are checked by whoever takes one from there. */
+/** Null for a record that is damaged or belongs to another person. Signatures in the journal are checked by the callers that use them. */
 export function readVaultRecord(bytes: Uint8Array, { persona, installation }: VaultOwner): TypedVaultRecord | null {
   const value = parse(bytes);
   if (!isRecord(value) || !hasExactly(value, RECORD_FIELDS)) return null;
@@ -120,7 +122,7 @@ function readDevice(value: unknown, persona: string): DeviceCustody | null {
   if (!isHexKey(scalar) || !credential || credential.id !== credentialId) return null;
   const secretKey = fromHex(scalar);
   try {
-    // one that has run out since is still read: it can be renewed
+    // a credential that has run out since is still read: it can be renewed
     const checked = checkPersonCredential(credential, { now: credential.created_at, identity: persona, revoked: [] });
     const isWhole =
       checked.id === credentialId &&
@@ -129,7 +131,7 @@ function readDevice(value: unknown, persona: string): DeviceCustody | null {
       publicKeyOf(secretKey) === device;
     if (isWhole) return { persona, secretKey, device, credential, credentialId, credentialExpiresAt };
   } catch {
-    // no credential of this person, or no key
+    // there is no credential of this person, or no key
   }
   wipe(secretKey);
   return null;

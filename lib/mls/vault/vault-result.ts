@@ -1,19 +1,19 @@
 import { FormatError, type FormatFault } from '../formats/canonical-reader.ts';
 
 export type VaultRefusal =
-  /** What the call relied on has changed meanwhile. */
+  /** Something on which the call relied has changed meanwhile. */
   | 'stale'
   | 'unauthorised'
   | 'malformed'
   | 'expired'
   | 'revoked'
-  /** The same operation was asked for before, with other words. */
+  /** The same operation was asked for before, with other content. */
   | 'replay'
-  /** The person said no. */
+  /** The person refused. */
   | 'denied'
-  /** Too much at once, or the clock went back. */
+  /** Too many requests are under way, or the clock went back. */
   | 'busy'
-  /** For good: what this browser holds is not the newest, or damaged. */
+  /** This browser can never be used again: it is damaged, or does not hold the newest state. */
   | 'restore-fenced'
   /** The witness has still to confirm what this browser holds. */
   | 'witness-pending'

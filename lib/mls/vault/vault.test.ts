@@ -16,7 +16,7 @@ const scopeFor = (ofDevice: string): SigningScope => ({
 });
 const refused = (refusal: string) => ({ ok: false, refusal });
 
-test('a device is made once, and replaced only by whoever has seen it', async () => {
+test('a device is made once, and replaced only by a caller who has seen it', async () => {
   const { openWindow, record } = await createVaults({ isEnrolled: false });
   const { vault, context } = openWindow();
   expect(await vault.overview(context())).toEqual({ ok: true, value: null });
@@ -64,11 +64,11 @@ test('the same device goes on after the person has vouched for it again, also on
   expect((await record())?.device.credentialId).not.toBe(credential.id);
 });
 
-test('a revoked device signs nothing more, and nobody can renew it', async () => {
+test('a revoked device signs nothing more, and cannot be renewed', async () => {
   const { openWindow, credential } = await createVaults();
   const [one, other] = [openWindow(), openWindow()];
   const seen = other.context();
-  // while one window asks the signer, somebody revokes the device in the other
+  // while one window asks the signer, the person revokes the device in the other
   const slow = {
     pubkey: person,
     signEvent: async (event: Parameters<typeof identity.signEvent>[0]) => {
@@ -114,7 +114,7 @@ test('a group is told whether its device still signs here', async () => {
   expect(await check({ ...own, homeBox })).toEqual({ ok: true });
   expect(await check({ ...own, homeBox: device })).toEqual(refused('unauthorised'));
   expect(await check({ ...own, device: homeBox })).toEqual(refused('stale'));
-  // one from before the person has vouched for this device again
+  // a credential from before the person has vouched for this device again
   expect(await check({ ...own, credentialId: homeBox })).toEqual({ ok: true });
   await vault.revokeCredential(context(), homeBox);
   expect(await check({ ...own, credentialId: homeBox })).toEqual(refused('revoked'));

@@ -35,7 +35,7 @@ export interface CoordinatedVault extends Enrolment, Migration, Consent, LeafBin
   /** Null when there is no device. */
   overview(context: VaultContext): Promise<VaultResult<VaultOverview | null>>;
   credential(context: VaultContext): Promise<VaultResult<{ device: VaultDevice; credential: NostrEvent }>>;
-  /** For whoever holds a turn of the persona: whether a group's device is still the one that signs here. */
+  /** Whether a group's device is still the one that signs here. For callers that hold a turn of the persona. */
   checkRoomDevice(turn: PersonaView, context: VaultContext, expected: RoomDevice): Promise<VaultResult<void>>;
   /** Destroys all that the persona has in this browser, if it is still this installation. */
   clear(context: VaultContext, installation: string): Promise<ConfirmedState<never>>;

@@ -30,7 +30,7 @@ const RENEWABLE_SECONDS = 7 * 24 * 60 * 60;
 const LOOK_MS = 1_000;
 const LONGEST_WAIT_MS = 20_000;
 
-/** The devices on which somebody uses boards. One that is lost can be shut out of all of them. */
+/** Shows the devices on which the person uses boards. A lost one can be shut out of all of them. */
 export function openDeviceApprovals(boards: PersonBoards): void {
   openSheet(boards.document, {
     id: 'own-devices',
@@ -94,7 +94,7 @@ function devicesIn(sheet: Sheet, boards: PersonBoards): () => preact.VNode {
     say(TEXTS.sending);
     const untold = () => listUntoldBoards(database, { person: person.pubkey, device: ownDevice });
     let waiting = await untold();
-    // whoever serves a board tells it
+    // the window that serves a board tells it
     for (const boardId of waiting) boards.open.open(boardId).served?.wake();
     const latest = clock.steadyMs() + LONGEST_WAIT_MS;
     while (waiting.length > 0 && clock.steadyMs() < latest && boards.current()) {

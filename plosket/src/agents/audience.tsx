@@ -11,7 +11,7 @@ type AudienceProps = {
 const PROVIDERS =
   'The room does not attest model-provider destinations or tool permissions. Check those in your agent installation. Plosket offers work; the agent must separately enforce its execution authority.';
 
-/** Who can read what is shared. In a room that the chat page lends, it stays as the person has unfolded it. */
+/** Shows who can read what is shared. In a room that the chat page lends, it stays as the person has unfolded it. */
 export function SharingDetails({ desk: { room }, seen, see }: AudienceProps) {
   const { roomId, endsAt, destructs } = room;
   return (

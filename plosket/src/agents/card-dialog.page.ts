@@ -64,7 +64,7 @@ test('a card that did not reach the room yet is not offered to the same agent on
   await says('This card is already assigned to that agent. Its progress and result are below.');
 });
 
-test('words that somebody has written for an agent hold nothing up once the sheet is closed', async () => {
+test('unsent text for an agent holds nothing up once the sheet is closed', async () => {
   const { holds } = await opensCard('ann changes her mind');
   const dialog = page.getByRole('dialog');
   await page.getByText('Task details').click();

@@ -58,9 +58,9 @@ export function openAgentCardDialog({ board, session, cardId, agentRoom }: Agent
         written = own;
         // when another window has taken the board, they are shown here to be copied
         sheet.onClose(() => session.current() && own.forgetAll());
-        // whoever chose the room by its link has to see who is there
+        // a person who chose the room by its link has to see who is there
         if (!agentRoom) audience = room.people();
-        // they greet a newcomer one by one, each after a moment
+        // the members greet a newcomer one by one, each after a moment
         sheet.onClose(room.onChange(agentRoom ? sheet.redraw : seeAgain));
         sheet.onClose(room.log.onChange(sheet.redraw));
         room.signal.addEventListener('abort', () => say(ROOM_CLOSED), { signal: sheet.signal });

@@ -14,7 +14,7 @@ import {
 } from './desk.ts';
 import { AUDIENCE_CHANGED, NOT_READY } from './offer.ts';
 
-/** The same request of the same decision, however often it is tried. */
+/** Makes the request of a decision. It is the same one however often it is tried. */
 export const decisionOn = (
   { id: associationId, person, device, boardId, cardId, room, roomDevice, assignmentId }: CardDisclosure,
   { head }: Assignment,

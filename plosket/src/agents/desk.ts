@@ -2,9 +2,9 @@ import type { OperationOf } from '../../../lib/assignments/step.ts';
 import type { Assignment } from '../../../lib/assignments/transitions.ts';
 import { FINAL } from '../../../lib/assignments/transitions.ts';
 import type { AgentRoom } from '../../../lib/board/agents/agent-room.ts';
+import { liveCard } from '../../../lib/board/agents/board-at-work.ts';
 import type { CardDisclosure } from '../../../lib/board/agents/disclosure.ts';
 import type { Review } from '../../../lib/board/agents/retain.ts';
-import { liveCard } from '../../../lib/board/agents/standing.ts';
 import type { BoardSession } from '../../../lib/board/ports.ts';
 import type { CardSnapshot } from '../../../lib/board/view.ts';
 import type { AgentAction } from '../../../lib/chat/agent-actions.ts';
@@ -21,7 +21,7 @@ export type AgentDesk = {
   readonly cardId: string;
 };
 
-/** Those who were in the room when the person looked who could read along. */
+/** The members who could read along when the person looked. */
 export type Audience = readonly Participant[] | null;
 
 /** An agent on one of its devices. */
@@ -39,7 +39,7 @@ export const isReady = (desk: AgentDesk): boolean => isOpen(desk) && desk.room.l
 /** Null when it is archived, or gone. */
 export const cardOf = ({ session, cardId }: AgentDesk): CardSnapshot | null => liveCard(session.snapshot(), cardId);
 
-/** Another text when somebody has come or gone. */
+/** A text that changes when a member has come or gone. */
 const audienceKey = (people: readonly Participant[]): string =>
   JSON.stringify(
     people

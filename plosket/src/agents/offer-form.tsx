@@ -62,7 +62,7 @@ export function OfferForm({ desk, isHosted, kept, audience, see, isBusy, words, 
   }
   function review(): void {
     try {
-      // who is there is part of what is reviewed
+      // the members in the room are part of what is reviewed
       const seen = desk.room.people();
       setReviewed(Object.assign(prepare(), { audience: seen }));
       see(seen);

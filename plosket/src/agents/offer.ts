@@ -24,7 +24,7 @@ import {
 /** What the person has chosen and written, before it is an offer. */
 type OfferDraft = {
   readonly agent: Installation;
-  /** As it was on screen. */
+  /** The agent’s action as it was on screen. */
   readonly action: AgentAction | null;
   readonly objective: string;
   readonly criteria: string;
@@ -123,7 +123,7 @@ export function whyNotToSend(desk: AgentDesk, { offer, action, audience }: Revie
   return isSame ? null : 'The displayed action changed. Refresh and review its current definition.';
 }
 
-/** Keeps it, then tells the room. Whoever tries again with the same offer makes it once. */
+/** Keeps an offer, then tells the room. Trying again with the same offer makes it once. */
 export async function sendOffer(desk: AgentDesk, reviewed: ReviewedOffer): Promise<void> {
   const { room, session } = desk;
   const why = isReady(desk) ? whyNotToSend(desk, reviewed) : NOT_READY;

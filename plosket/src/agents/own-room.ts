@@ -28,7 +28,7 @@ export async function connectAgentRoom(
   if (parseRoomLink(link).pairingCode) throw new Error('Use a room invitation, not a device-pairing link');
   const life = createLife();
   const end = () => void life.close();
-  /** For how long that has to hold. Null while the room does not destroy itself. */
+  /** How long the room has to be found destroyed. Null while the room does not destroy itself. */
   let destroyedAfterMs: number | null = null;
   function destroyed(afterMs: number): void {
     destroyedAfterMs = afterMs;
@@ -46,7 +46,7 @@ export async function connectAgentRoom(
         new RelayPool(relays, { clock, random: Math.random, openSocket: (url) => new WebSocket(url) }),
       name: DISPLAY_NAME,
       identity: person.signer,
-      // the same one each time that this device comes back
+      // the device has the same key each time that it comes back
       deviceKeyFor: (roomId) => hmacSha256(secretKey, `plosket/quendle-device/v1:${person.pubkey}:${roomId}`),
       agent: null,
       on: {
@@ -77,7 +77,7 @@ export async function connectAgentRoom(
   }
 }
 
-/** Everybody deletes what they have of a room that destroys itself, and what they have written there. */
+/** Deletes what this person has of a room that destroys itself, and what they have written there, as every member's program does. */
 async function deleteTraces(
   { session, endsAt, deleteOwnEvents }: JoinedRoom,
   person: string,

@@ -12,7 +12,7 @@ export type AgentSheetProps = {
   see(audience: Audience): void;
   /** Nothing else can be asked for now. */
   readonly isBusy: boolean;
-  /** Words of the person that nobody has got yet, whatever is drawn anew. */
+  /** The person's unsent text, which stays whatever is drawn anew. */
   words(field: string, stored?: string): Words;
   say(text: string): void;
   /** Runs it and says how it went. Tells whether it was done. */
@@ -21,14 +21,14 @@ export type AgentSheetProps = {
 
 export type Words = {
   readonly text: string;
-  /** For the text field. */
+  /** The properties of the text field. */
   readonly field: ReturnType<typeof draftField>;
   forget(): void;
 };
 
 export type CardWords = {
   readonly words: AgentSheetProps['words'];
-  /** Else the page would not let the person go, for words that they don't see any more. */
+  /** Forgets all text of the sheet. Otherwise the page would not let the person go, for text that they no longer see. */
   forgetAll(): void;
 };
 

@@ -31,7 +31,7 @@ test('the text grows from whatever size the page has', () => {
   expect(createTextSize(root, store).current).toBe('standard');
 });
 
-test('until somebody chooses one for boards, the size of the program holds', () => {
+test('the program’s text size holds until the person chooses one for boards', () => {
   localStorage.setItem('quendle.textSize', 'large');
   const size = createTextSize(root, store);
   expect([size.current, root.style.fontSize]).toEqual(['large', '20px']);

@@ -1,7 +1,7 @@
 import { cycleRegion } from './regions.ts';
 import { watchPageKeys } from './shortcuts.ts';
 
-/** Loaded with the first board, or when somebody asks before that. */
+/** Opens the list of shortcuts. It is loaded with the first board, or when the person asks before that. */
 export const showShortcuts = async (document: Document): Promise<void> =>
   (await import('./shortcuts-dialog.tsx')).openBoardShortcuts(document);
 

@@ -1,6 +1,6 @@
 import { hasDialog } from './shortcuts.ts';
 
-/** In their order on the page, each with what takes the focus there. */
+/** The regions in their order on the page, each with the elements that can take the focus there. */
 const REGIONS: readonly (readonly [region: string, ...targets: string[]])[] = [
   ['.board-header', ':is(a, button)'],
   ['.board-columns', '.card-item > [tabindex="0"]', ':is(.quick-add-form input, button)'],

@@ -25,7 +25,7 @@ const SHORTCUTS: readonly (readonly [keys: string, meaning: string])[] = [
 
 const APPLE = /mac|iphone|ipad|ipod/i;
 
-/** With the command key by the name that the person's keyboard gives it. */
+/** The shortcuts, with the command key by the name that the person's keyboard gives it. */
 export function boardShortcuts(platform: string): readonly Shortcut[] {
   const command = APPLE.test(platform) ? 'Cmd' : 'Ctrl';
   return SHORTCUTS.map(([keys, meaning]) => ({ keys: keys.replaceAll('$', command), meaning }));

@@ -5,7 +5,7 @@ import { keptTextSize, type TextSize, type TextSizeSetting } from '../../../lib/
 const SCALES: Readonly<Record<TextSize, number>> = { standard: 1, large: 1.25, huge: 1.5 };
 
 const KEY = 'plosket.textSize';
-/** The program's own. It holds here until somebody chooses another one for their boards. */
+/** The program's own text size. It holds here until the person chooses another one for their boards. */
 const PROGRAM_KEY = 'quendle.textSize';
 
 /**

@@ -3,7 +3,7 @@ import { THEME_PREFERENCES, type ThemePreference, type ThemeSetting } from './th
 
 const NAMES: Readonly<Record<ThemePreference, string>> = { system: 'System', light: 'Light', dark: 'Dark' };
 
-/** For a menu: how bright the page is. */
+/** Menu items for the brightness of the page. */
 export const themeItems = (theme: ThemeSetting | undefined): readonly MenuItem[] =>
   theme
     ? THEME_PREFERENCES.map((preference) => ({

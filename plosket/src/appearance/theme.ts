@@ -8,7 +8,7 @@ export type ThemePreference = (typeof THEME_PREFERENCES)[number];
 export type ThemeSetting = {
   readonly preference: ThemePreference;
   choose(preference: ThemePreference): void;
-  /** Also told of a choice in another tab. Gives the end of that. */
+  /** Calls the listener after each choice, also one in another tab. Gives what ends that. */
   onChange(listener: () => void): () => void;
 };
 

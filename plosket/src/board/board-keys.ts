@@ -24,7 +24,7 @@ export function handleBoardKeys(event: KeyboardEvent, page: BoardPage, search: (
   const key = event.key.toLowerCase();
   const target = event.target as HTMLElement;
   const isText = isTextEntry(target);
-  // what somebody types is no key of the board
+  // letters that are typed into a text are no shortcuts of the board
   if (isText && !ctrlKey && !metaKey && key !== 'escape') return;
   const { openCardId, mayWrite, view } = page.shown();
 
@@ -34,7 +34,7 @@ export function handleBoardKeys(event: KeyboardEvent, page: BoardPage, search: (
   }
 
   if (ctrlKey || metaKey) {
-    // in a frame, the window's menu has the first of them
+    // in a frame, the window's menu takes the first of these keys
     if (key === 'k' || key === 'f') take(search);
     else if (key === 'z' && !isText && mayWrite) take(() => void page.run({ type: shiftKey ? 'redo' : 'undo' }));
     return;

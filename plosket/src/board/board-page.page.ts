@@ -79,7 +79,7 @@ test('columns are added, renamed, moved and deleted, and the focus stays with th
   await expect.poll(columns).toEqual(['To do Tea', 'Doing', 'Later', 'Done']);
 });
 
-test('while somebody writes Japanese in steps, others change the board, and nothing is lost', async () => {
+test('nothing is lost when others change the board while the writer composes Japanese text', async () => {
   const { inside, ben } = showTestBoard();
   const line = inside.getByLabelText('Add a card to To do');
   await line.click();
@@ -113,7 +113,7 @@ test('keys lead from card to card, and the focus goes along with a card that oth
   await expect.poll(() => window.location.hash).toBe(`#/b/room/c/${tea}`);
 });
 
-test('what others have not touched is not drawn again', async () => {
+test('parts of the board that others have not changed are not drawn again', async () => {
   const { adds, ben, inside, root } = showTestBoard();
   const [tea] = [await adds('Tea'), await adds('Cake'), await adds('Party', 'done')];
   const tiles = () => [...root.querySelectorAll('.card-item')];
@@ -155,7 +155,7 @@ const withReplaced = (board: HostedBoard, recordId: string) => {
   board.notify();
 };
 
-test('what somebody else wrote over comes back with a press', async () => {
+test('a replaced value comes back with a press', async () => {
   const { adds, inside, ann, columns } = showTestBoard();
   withReplaced(ann, await adds('Tea'));
   const text = 'Your title “Green tea” was replaced. Someone else renamed this card to “Tea” at the same time.';

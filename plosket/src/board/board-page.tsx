@@ -132,7 +132,7 @@ export function mountBoardPage(
     const focused = document.activeElement?.closest<HTMLElement>('[data-card-id]')?.dataset.cardId;
     const problem = last.problem ?? (now.view.error !== undefined && !last.isTold ? saveProblem() : null);
     render(<BoardScreen page={page} shown={now} columns={columns} problem={problem} />, root);
-    // in another list, a card is a new element
+    // in another list, the card is a new element
     if (focused && document.activeElement === document.body) {
       root.querySelector<HTMLElement>(cardSelector(focused))?.focus({ preventScroll: true });
     }

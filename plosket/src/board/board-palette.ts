@@ -43,7 +43,7 @@ export function openBoardPalette(page: BoardPage): void {
 
   function writeNewCard(column: string): void {
     page.open(null);
-    // only the columns have a line for it
+    // only the view with columns has a line for a new card
     page.choice.choose({ view: 'board' });
     page.focus(inColumn(column, '.quick-add-form input'));
   }

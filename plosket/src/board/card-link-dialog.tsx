@@ -6,7 +6,7 @@ import type { BoardPage } from './page.ts';
 const cardLink = ({ location: { origin, pathname } }: Document, boardId: string, cardId: string): string =>
   origin + pathname + boardAddress(boardId, cardId);
 
-/** For boards whose cards have links: what their screen copies one with. */
+/** Copies a card's link, for boards whose cards have links. */
 export async function copyCardLink(document: Document, boardId: string, cardId: string): Promise<'copied' | 'failed'> {
   const { navigator } = document.defaultView as Window;
   try {
@@ -18,7 +18,7 @@ export async function copyCardLink(document: Document, boardId: string, cardId: 
   }
 }
 
-/** For whoever must copy it by hand. */
+/** Shows a card's link, for a person who has to copy it by hand. */
 export function openCardLink(page: BoardPage, cardId: string): void {
   const { ownerDocument: document } = page.root;
   const { dialog } = openSheet(document, {

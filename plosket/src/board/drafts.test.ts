@@ -11,21 +11,21 @@ test.each([
   expect(settleDraft({ base, typed }, stored)).toBe(next);
 });
 
-test('words stay until they are stored, also those that were typed meanwhile', () => {
+test('typed text stays until it is stored, also what was typed meanwhile', () => {
   const drafts = createDrafts();
   const changed = vi.fn();
   drafts.onChange(changed);
   const place = { boardId: 'room', cardId: 'tea', field: 'Description' };
   drafts.type(place, 'Green', '');
   drafts.type({ ...place, cardId: 'cake' }, 'Plum', '');
-  // on its way, and she goes on
+  // the text is on its way, and she goes on typing
   drafts.type(place, 'Green tea', 'Black');
   drafts.stored(place, 'Green');
   expect(drafts.at(place)).toMatchObject({ base: 'Green', typed: 'Green tea' });
   expect(drafts.settle(place, 'Green')).toBe('send');
   drafts.stored(place, 'Green tea');
   expect(drafts.all()).toMatchObject([{ cardId: 'cake', typed: 'Plum' }]);
-  // somebody else has written the same
+  // another member has written the same
   expect(drafts.settle({ ...place, cardId: 'cake' }, 'Plum')).toBe('nothing');
   expect(drafts.all()).toEqual([]);
   expect(changed).toHaveBeenCalledTimes(2);

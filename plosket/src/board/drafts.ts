@@ -6,23 +6,23 @@ export type DraftPlace = {
   readonly boardId: string;
   readonly cardId?: string;
   readonly columnId?: string;
-  /** What people call it, such as "Description". */
+  /** The field's name for people, such as "Description". */
   readonly field: string;
 };
 
-/** The words that nobody has stored yet. They outlast their fields, so that no drawing, closing or other window takes them away. */
+/** Typed text that is not stored yet. It outlasts its fields, so that no drawing, closing or other window takes it away. */
 export type Drafts = {
   at(place: DraftPlace): Draft | null;
-  /** With each letter. `stored` is what the board says there now. */
+  /** Notes what the person has typed, after each letter. `stored` is the text on the board now. */
   type(place: DraftPlace, typed: string, stored: string): void;
-  /** This text is on the board now. Words that were typed since then stay. */
+  /** Notes that this text is on the board now. What was typed since then stays. */
   stored(place: DraftPlace, text: string): void;
   forget(place: DraftPlace): void;
-  /** For a field that is due, while nothing of it is on its way. Words that say nothing new are forgotten. */
+  /** Decides what to do with a draft whose time has come, while none of it is being stored. A draft that says nothing new is forgotten. */
   settle(place: DraftPlace, stored: string): ReturnType<typeof settleDraft>;
-  /** Oldest first. */
+  /** All drafts, the oldest first. */
   all(): readonly (DraftPlace & Draft)[];
-  /** Some are there, or none any more. */
+  /** Calls the listener when the first draft comes or the last one goes. */
   onChange(listener: () => void): () => void;
 };
 
@@ -63,11 +63,11 @@ export function createDrafts(): Drafts {
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
-/** What a text field needs so that its words are a draft. Drawn again, it shows them, or else what is stored. */
+/** Connects a text field with its draft. When the field is drawn again, it shows the draft, or else the stored text. */
 export const draftField = (drafts: Drafts, place: DraftPlace, stored = '') => ({
   ref(field: TextField | null) {
     const text = drafts.at(place)?.typed ?? stored;
-    // even the same text, written again, would move the selection
+    // writing even the same text again would move the selection
     if (field && field.value !== text) field.value = text;
   },
   onInput: ({ currentTarget }: { readonly currentTarget: TextField }) =>

@@ -1,7 +1,7 @@
 import type { BoardView, CardSnapshot } from '../../../lib/board/view.ts';
 import { createBoardShower } from './shown-board.ts';
 
-/** So many of a long list are drawn first. */
+/** The number of cards that are drawn first of a long list. */
 export const FIRST_DRAWN = 24;
 
 /** All that the first picture of a board's lists shows. */

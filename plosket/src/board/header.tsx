@@ -15,7 +15,7 @@ import { boardStatusText } from './status-words.ts';
 
 /** Rounds before the name of a button. */
 const MOST_FACES = 3;
-/** In characters. Whole sentences get a line below the header, so that nobody reads half of one. */
+/** The longest text beside the board's name, in characters. Whole sentences get a line below the header, so that they are never cut. */
 const LONGEST_BELOW_NAME = 30;
 
 type HeaderProps = PartProps & { readonly columns: ColumnActions };

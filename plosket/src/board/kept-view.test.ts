@@ -3,7 +3,7 @@ import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { openKeptView } from './kept-view.ts';
 import { createViewChoice } from './view-choice.ts';
 
-test('somebody finds a board as they looked at it last, and nobody else does', async () => {
+test('a person finds a board in the view that they used last, and other people do not', async () => {
   const database = await openPlosketDatabase();
   const open = async (person: string, boardId: string) =>
     createViewChoice(await openKeptView(database, { person, boardId }));

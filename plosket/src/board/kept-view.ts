@@ -3,7 +3,7 @@ import type { KeptView } from './view-choice.ts';
 
 type Viewer = { readonly person: string; readonly boardId: string };
 
-/** Remembers how somebody looks at a board. Where that fails, the board opens all the same, as a new one does. */
+/** Remembers the view in which the person uses a board. Where that fails, the board opens all the same, as a new one does. */
 export async function openKeptView(database: PlosketDatabase, { person, boardId }: Viewer): Promise<KeptView> {
   const id = `ui:view:${person}:${boardId}`;
   const last = await database

@@ -11,7 +11,7 @@ import type { BoardPage } from './page.ts';
 
 const LONGEST_NAME = 60;
 
-/** Names and colours of the board's labels. Names that nobody has saved stay, also when it closes. */
+/** Shows names and colours of the board's labels. Unsaved names stay, even when the dialog closes. */
 export function openLabels(page: BoardPage): void {
   const { ownerDocument: document } = page.root;
   if (hasDialog(document)) return;
@@ -22,7 +22,7 @@ export function openLabels(page: BoardPage): void {
     closedBy: 'closerequest',
     life: page,
     view({ close, redraw, onClose }) {
-      // by name once: a form that moved would lose the focus
+      // sorted by name once: a form that moved would lose the focus
       const order = new Map(liveLabels(page).map(({ id }, place) => [id, place]));
       const placeOf = ({ id }: LabelSnapshot) => order.get(id) ?? order.size;
       onClose(page.board.subscribe(redraw));

@@ -94,7 +94,7 @@ export function createColumnActions(page: BoardPage): ColumnActions {
       const column = before[index];
       if (!column || before.length < 2) return;
       const { name } = column;
-      // also those that a filter hides
+      // counts cards that a filter hides, too
       const countCards = () =>
         page.shown().view.records.filter(({ status, archived }) => status === id && !archived).length;
       const isMeant = await page.dialogs.confirmInRoom(page, {

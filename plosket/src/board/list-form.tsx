@@ -5,12 +5,12 @@ import { refusalText } from './refusals.ts';
 
 type NameFormProps = {
   readonly drafts: Drafts;
-  /** Also names the field. */
+  /** The place of the draft. It also names the field. */
   readonly place: DraftPlace;
   /** What it is called now. */
   readonly text: string;
   readonly submit: string;
-  /** For a name of spaces alone. */
+  /** The sentence about a name of spaces alone. */
   readonly missing: string;
   /** Rejects when the name is not kept. */
   keep(name: string): Promise<unknown>;

@@ -3,7 +3,7 @@ import { inColumn } from './list-actions.ts';
 import type { PartProps } from './page.ts';
 
 type ListStripProps = PartProps & {
-  /** In which the columns can be scrolled. */
+  /** The element in which the columns scroll. */
   readonly area: { readonly current: HTMLElement | null };
 };
 

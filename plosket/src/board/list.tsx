@@ -113,7 +113,7 @@ function Cards({ page, list, labels, today, openId }: CardsProps) {
 
 const countOf = ({ cards, unread = 0 }: ShownList) => cards.length + unread;
 
-/** Whoever opens a board sees its first cards before thousands of others are made. */
+/** Shows the first cards of a board before thousands of others are drawn. */
 function useWhole({ isShort, isRead }: { readonly isShort: boolean; readonly isRead: boolean }): boolean {
   const [isWhole, setWhole] = useState(isShort);
   useEffect(() => {

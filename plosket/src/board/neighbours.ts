@@ -8,7 +8,7 @@ export const neighboursAt = (others: readonly Ordered[], position: number): Plac
   after: others[position]?.id ?? null,
 });
 
-/** One place on in its list, or back. Null at the end, and for what is not there any more. */
+/** The neighbours of an element one place on in its list, or back. Null at the end, and for an element that is gone. */
 export function neighboursBeside(list: readonly Ordered[], id: string, step: 1 | -1): Place | null {
   const index = list.findIndex((each) => each.id === id);
   const position = index + step;
@@ -33,7 +33,7 @@ export function focusAfterRemoval(cards: readonly CardSnapshot[], cardId: string
 const liveColumn = (columns: readonly ColumnSnapshot[], { status }: CardSnapshot) =>
   columns.find(({ id, archived }) => id === status && !archived);
 
-/** It is archived, or its column is gone. */
+/** Whether the card is archived, or its column is gone. */
 export const isOffBoard = ({ columns }: Pick<BoardView, 'columns'>, card: CardSnapshot): boolean =>
   card.archived || !liveColumn(columns, card);
 

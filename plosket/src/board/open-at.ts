@@ -1,6 +1,6 @@
 import type { BoardPage } from './page.ts';
 
-/** Of an open card. The first that is there counts. */
+/** The fields of an open card that can get the focus. The first one on screen gets it. */
 const FIELDS = {
   due: ['#card-due'],
   comment: ['.card-detail .comment-box textarea'],

@@ -9,61 +9,61 @@ import type { Drafts } from './drafts.ts';
 import type { PaletteInput } from './palette.tsx';
 import type { KeptView } from './view-choice.ts';
 
-/** Who works on the board. */
+/** The person who works on the board. */
 export type BoardIdentity = { readonly personPubkey: string };
 
-/** What a board's screen gets from whoever shows it. What is left out is not offered there. */
+/** The services that a board's screen gets from the page around it. The screen offers nothing for which the service is left out. */
 export type BoardPageOptions = {
   readonly clock: Clock;
-  /** One for the page: words outlast the screen on which somebody typed them. */
+  /** The drafts of the whole page: typed text outlasts its screen. */
   readonly drafts: Drafts;
-  /** How the person looks at this board. Without it, that lasts as long as the screen. */
+  /** Keeps the view in which the person uses this board. Without it, the choice lasts as long as the screen. */
   readonly keptView?: KeptView;
-  /** Whoever may be on the board. The board itself adds those that its cards name. */
+  /** The people who may be on the board. The board itself adds those whom its cards name. */
   members?(): readonly BoardMember[];
   /** The person's other boards, for the search. */
   readonly otherBoards?: OtherBoards;
-  /** Of the whole page. */
+  /** The text size of the whole page. */
   readonly textSize?: TextSizeSetting;
   readonly theme?: ThemeSetting;
-  /** Back to all boards. */
+  /** Leads back to the list of boards. */
   readonly leave?: () => void;
-  /** Buttons in the header. */
+  /** The buttons in the header. */
   actions?(view: BoardView): readonly BoardAction[];
-  /** Further down in the menu "More board actions". */
+  /** Further items of the menu "More board actions". */
   more?(view: BoardView): MenuSections;
-  /** Beside how the board is saved. */
+  /** A text that stands beside the board's saving status. */
   statusNote?(view: BoardView): string | null;
-  /** After that. */
+  /** An element that stands after the status note. */
   statusChip?(view: BoardView): VNode | null;
-  /** What must be said about the board, above its lists. */
+  /** Notices that stand above the board's lists. */
   notices?(view: BoardView): readonly BoardNotice[];
-  /** What is told here has changed. */
+  /** Calls the listener when one of these services would give something else. */
   onChange?(listener: () => void): () => void;
   readonly files?: BoardFiles;
   copyLink?(cardId: string): Promise<'copied' | 'failed'>;
   discuss?(cardId: string): void;
   readonly agents?: { readonly label?: string; open(cardId: string): void };
-  /** Further actions of a card. */
+  /** Further items of a card's menu. */
   cardItems?(cardId: string): readonly MenuItem[];
-  /** Where an export goes. Without it, the page downloads that. */
+  /** Saves an export. Without it, the page downloads the file. */
   save?(file: Blob, name: string): unknown;
-  /** The board stands beside a room's chat. */
+  /** Whether the board stands beside a room's chat. */
   readonly roomBoard?: boolean;
 };
 
 export type OtherBoards = Required<Pick<PaletteInput, 'cards' | 'boards' | 'onChange'>> & {
-  /** Begins to read what has changed since the last time. */
+  /** Begins to read the changes since the last time. */
   refresh(): void;
 };
 
 export type BoardAction = {
   readonly label: string;
-  /** What is read out, where the label alone says too little. */
+  /** The text for screen readers, where the label alone says too little. */
   readonly name?: string;
   readonly isMain?: boolean;
   readonly isDanger?: boolean;
-  /** Of whom it is about: their rounds stand before the label. */
+  /** The people whom the action is about: their pictures stand before the label. */
   readonly faces?: readonly BoardMember[];
   run(): void;
 };
@@ -71,32 +71,35 @@ export type BoardAction = {
 export type BoardNotice = {
   readonly id: string;
   readonly text: string;
-  /** A quieter line below it. */
+  /** A quieter line below the text. */
   readonly detail?: string;
-  /** Something went wrong: it is read out at once. */
+  /** Whether something went wrong: then a screen reader says it at once. */
   readonly isProblem?: boolean;
   readonly actions?: readonly BoardAction[];
 };
 
-/** The files on cards, those under way included. */
+/** The files on cards, those that are being uploaded included. */
 export type BoardFiles = {
   rows(card: CardSnapshot): readonly CardFile[];
   add(cardId: string, files: readonly File[]): void;
-  /** Whether files can be added there now. Whoever says no has told why. Without it, they always can. */
+  /**
+   * Whether files can be added to the card now. An implementation that says no has told the person why. Without it, files can always be
+   * added.
+   */
   mayAdd?(cardId: string): Promise<boolean>;
-  /** What went wrong there the last time. */
+  /** What went wrong with files of this card the last time. */
   note?(cardId: string): string | null;
-  /** Stands below them. */
+  /** An element that stands below the files. */
   more?(card: CardSnapshot, mayWrite: boolean): VNode | null;
-  /** A row has come, gone or changed. */
+  /** Calls the listener when a row has come, gone or changed. */
   onChange(listener: () => void): () => void;
 };
 
 export type CardFile = Pick<AttachmentReference, 'id' | 'name' | 'size' | 'type'> & {
-  /** How it stands, while it is not on the card yet. */
+  /** The state of the file, while it is not on the card yet. */
   readonly text?: string;
   readonly hasFailed?: boolean;
-  /** In bytes, while it is on its way. */
+  /** The bytes that have been uploaded, while the file is on its way. */
   readonly progress?: { readonly done: number; readonly total: number };
   readonly actions: readonly BoardAction[];
 };

@@ -18,22 +18,22 @@ export type BoardPage = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly dialogs: DialogQueue;
   readonly choice: ChosenView;
   readonly planning: Planning;
-  /** As it is now. Ask anew after each wait, and before each move: others write, too. */
+  /** Gives the board as it is now. To be asked again after each wait, and before each move: other members write, too. */
   shown(): ShownBoard;
-  /** For whoever shows by themselves why a change was not kept: it rejects then. */
+  /** Sends a command. Rejects when the change was not kept: the caller shows why. */
   send(command: BoardCommand): Promise<{ readonly id?: string }>;
-  /** The same, but the page shows that. Tells whether the change was kept. */
+  /** Sends a command, and has the page show why the change was not kept. Gives whether it was. */
   run(command: BoardCommand): Promise<boolean>;
-  /** Reads it out. */
+  /** Has a screen reader say the text. */
   say(text: string): void;
   /** Opens a card, or closes the one that is open. */
   open(cardId: string | null): void;
   redraw(): void;
-  /** Draws first, then puts the focus there and brings it into sight. Tells whether it is there. */
+  /** Draws, then focuses the first element that the selector finds, and brings it into sight. Gives whether there is one. */
   focus(selector: string): boolean;
 };
 
-/** For what every part of the screen draws. */
+/** The properties of every part that the screen draws. */
 export type PartProps = {
   readonly page: BoardPage;
   readonly shown: ShownBoard;

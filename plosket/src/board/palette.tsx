@@ -7,7 +7,7 @@ export type PaletteItem = {
   readonly id: string;
   readonly title: string;
   readonly context?: string;
-  /** By which it is found as well. */
+  /** Further text by which the line is found. */
   readonly searchText?: string;
   readonly paper?: Paper;
   run(): void;
@@ -35,7 +35,7 @@ const COMBOBOX = { type: 'search', role: 'combobox', 'aria-expanded': 'true' } a
 
 const optionId = (index: number) => `palette-option-${index}`;
 
-/** One field for all that can be gone to or done. */
+/** Opens the field from which all places and actions can be reached. */
 export function openCommandPalette(document: Document, input: PaletteInput): void {
   const { cards, boards, actions, add, onChange, life } = input;
   if (hasDialog(document)) return;

@@ -2,7 +2,7 @@ import type { BoardCommand } from '../../../lib/board/commands.ts';
 import type { BoardView, ReplacedChange } from '../../../lib/board/view.ts';
 import { formatDueDate } from '../words/dates.ts';
 
-/** What happened to words that somebody else wrote over. */
+/** The sentence that tells a writer how their text was replaced by another member's. */
 export function replacedText(
   { recordId, field, mine, theirs }: Omit<ReplacedChange, 'id'>,
   { records, columns }: Pick<BoardView, 'records' | 'columns'>,

@@ -1,2 +1,5 @@
-/** Asks for the search of the board on screen, where the key for it does not reach this page. Whoever has one prevents the default. */
+/**
+ * Asks for the search of the board on screen, where the key for it does not reach this page. A board that opens its search prevents the
+ * event's default.
+ */
 export const SEARCH_EVENT = 'board:search';

@@ -28,7 +28,7 @@ test('a list stays the same object until one of its own cards has changed', () =
   expect(second.members.map(({ pubkey }) => pubkey)).toEqual(['ann']);
   expect(second.lists[1]).toBe(first.lists[1]);
 
-  // one that is gone moves up those behind it
+  // a card that is gone moves up those behind it
   const third = show([milk, cake]);
   expect([third.cards, third.members]).toEqual([['todo: milk', 'done: cake'], []]);
   expect(third.lists[1]).toBe(first.lists[1]);
@@ -37,7 +37,7 @@ test('a list stays the same object until one of its own cards has changed', () =
   expect(show([card('milk', 'done', '0', { archived: true }), cake]).cards).toEqual(['todo: ', 'done: cake']);
 });
 
-test('what a filter keeps back is there again without it', () => {
+test('cards that a filter hides are there again without it', () => {
   const show = createBoard();
   const records = [card('tea', 'todo', '1'), card('milk', 'todo', '2')];
   const all = show(records);

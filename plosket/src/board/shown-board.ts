@@ -11,10 +11,10 @@ export type ShownBoard = {
   readonly lists: readonly ShownList[];
   readonly labels: ReadonlyMap<string, LabelSnapshot>;
   readonly members: readonly BoardMember[];
-  /** Such as "2026-01-31", where the person is. */
+  /** The present day where the person is, such as "2026-01-31". */
   readonly today: string;
   readonly mayWrite: boolean;
-  /** What the address names, also once it is gone or off the board. */
+  /** The card that the address names, even when it was deleted or archived. */
   readonly openCardId: string | null;
 };
 
@@ -29,19 +29,22 @@ type Shown = {
 
 type Cards = readonly CardSnapshot[];
 
-/** Cards as they were before an edit, and as they are. */
+/** The cards of a list before an edit, and after it. */
 type Change = { readonly gone: Cards; readonly come: Cards };
 
 const NONE: Cards = [];
 
-/** What an edit has not touched stays the same object, so that nothing of it is drawn again. Only what it has touched is sorted anew. */
+/**
+ * Works out what the screen shows. Lists and cards that an edit has not touched stay the same objects, so that they are not drawn again,
+ * and only touched lists are sorted anew.
+ */
 export function createBoardShower(): (shown: Shown) => ShownBoard {
   let lists: ReadonlyMap<string, ShownList> = new Map();
   let labels: ReadonlyMap<string, LabelSnapshot> = new Map();
-  /** All cards, as they were the last time. */
+  /** All cards as they were the last time. */
   let last = NONE;
   let assigned: ReadonlySet<string> = new Set();
-  /** Those that are shown, by column and in their order. */
+  /** The shown cards by column, in their order. */
   const cards = new Map<string, Cards>();
   let isFiltered = false;
 
@@ -77,7 +80,7 @@ export function createBoardShower(): (shown: Shown) => ShownBoard {
     const change = { gone: without(last, records), come: without(records, last) };
     if (!isSameList(assigneesIn(change.gone), assigneesIn(change.come))) assigned = new Set(assigneesIn(records));
     const members = boardMembers(view.memberNames, known, assigned);
-    // a filter may let through what it kept back before
+    // a filter may let cards through that it hid before
     const isAnew = isFiltered || isShown !== undefined;
     readCards(isAnew ? { gone: last, come: records } : change, (card) => isShown?.(card, { labels, members }) ?? true);
     last = records;
@@ -94,7 +97,7 @@ export function createBoardShower(): (shown: Shown) => ShownBoard {
   };
 }
 
-/** Those that do not stand in the same place there. An edit leaves nearly all where they are. */
+/** The cards that do not stand in the same place in the other list. An edit leaves nearly all cards where they are. */
 const without = (some: Cards, others: Cards): Cards =>
   some === others ? NONE : some.filter((card, place) => card !== others[place]);
 

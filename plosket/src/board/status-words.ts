@@ -10,7 +10,7 @@ const STATUS: Readonly<Record<BoardView['status'], string>> = {
 
 const CLOSING = 'Closing this board. Saved changes are being sent before it ends.';
 
-/** Why nobody can write on the board here for now. */
+/** The reason why this window can't write on the board for now. */
 const editingPausedText = (reason: BoardView['holdReason'], name: string): string =>
   reason === 'last-id-catchup' || reason === 'voided-last-id'
     ? `Editing is paused on this device until ${name.trim() || 'this board'}’s key next changes.`

@@ -3,7 +3,7 @@ import { isRecord } from '../../../lib/check.ts';
 export const BOARD_VIEWS = ['board', 'table', 'calendar'] as const;
 export const CARD_SORTS = ['board', 'title', 'due'] as const;
 
-/** How somebody looks at a board on this device. */
+/** The view in which the person uses a board on this device. */
 export type ViewChoice = {
   readonly view: (typeof BOARD_VIEWS)[number];
   readonly sort: (typeof CARD_SORTS)[number];
@@ -11,7 +11,7 @@ export type ViewChoice = {
 
 /** Where the choice outlasts the screen. */
 export type KeptView = {
-  /** As it was found, or null. */
+  /** The stored choice as it was found, or null. */
   readonly last: unknown;
   keep(choice: ViewChoice): void;
 };

@@ -6,15 +6,15 @@ import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { openWindowLine } from './window-line.ts';
 
-/** A board that is open in this window, whether or not somebody looks at it. */
+/** A board that is open in this window, whether or not it is on screen. */
 export type BoardHere = Life & {
   /** Null until it has been read. */
   readonly board: Board | null;
-  /** The same, unless another window writes on it. */
+  /** The session that writes on the board, or null while another window does. */
   readonly session: BoardSession | null;
   /** Null as long as nothing is sent or received for it here. */
   readonly served: ServedBoard | null;
-  /** Another window has taken it, or has let it go. */
+  /** Calls the listener when another window has taken the board, or has let it go. */
   onChange(listener: () => void): () => void;
   /** Takes the board from the window that writes on it. Gives false when that one holds what would be lost. */
   editHere(): Promise<boolean>;
@@ -117,7 +117,7 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
     onChange: listeners.add,
     async editHere() {
       if (own || !(await line.askToWrite())) return own !== null;
-      // of several windows that wait, the one in which somebody pressed has the board
+      // of several windows that wait, the one in which the person pressed the button gets the board
       waiting.abort();
       begin(true);
       return true;

@@ -7,23 +7,26 @@ import type { BoardPageOptions } from '../board/options.ts';
 import type { BoardHere } from './board-here.ts';
 import type { PersonBoards } from './person-boards.ts';
 
-/** A board while somebody looks at it. */
+/** A board while the person looks at it. */
 export type BoardOnScreen = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly boards: PersonBoards;
   readonly boardId: string;
-  /** Stays open when the person looks at something else. Its session goes when another window takes the board, and may come back. */
+  /**
+   * The open board. It stays open when the person looks at something else. Its session goes when another window takes the board, and may
+   * come back.
+   */
   readonly here: BoardHere;
   /** Null until the board has been read. */
   readonly view: BoardView | null;
-  /** As it is called now, or "Untitled board". */
+  /** The board's present name, or "Untitled board". */
   readonly name: string;
-  /** Shows on which relays and file servers the board lies, to add one. The part about people knows how. */
+  /** Opens the dialog on the relays and file servers of the board, to add one. */
   openPlaces(what?: 'relay' | 'server'): void;
-  /** Draws anew what the parts add to the screen. */
+  /** Draws the parts' additions to the screen anew. */
   redraw(): void;
 };
 
-/** What one subject adds to the screen of a board: its buttons, notices and files. */
+/** The additions of one subject to the screen of a board: its buttons, notices and files. */
 export type BoardPart = Pick<
   BoardPageOptions,
   | 'actions'
@@ -37,7 +40,7 @@ export type BoardPart = Pick<
   | 'agents'
   | 'cardItems'
 > & {
-  /** For the menu "More board actions". What ends something stands last there. */
+  /** Items for the menu "More board actions". An item that ends something stands last. */
   more?(view: BoardView): readonly MenuItem[];
 };
 
@@ -47,7 +50,7 @@ export type ServedHere = { readonly session: BoardSession; readonly served: Serv
 export const servedHere = ({ here: { session, served } }: Pick<BoardOnScreen, 'here'>): ServedHere | null =>
   session && served ? { session, served } : null;
 
-/** Runs `begin` each time that this window starts to serve the board. What it begins ends when another one takes over. */
+/** Runs `begin` each time that this window starts to serve the board. The life that it gets ends when another window takes over. */
 export function whileServed(board: BoardOnScreen, begin: (own: ServedHere, life: Life) => void): void {
   let serving: ServedBoard | null = null;
   let life: Life | null = null;

@@ -1,6 +1,6 @@
 import { type RestoreNeeds, type RestoreOutcome, restoreBoard } from '../../../lib/board/join/restore-board.ts';
+import { boardRemovedKey } from '../../../lib/board/remove-from-device/remove-board.ts';
 import type { SavedBoard } from '../../../lib/board/saved-list/board-list.ts';
-import { boardRemovedKey } from '../../../lib/board/sign-out/remove-board.ts';
 import type { PlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { type Attempt, Overtaken } from '../../../lib/flow/attempt.ts';
 import type { SavedBoards } from './saved-boards.ts';
@@ -34,7 +34,7 @@ export async function findBoards(attempt: Attempt, needs: FindNeeds): Promise<re
     database.read(['boards', 'device'], async (all) => {
       if (await all.ofBoard(boardId).get('boards')) return false;
       const removed = await all.device.get(boardRemovedKey({ person: person.pubkey, boardId }));
-      // whoever keeps a board can come back to that
+      // the keeper of a board can come back to it
       return !removed?.kind || (removed.kind === 'left-local' && membership.authorityKey !== undefined);
     });
   const wanted = await attempt.step(Promise.all(boards.boards.map(isWanted)));
@@ -56,7 +56,7 @@ export async function openFoundBoard(attempt: Attempt, board: FoundBoard, needs:
   if (status !== 'restored') throw new Error(STILL_AWAY[status]);
 }
 
-/** What went wrong says nothing to whoever reads it. */
+/** Gives a sentence for a failure whose own text would tell the person nothing. */
 function sentence(error: unknown, text: string): unknown {
   if (error instanceof Overtaken) return error;
   console.warn('boards: the saved list:', error);

@@ -1,6 +1,6 @@
 import { parseEpochInvitationLink } from '../../../lib/session/kit.ts';
 
-/** A link to a board that somebody has opened here. */
+/** A link to a board that the person has opened here. */
 export type Invitation = {
   readonly link: string;
   /** What the link calls the board. */

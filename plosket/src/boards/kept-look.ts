@@ -10,12 +10,12 @@ import { untilIdle } from './until-idle.ts';
 /** A board with fewer cards is read as soon as this would be. */
 export const FEWEST_CARDS = 300;
 const QUIET_MS = 3_000;
-/** Of what is kept. One that an earlier version of the program has written is not read. */
+/** The form of a kept look. One from an earlier version of the program is not read. */
 const FORM = 1;
 
 const rowOf = (boardId: string) => `ui:first-look:${boardId}`;
 
-/** Keeps how a large board looks first, whenever nobody has changed it for a moment, until its session closes. */
+/** Keeps the first look of a large board, whenever it has not changed for a moment, until its session closes. */
 export function keepFirstLook(session: BoardSession, clock: Clock): void {
   const { boardId } = session;
   let stopWaiting = () => {};
@@ -26,7 +26,7 @@ export function keepFirstLook(session: BoardSession, clock: Clock): void {
     await session.turn(['device'], async ({ rows: { device }, counters }) => {
       const id = rowOf(boardId);
       const version = documentVersion(counters);
-      // one that cannot be read is written anew
+      // a look that cannot be read is written anew
       const known = await device.get(id).catch(() => null);
       if (known?.version === version && known.form === FORM) return;
       await device.put({ id, form: FORM, version, cards: firstCardsOf(session.snapshot()) });

@@ -7,10 +7,10 @@ import { SocketMultiplexer } from '../../../lib/nostr/shared-sockets.ts';
 
 export type OpenBoardRelays = (addresses: readonly string[], board?: KnownBoard) => BoardRelays;
 
-/** A connection can be dead without knowing it: nothing would come or go any more, and nobody would be told. */
+/** The time between two tests of a connection. It can be dead without an error: nothing would come or go any more. */
 const PROBE_EACH_MS = 30_000;
 
-/** All boards of the page share its connections. */
+/** Opens relays for boards. All boards of the page share its connections. */
 export function createBoardNetwork(clock: Clock): OpenBoardRelays {
   const openSocket = (url: string) => new WebSocket(url);
   const backoff = new RelayBackoff(clock);

@@ -1,11 +1,11 @@
 import { type AttachmentController, createAttachmentController } from '../../../lib/board/files/controller.ts';
 import type { BoardPerson, BoardSession } from '../../../lib/board/ports.ts';
+import { removeBoardFromDevice } from '../../../lib/board/remove-from-device/remove-board.ts';
 import { type ServedBoard, serveBoard } from '../../../lib/board/serve-board.ts';
 import type { OpenBoard } from '../../../lib/board/session/board-session.ts';
 import { isShared } from '../../../lib/board/session/installation.ts';
-import { removeBoardFromDevice } from '../../../lib/board/sign-out/remove-board.ts';
 import { type DeviceBoard, rememberBoardName } from '../../../lib/board/store/boards-here.ts';
-import { uploadsOf } from '../../../lib/board/waiting-files/entry.ts';
+import { uploadsOf } from '../../../lib/board/waiting-files/waiting-file.ts';
 import { fetchWithProgress } from '../../../lib/files/fetch-with-progress.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
@@ -24,7 +24,7 @@ export type OpenBoardsNeeds = Omit<OpenBoard, 'boardId'> & {
   readonly fetch: typeof fetch;
   readonly openRelays: OpenBoardRelays;
   readonly saved: Pick<SavedBoards, 'keep'>;
-  /** Another window may write on a board that is open here. */
+  /** Whether another window may take a board that is open here. */
   mayLetGo(): boolean;
   /** The board cannot be read, and is no longer open. */
   failed(boardId: string, error: unknown): void;
@@ -36,11 +36,11 @@ export type OpenBoards = {
   open(boardId: string, how?: Pick<BoardHereNeeds, 'isMoved' | 'after'>): BoardHere;
   /** Takes a board off this device, with all that was never sent. */
   remove(boardId: string): Promise<void>;
-  /** Opens those on which something waits that nobody else has yet, those that the person's list lacks, and those without a name. */
+  /** Opens the boards with changes that no relay has yet, those that the person's list lacks, and those without a name. */
   goOn(boards: readonly Pick<DeviceBoard, 'boardId' | 'name' | 'localOnly'>[]): Promise<void>;
-  /** It has come out what one of them is called. */
+  /** Calls the listener when the name of a board has become known. */
   onNamed(listener: () => void): () => void;
-  /** The files on the cards of a board on which this window writes. They are on their way whether or not somebody looks. */
+  /** The files on the cards of a board on which this window writes. They are uploaded whether or not the board is on screen. */
   filesOf(session: BoardSession): AttachmentController;
   /** What is under way on any of them. */
   holds(): PageHolds;
@@ -73,7 +73,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
     return controller;
   }
 
-  /** Nobody may have looked at the board yet. */
+  /** Keeps the board's name, which may never have been on screen. */
   async function keepName(session: BoardSession): Promise<void> {
     await untilNamed(session);
     if (!session.current()) return;
@@ -89,7 +89,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
     const attachments = filesOf(session);
     keepFirstLook(session, clock);
     try {
-      // nobody else has the board before that, so there is nothing to send or to hear
+      // only this device has the board before that, so there is nothing to send or to hear
       await untilBoard(session, ({ localOnly }) => !localOnly);
       if (!session.current()) return null;
       saved.keep(session);
@@ -112,6 +112,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
         };
         window.addEventListener(event, wake, { signal: session.signal });
       }
+      window.addEventListener('offline', () => served?.wake(), { signal: session.signal });
       return served;
     } catch (error) {
       if (session.current()) console.warn('boards: nothing is sent or received:', error);
@@ -168,7 +169,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
     onNamed: named.add,
     async goOn(here) {
       for (const { boardId, name, localOnly } of here) {
-        // what is on a board that only this device has waits until somebody shares it
+        // edits on a board that only this device has wait until the person shares it
         if (!name || (!localOnly && (await isWaiting(boardId)))) open(boardId);
       }
     },

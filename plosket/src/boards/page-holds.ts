@@ -1,24 +1,24 @@
 /** What would be lost, or left half done, if the page went away now. */
 export type PageHolds = {
-  /** Words stand in a field that nobody has saved. */
+  /** Whether a field has text that is not saved. */
   readonly drafts?: boolean;
   readonly saving?: boolean;
   /** A file is being sealed. */
   readonly encrypting?: boolean;
   /** A board is being entered, or looked for. */
   readonly joining?: boolean;
-  /** Somebody signs in, or a board is being made. */
+  /** Whether the person is signing in, or making a board. */
   readonly signingIn?: boolean;
-  /** The board is getting another key, or closes for everybody. */
+  /** Whether the board is getting another key, or closes for all members. */
   readonly keeperChange?: boolean;
-  /** These go on elsewhere, or at the next start. */
+  /** Whether changes are being sent. These and uploads go on in another window, or at the next start. */
   readonly sending?: boolean;
   readonly uploading?: boolean;
   readonly downloading?: boolean;
   readonly boardList?: boolean;
 };
 
-/** Whoever leaves has to be asked first. */
+/** Whether the person has to be asked before they leave. */
 export const isHeld = ({ drafts, saving, encrypting, joining, signingIn, keeperChange }: PageHolds): boolean =>
   Boolean(drafts || saving || encrypting || joining || signingIn || keeperChange);
 

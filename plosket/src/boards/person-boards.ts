@@ -18,7 +18,7 @@ import type { SavedBoards } from './saved-boards.ts';
 import type { StorageEnvironment } from './storage-warning.ts';
 import type { WaysIn } from './ways-in.ts';
 
-/** What each screen of somebody's boards works with, for as long as they are the person at this window. */
+/** What every screen of a person's boards works with, as long as that person is signed in at this window. */
 export type PersonBoards = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly document: Document;
   readonly person: BoardPerson;
@@ -29,9 +29,9 @@ export type PersonBoards = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly lock: Lock;
   readonly fetch: typeof fetch;
   readonly openRelays: OpenBoardRelays;
-  /** Those that a new board may use. */
+  /** The relays that a new board may use. */
   readonly relays: readonly string[];
-  /** Those that may keep the person's list of boards. */
+  /** The file servers that may keep the person's list of boards. */
   readonly fileServers: readonly string[];
   /** What stands before the "#" of a board's link. */
   readonly linkBase: string;
@@ -42,46 +42,46 @@ export type PersonBoards = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly saved: SavedBoards;
   readonly ways: WaysIn;
   readonly open: OpenBoards;
-  /** For the search. */
+  /** The person's boards for the search. */
   readonly others: OtherBoards;
-  /** Of somebody who signed in on this page. Inside the chat page, that is the chat page's. */
+  /** The account of a person who signed in on this page. Null inside the chat page, which has its own. */
   readonly account: OwnAccount | null;
-  /** How long the browser keeps what is here. */
+  /** Tells how long the browser keeps the boards. */
   readonly storage: StorageEnvironment;
-  /** What the chat page wants to hear of, and lends. */
+  /** The callbacks and services of the chat page around this one. */
   readonly host: Omit<BoardsStart, 'person' | 'invitation' | 'isMoved'>;
-  /** Says what would be lost if the page went away now. Gives the end of that. */
+  /** Registers a reader of what would be lost if the page went away now. Gives what ends that. */
   hold(read: () => PageHolds): () => void;
-  /** Fills the page, in place of what is there. */
+  /** Shows a screen in place of the present one. */
   show(screen: Screen): ShownScreen;
-  /** To the screen with this address, such as "#/new". */
+  /** Goes to the screen with this address, such as "#/new". */
   go(address: string): void;
-  /** A short sentence below, whatever is on screen. */
+  /** Shows a short sentence at the bottom of the page, whatever is on screen. */
   announce(text: string): void;
-  /** Shows where a link to a board leads. Null for one that is cut short. */
+  /** Shows where a link to a board leads. Null stands for a link that is cut short. */
   openInvitation(link: string | null): void;
   /** The link that was opened last, until it has led onto its board. */
   invitation: Invitation | 'broken' | null;
-  /** The board that was made last to be shared with a chat. It is, once it opens. */
+  /** The id of the last board that was made for a chat. It is shared there once it opens. */
   madeForChat: string | null;
-  /** What the list says once, of a board that has gone from this device. */
+  /** A sentence that the list shows once, about a board that has gone from this device. */
   removed: string | null;
 };
 
 export type OwnAccount = {
-  /** Such as "a browser extension". */
+  /** The way in which the person signed in, such as "a browser extension". */
   readonly signedInWith: string;
-  /** Asks first. Throws the sentence for the person when they can't. */
+  /** Signs out after asking the person. Throws the sentence for the person when that is not possible. */
   signOut(): Promise<void>;
 };
 
 export type Screen = {
-  /** In the title of the window. */
+  /** The text for the title of the window. */
   readonly title: string;
-  /** What has the focus first, in place of the heading. */
+  /** A selector for the element that gets the focus first, in place of the heading. */
   readonly focus?: string;
   view(): VNode;
 };
 
-/** A screen until another one takes its place. What serves it registers here how it ends. */
+/** A screen until another one takes its place. Services of the screen register their end here. */
 export type ShownScreen = Pick<Life, 'current' | 'signal' | 'onClose'> & { redraw(): void };

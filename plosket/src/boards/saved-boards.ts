@@ -20,7 +20,7 @@ export type SavedBoardsNeeds = {
   readonly openRelays: OpenBoardRelays;
   /** Where the list lies. */
   readonly relays: readonly string[];
-  /** Those that keep it as long as the person has chosen none. */
+  /** The servers that keep the list as long as the person has chosen none. */
   readonly fileServers: readonly string[];
 };
 

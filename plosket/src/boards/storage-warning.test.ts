@@ -10,7 +10,7 @@ import {
 
 const tab: StorageEnvironment = { iosTab: false, installable: false };
 
-test('whoever may lose their boards hears it, until they have seen it', async () => {
+test('a person whose browser may delete their boards is warned, until they have seen it', async () => {
   const database = await openPlosketDatabase();
   const warning = async (environment = tab) => storageWarning(await readStorageAnswer(database), environment);
   expect(await warning()).toBeNull();

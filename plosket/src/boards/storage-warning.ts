@@ -66,7 +66,10 @@ const change = (database: PlosketDatabase, at: number, news: Partial<StorageAnsw
 export const dismissStorageWarning = (database: PlosketDatabase, at: number): Promise<void> =>
   change(database, at, { dismissed: true });
 
-/** Once somebody has a board here. Some browsers ask the person then, others decide by themselves. */
+/**
+ * Asks the browser to keep this site's data, once the person has a board here. Some browsers ask the person then, others decide by
+ * themselves.
+ */
 export async function askForLastingStorage(
   database: PlosketDatabase,
   { persist, persisted }: Pick<StorageEnvironment, 'persist' | 'persisted'>,

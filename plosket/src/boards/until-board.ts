@@ -15,6 +15,6 @@ export const untilBoard = (
     });
   });
 
-/** What a board is called comes with its content, a while after somebody has joined. */
+/** Resolves once the board has its name. That comes with its content, a while after the person has joined. */
 export const untilNamed = (session: Parameters<typeof untilBoard>[0]): Promise<void> =>
   untilBoard(session, ({ name }) => name !== '');

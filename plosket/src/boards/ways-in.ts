@@ -35,14 +35,14 @@ export type WaysIn = {
   import(attempt: Attempt, choice: ImportChoice): Promise<string>;
   /** Goes on with boards of which the relays lacked something. */
   goOn(): Promise<void>;
-  /** One of them may have come. */
+  /** Calls the listener when a board that was waited for may have come. */
   onChange(listener: () => void): () => void;
   readonly asking: Asking;
 };
 
 export type Entered = {
   readonly boardId: string;
-  /** Of one that has ended here, a copy is left: the person decides whether to go back onto it. */
+  /** Where the link has led. Of a board that has ended here, a copy is left: the person decides whether to go back onto it. */
   readonly status: 'joined' | 'waiting' | 'asked' | 'ended';
 };
 
@@ -71,7 +71,7 @@ export function createWaysIn({ entering, locks, relays, linkBase, arrived }: Way
     return boardId;
   }
 
-  /** By some links, people only ask. */
+  /** Sends a request to join, for a link by which people only ask. */
   async function ask(attempt: Attempt, link: string, refusal: unknown): Promise<Entered> {
     const descriptor =
       joinRefusalReason(refusal) === 'unsupported' ? await readApprovalDescriptor(attempt, link, entering) : null;

@@ -4,7 +4,7 @@ import { openWindowLine } from './window-line.ts';
 
 type Writer = { readonly mayLetGo?: boolean; letGo?(): Promise<void> };
 
-/** Somebody presses "Edit here" while another window writes on the board. */
+/** The person presses "Edit here" while another window writes on the board. */
 function press(boardId: string, { mayLetGo = true, letGo = async () => {} }: Writer) {
   const clock = createFakeClock();
   const open = (isWriting: boolean) => {

@@ -9,7 +9,7 @@ const ANSWERS_WITHIN_MS = 2_000;
 type Hearing = {
   /** The window that writes has changed the board. */
   changed(): void;
-  /** Of all windows, that one answers. */
+  /** Whether this window writes on the board: of all windows, that one answers. */
   isWriting(): boolean;
   /** Nothing would be lost. */
   mayLetGo(): boolean;

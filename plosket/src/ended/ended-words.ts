@@ -7,7 +7,7 @@ const STAYS = 'What was already on this device stays here, read-only.';
 
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** Why nobody writes on the board here any more. */
+/** The sentence that says why this device can no longer write on the board. */
 export function endedBoardText({ kind, rekeyCreatedAt }: Ended, boardName: string): string {
   const name = boardName || 'this board';
   const day = formatDayOfYear(rekeyCreatedAt);
@@ -36,7 +36,7 @@ export function unsentChangesText(count: number, kind: EndedBoard['kind']): stri
     : `${unsent} Joining again with a new invite link adds them back as far as they still fit, and where someone has changed the same thing since, they replace theirs.`;
 }
 
-/** For a copy that the person has chosen to keep. */
+/** The line on a copy that the person has chosen to keep. */
 export function readOnlyLine({ kind, rekeyCreatedAt }: Ended): string {
   switch (kind) {
     case 'closed':

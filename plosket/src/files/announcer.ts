@@ -1,12 +1,12 @@
 import type { Completion } from '../../../lib/board/files/complete.ts';
 import type { AttachmentRow } from '../../../lib/board/files/file-row.ts';
-import type { WaitingFile } from '../../../lib/board/waiting-files/entry.ts';
+import type { WaitingFile } from '../../../lib/board/waiting-files/waiting-file.ts';
 import { fileRowText } from '../board/files/row-words.ts';
 
 export type FileAnnouncer = {
   /** Tells each thing once, however often its row is drawn. */
   hear(rows: readonly AttachmentRow[]): void;
-  /** Somebody tries again, and wants to hear how that goes. */
+  /** Forgets what was said about a file: the person tries again, and wants to hear how that goes. */
   forget(id: string): void;
 };
 
@@ -30,7 +30,7 @@ export function createFileAnnouncer(say: (text: string) => void): FileAnnouncer 
 function wayText({ name, size, isOnCard, state }: AttachmentRow): string | null {
   switch (state.kind) {
     case 'uploading':
-      // others have it already, and further copies are nobody's worry
+      // other members have the file already, and further copies need no announcement
       return isOnCard ? null : `Uploading ${name}.`;
     case 'queued':
       return state.reason === 'offline' ? `${name} is waiting to upload. You’re offline.` : null;

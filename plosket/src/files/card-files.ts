@@ -22,14 +22,14 @@ export type CardFiles = Required<Omit<BoardFiles, 'more'>> & {
 
 type Deed = (files: AttachmentController, card: CardSnapshot, file: AttachmentRow) => Promise<unknown>;
 
-/** The files on a board's cards, and what can be done with them, while somebody looks at the board. */
+/** The files on a board's cards, and the person's actions on them, while the board is on screen. */
 export function createCardFiles(board: BoardOnScreen): CardFiles {
   const { boards, here } = board;
   const { document, dialogs } = boards;
   const changed = createListeners('files on cards');
-  /** By card: what went wrong there. */
+  /** The last problem with files of each card. */
   const notes = new Map<string, string>();
-  /** Whoever added files hears how these fare. */
+  /** The cards to which the person has added files: news of these files is announced. */
   const cardsAddedTo = new Set<string>();
   const say = (text: string) => announceOnBoard(document.querySelector('main') ?? document.body, text);
   const announcer = createFileAnnouncer(say);

@@ -6,7 +6,7 @@ import type { BoardFiles, CardFile } from '../board/options.ts';
 
 export type FileDeeds = {
   add(cardId: string, files: readonly File[]): void;
-  /** Somebody has chosen what to do with a file. */
+  /** Carries out the person's choice for a file. */
   run(action: FileAction, card: CardSnapshot, file: AttachmentRow): void;
 };
 

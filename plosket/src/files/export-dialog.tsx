@@ -20,7 +20,7 @@ const TEXTS = {
 
 type Written = { readonly content: object; readonly fileName: string; readonly done: string };
 
-/** Saves a board as a file that anybody can read, with or without what lies in the files on its cards. */
+/** Saves a board as a file for other programs, with or without the contents of the files on its cards. */
 export function openExport(
   board: BoardOnScreen,
   files: AttachmentController | null,

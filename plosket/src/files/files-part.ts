@@ -2,7 +2,7 @@ import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
 import { createCardFiles } from './card-files.ts';
 import { createImportedFiles } from './imported.tsx';
 
-/** The files on a board's cards, and how somebody takes the board along with them. */
+/** The files on a board's cards, and the export of the board with them. */
 export function filesPart(board: BoardOnScreen): BoardPart {
   const files = createCardFiles(board);
   const imported = createImportedFiles(board, files);

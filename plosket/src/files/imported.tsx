@@ -15,11 +15,11 @@ import type { CardFiles } from './card-files.ts';
 
 export type ImportedFiles = {
   readonly all: readonly ImportedFile[];
-  /** Those of a card that are not on it as a file of the board. */
+  /** The files of a card that came with the import, and are not on it as files of the board. */
   readonly section: NonNullable<BoardFiles['more']>;
 };
 
-/** Files that came with an imported board. Only this device has them, until somebody shares them from their card. */
+/** Files that came with an imported board. Only this device has them, until the person shares them from their card. */
 export function createImportedFiles(board: BoardOnScreen, files: CardFiles): ImportedFiles {
   const { boardId, boards } = board;
   const { database, document, person } = boards;
@@ -31,7 +31,7 @@ export function createImportedFiles(board: BoardOnScreen, files: CardFiles): Imp
     if (board.current()) board.redraw();
   }
 
-  /** One thing at a time. */
+  /** Runs one action at a time. */
   async function act(deed: () => Promise<void>): Promise<void> {
     if (isBusy) return;
     isBusy = true;

@@ -18,7 +18,7 @@ const NO_WAY_BACK =
   'You were removed from this board, or left out of its latest key, so this link can’t bring it back here.';
 const READ_ONLY = 'What was already on this device is still here, read-only.';
 
-/** For a link to a board that has ended for the person here. Null for one that leads to a time before that. */
+/** Shows a link to a board that has ended for the person here. Null for a link from before that end. */
 export function showEndedInvitation(boards: PersonBoards, board: DeviceBoard, invitation: Invitation | null): void {
   const { person, ways } = boards;
   const { boardId } = board;

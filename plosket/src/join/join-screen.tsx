@@ -22,7 +22,7 @@ const NO_LINK = {
   ],
 } as const;
 
-/** The door of a board to which somebody has a link. */
+/** Shows the door of a board to which the person has a link. */
 export async function showJoin(boards: PersonBoards): Promise<void> {
   const { invitation } = boards;
   if (!invitation || invitation === 'broken') return showNoLink(boards, invitation ? 'broken' : 'forgotten');
@@ -93,7 +93,7 @@ export async function showJoin(boards: PersonBoards): Promise<void> {
   screen.onClose(boards.hold(() => ({ joining: isJoining })));
   for (const news of [asking, ways]) screen.onClose(news.onChange(() => void look()));
 
-  /** Somebody may have let the person in, or the board's keeper has brought it. */
+  /** Looks whether the keeper has let the person in meanwhile. */
   async function look(): Promise<void> {
     request = await readRequest();
     const here = await listDeviceBoards(database, { person: person.pubkey, device });

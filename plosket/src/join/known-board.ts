@@ -1,4 +1,4 @@
-import { inspectInviteLink, isSameInvitation } from '../../../lib/board/keeper/current-link.ts';
+import { inspectInviteLink, isSameInvitation } from '../../../lib/board/keeper/invite-link.ts';
 import { joinedLinkKey } from '../../../lib/board/link/joined.ts';
 import { type DeviceBoard, listDeviceBoards } from '../../../lib/board/store/boards-here.ts';
 import type { PersonBoards } from '../boards/person-boards.ts';

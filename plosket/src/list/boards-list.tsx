@@ -22,7 +22,7 @@ const NONE = 'No boards on this device yet.';
 const BACK_UP = 'Back up your key before you rely on these boards.';
 const HOW_TO_JOIN = 'To join someone else’s board, open the invite link they sent you.';
 
-/** The boards that somebody has on this device, and the ways to more. */
+/** Shows the boards that the person has on this device, and the ways to more. */
 export async function showBoardsList(boards: PersonBoards): Promise<void> {
   const { database, device, document, clock, host, account, storage } = boards;
   const person = boards.person.pubkey;

@@ -25,7 +25,7 @@ export function findSavedBoards(boards: PersonBoards): void {
   let found: readonly FoundBoard[] | null = null;
   let doing: string | null = 'Finding your saved boards…';
   let problem = '';
-  /** One that the person keeps: they are asked whether this device shall, too. */
+  /** The board that the person keeps, while they are asked whether this device shall keep it, too. */
   let keeping: FoundBoard | null = null;
   let restored: string | null = null;
 

@@ -9,7 +9,7 @@ const { axe } = window as unknown as { readonly axe: typeof import('axe-core') }
 
 const fileOf = (content: unknown) => new File([JSON.stringify(content)], 'board.json');
 
-test('somebody chooses a file, reads what is in it, and says who they are on its cards', async () => {
+test('a person chooses a file, reads what is in it, and says who they are on its cards', async () => {
   const { root } = await startTestBoards('importing');
   await page.getByRole('button', { name: 'Import a board' }).click();
   const field = page.getByLabelText('A board that was exported');

@@ -12,7 +12,7 @@ import { boardAddress } from '../board/address.ts';
 import { type ReadBoard, readBoardFile } from '../boards/board-file.ts';
 import type { PersonBoards } from '../boards/person-boards.ts';
 
-/** Lets somebody choose the file of a board, shows what comes along, and makes the board. */
+/** Lets the person choose the file of a board, shows what comes along, and makes the board. */
 export async function openImport(boards: PersonBoards): Promise<void> {
   const { document, database, device, person, ways } = boards;
   const readPending = () => readPendingImports(database, { person: person.pubkey, device });
@@ -35,7 +35,7 @@ export async function openImport(boards: PersonBoards): Promise<void> {
         redraw();
         if (!file) return;
         const read = await readBoardFile(file).catch((error) => messageOf(error));
-        // another one may have been chosen meanwhile
+        // another file may have been chosen meanwhile
         if (chosen !== file) return;
         if (typeof read === 'string') problem = read;
         else board = read;

@@ -4,7 +4,7 @@ import { runAttempt } from '../../../lib/flow/attempt.ts';
 import { boardAddress } from '../board/address.ts';
 import type { PersonBoards } from '../boards/person-boards.ts';
 
-/** One press writes them. */
+/** Names that one press writes into the field. */
 const NAMES = ['Home', 'Trip', 'Project'];
 const NAMELESS = 'My board';
 

@@ -18,7 +18,7 @@ export const stillOpening = (name: string): Problem => ({
   isWaiting: true,
 });
 
-/** In place of a board that is not to be seen. */
+/** Shows a problem in place of a board. */
 export const BoardProblem = ({ title, text, isWaiting = false }: Problem) => (
   <section class="door">
     <div class="door-card">

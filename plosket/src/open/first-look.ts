@@ -52,7 +52,7 @@ export function showFirstLook(root: HTMLElement, view: BoardView, mount: (board:
   };
 }
 
-/** Nothing is drawn in a window that nobody sees. */
+/** The longest wait for a drawing: a window out of sight draws nothing. */
 const LONGEST_UNDRAWN_MS = 200;
 
 /** Resolves when what is on the page now can be seen. */

@@ -8,7 +8,7 @@ export type HeldPresses = {
   forget(): void;
 };
 
-/** Keeps back what somebody presses on the page, until it can happen. */
+/** Keeps back what the person presses on the page, until it can happen. */
 export function holdPresses(document: Document): HeldPresses {
   const holding = new AbortController();
   const during = { capture: true, signal: holding.signal };
@@ -34,5 +34,5 @@ export function holdPresses(document: Document): HeldPresses {
   };
 }
 
-/** An event that somebody has stopped stays so. */
+/** Copies an event. One whose default was prevented stays so. */
 const copyOf = (event: Event): Event => new (event.constructor as typeof Event)(event.type, event);

@@ -1,6 +1,6 @@
 import { LANES, laneOfRelays } from '../../../lib/room/links/relay-lanes.ts';
 
-/** How public the way is on which a board travels. Nobody's own circle runs relays for boards yet. Null for a board that is on none. */
+/** How public the relays are on which a board travels. No circle of friends runs relays for boards yet. Null for a board without relays. */
 export function laneOfBoard(relays: readonly string[]): (typeof LANES)[keyof typeof LANES] | null {
   const lane = laneOfRelays(relays, []);
   return lane && LANES[lane];

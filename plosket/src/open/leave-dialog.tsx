@@ -32,7 +32,7 @@ const FAILED = 'This action did not complete. Open the board and try again.';
 /** Most boards have closed by then. */
 const SAID_AFTER_MS = 5_000;
 
-/** Takes the board from this device, or ends it for everybody. */
+/** Takes the board from this device, or ends it for all members. */
 export function openLeaveDialog(board: BoardOnScreen, own: ServedHere, action: 'leave' | 'close'): void {
   const { boards, boardId } = board;
   const { session, served } = own;

@@ -2,7 +2,7 @@ import type { MenuItem } from '../../../lib/ui/menu.tsx';
 import { type BoardOnScreen, type BoardPart, servedHere } from '../boards/board-on-screen.ts';
 import { openLeaveDialog } from './leave-dialog.tsx';
 
-/** Leaving the board, and ending it for everybody. */
+/** The buttons that leave the board, and end it for all members. */
 export function leavePart(board: BoardOnScreen): BoardPart {
   function ending(): readonly MenuItem[] {
     const own = servedHere(board);

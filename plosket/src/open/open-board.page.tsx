@@ -40,7 +40,7 @@ test('a second window follows the first, and takes over when that one closes', a
   await expect.poll(() => columnsIn(second.root)).toContainEqual(expect.stringContaining('Juice'));
 });
 
-/** Somebody has written so many cards on the board, and looked at it for a while. */
+/** Fills a board with so many cards, and has its first look kept. */
 async function fillBoard(boardId: string, cards: number): Promise<void> {
   const database = await openPlosketDatabase();
   const { pubkey: device } = await loadLocalIdentity(database, 'device');

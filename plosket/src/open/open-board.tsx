@@ -17,7 +17,7 @@ import { showFirstLook, untilSeen } from './first-look.ts';
 
 type Opening = {
   readonly boardId: string;
-  /** As it was called last. */
+  /** The last known name of the board. */
   readonly name: string | null;
   /** From another window. */
   readonly isMoved: boolean;
@@ -26,7 +26,7 @@ type Opening = {
   readonly firstLook: BoardView | null;
 };
 
-/** Another window that hangs may have the board. */
+/** The wait before a notice that another window, which may hang, has the board. */
 const SAID_AFTER_MS = 4_000;
 
 /** Shows a board. Gives the end of that, which leaves it open. */
@@ -90,7 +90,7 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, opening
       },
     );
 
-  /** Another window may have taken the board, or have let it go. */
+  /** Draws the board anew, as another window may have taken it, or have let it go. */
   function draw(): void {
     if (here.board === board) {
       changed.tell();

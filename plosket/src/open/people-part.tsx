@@ -10,7 +10,7 @@ import { openSyncSheet } from './sync-sheet.tsx';
 
 type Served = { readonly model: PeopleModel; open(at?: PageName, focus?: string): void };
 
-/** Who is on the board, and who decides that. */
+/** The part of the screen that tells who is on the board, and lets the keeper decide that. */
 export function peoplePart(board: BoardOnScreen): BoardPart {
   const own = board.boards.person.pubkey;
   let served: Served | null = null;
@@ -36,7 +36,7 @@ export function peoplePart(board: BoardOnScreen): BoardPart {
     });
 
   return {
-    /** Until they have been read, those who have told the board their name. */
+    /** The people on the board, or those who have told it their name, until the others have been read. */
     members() {
       const { memberNames = {} } = board.view ?? {};
       const people = served?.model.facts?.people.people.map(({ person }) => person) ?? Object.keys(memberNames);

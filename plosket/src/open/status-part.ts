@@ -12,7 +12,7 @@ const REPAIRS: Readonly<Record<NonNullable<BoardStanding['repair']>, (board: str
     `Waiting for whoever looks after ${board} to open it. Some changes are only on their device.`,
 };
 
-/** Changes that have only just been made are on their way, and many signers answer by themselves: nobody needs to read that. */
+/** How long changes are on their way before that is shown: most are sent at once, and many signers answer by themselves. */
 const SAID_AFTER_MS = 5_000;
 
 const lostText = (count: number) =>
@@ -27,7 +27,7 @@ export function statusPart(board: BoardOnScreen): BoardPart {
   let isOnline = () => true;
   let isHeard = () => true;
   let lost = 0;
-  /** Some changes have been waiting for a while. */
+  /** Whether changes have been waiting for a while. */
   const unsent = createLateness();
   const signer = createLateness();
 

@@ -1,5 +1,5 @@
 import type { BoardEndpoints, Endpoint } from '../../../lib/board/places/reach.ts';
-import { uploadsOf } from '../../../lib/board/waiting-files/entry.ts';
+import { uploadsOf } from '../../../lib/board/waiting-files/waiting-file.ts';
 import { every } from '../../../lib/flow/clock.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';

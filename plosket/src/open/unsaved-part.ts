@@ -1,7 +1,7 @@
 import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
 import { copyDrafts, draftTitle } from '../boards/unsaved-words.ts';
 
-/** What somebody was writing when another window took the board, or when it ended: its fields take no words any more. */
+/** The unsaved text that was in the fields when another window took the board, or when it ended. */
 export function unsavedPart(board: BoardOnScreen): BoardPart {
   const { boards, boardId, here } = board;
   const { drafts, announce } = boards;

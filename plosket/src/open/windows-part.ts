@@ -4,9 +4,11 @@ import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
 const FOLLOWS = 'Following the board open in another tab.';
 const KEPT_THERE = 'Finish or clear the unsaved work in the other tab, then try Edit here again.';
 
-/** What somebody can do about a board on which another window writes. */
+/** The notice on a board on which another window writes, with the button to take it. */
 export function windowsPart({ boards, here }: BoardOnScreen): BoardPart {
-  /** Nobody writes on a board that has ended. When it ends here, it is read for a moment as if it were open elsewhere. */
+  /**
+   * Whether another window writes on the board. No window writes on an ended one, which is read for a moment as if it were open elsewhere.
+   */
   const isElsewhere = ({ ended }: BoardView) => !ended && here.board !== null && here.session === null;
 
   async function editHere(): Promise<void> {

@@ -1,5 +1,5 @@
 import { deviceLoginStorage } from '../../../lib/board/keys/login-storage.ts';
-import { createBoardsAtSignOut } from '../../../lib/board/sign-out/boards-at-sign-out.ts';
+import { createBoardsAtSignOut } from '../../../lib/board/remove-from-device/boards-at-sign-out.ts';
 import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { messageOf } from '../../../lib/message-of.ts';
@@ -30,7 +30,7 @@ export async function startBoardsAlone(root: HTMLElement, needs: BoardsAppNeeds)
     if (next === null) return;
     link = next;
     if (!running) return;
-    // it shows where the link leads, and not what the address was
+    // the page shows where the link leads, and not the former address
     event.stopImmediatePropagation();
     running.openInvitation(next);
   });
@@ -65,7 +65,7 @@ export async function startBoardsAlone(root: HTMLElement, needs: BoardsAppNeeds)
 
   const session = await signIn();
   await askForKeyBackup({ root, database, session, nowMs: clock.nowMs });
-  // they stay as long as the document
+  // the person's services last as long as the document
   const own = createOwnPerson(createLife(), session, access);
   const { person } = own;
   const dialogs = createDialogQueue(document);

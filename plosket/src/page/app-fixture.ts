@@ -27,7 +27,7 @@ import { startBoardsApp } from './boards-app.tsx';
 
 const RELAY = 'wss://relay.example/';
 
-/** Somebody with a signer that answers at once. Each name is another person: tests share one database. */
+/** A person with a signer that answers at once. Each name is another person: tests share one database. */
 function createTestPerson(name: string) {
   const life = createLife();
   const secretKey = new TextEncoder().encode(name.padEnd(32)).slice(0, 32);
@@ -49,7 +49,7 @@ function createTestPerson(name: string) {
   return { person, signOut: life.close };
 }
 
-/** One relay for everybody who is handed it. */
+/** One relay for all who get this network. */
 export function createTestNetwork(): OpenBoardRelays {
   const relay = createRelayOnClock(systemClock);
   const openSocket = (url: string) => relay.openSocket(url) as unknown as WebSocket;
@@ -66,7 +66,7 @@ export function createTestNetwork(): OpenBoardRelays {
     });
 }
 
-/** The boards page of somebody, as the chat page starts it. */
+/** A person's boards page, as the chat page starts it. */
 export async function startTestBoards(
   name: string,
   options: Omit<BoardsStart, 'person'> = {},

@@ -20,7 +20,7 @@ const makes = async (name: string) => {
   await expect.element(page.getByRole('heading', { level: 1 })).toHaveTextContent(name);
 };
 
-test('somebody makes boards, finds them in their list, and finds cards of all of them', async () => {
+test('a person makes boards, and finds them in the list and their cards in the search', async () => {
   const [onBoard, onBoards] = [vi.fn(), vi.fn()];
   const { inside, root } = await startTestBoards('ann makes boards', { onBoard, onBoards });
   await expect.element(inside.getByText('No boards on this device yet.')).toBeVisible();
@@ -63,7 +63,7 @@ test('a link that is cut short, and a board that is not here, say what to do', a
   await expect.element(page.getByRole('heading', { name: 'Board connection closed' })).toBeVisible();
 });
 
-test('words that nobody has stored can be copied when the account goes, and when another window takes the board', async () => {
+test('unsaved text can be copied when the account goes, and when another window takes the board', async () => {
   const network = createTestNetwork();
   const first = await startTestBoards('clara', {}, network);
   await makes('Choir');
@@ -77,7 +77,7 @@ test('words that nobody has stored can be copied when the account goes, and when
   await expect.element(second.inside.getByLabelText('Add a card to To do')).toBeVisible();
 });
 
-test('a window that somebody presses "Edit here" in has the board, and the one before follows', async () => {
+test('a window takes the board when the person presses "Edit here" there, and the former one follows', async () => {
   const first = await startTestBoards('dora');
   await makes('Choir');
   const second = await startTestBoards('dora', {}, undefined, window.location.hash);
@@ -88,7 +88,7 @@ test('a window that somebody presses "Edit here" in has the board, and the one b
   await expect.element(first.inside.getByRole('button', { name: 'Edit here' })).toBeVisible();
 });
 
-test('whoever goes elsewhere while a board is being looked for stays there', async () => {
+test('a person who goes to another screen while a board is being looked for stays there', async () => {
   await startTestBoards('eva');
   await makes('Choir');
   const address = window.location.hash;

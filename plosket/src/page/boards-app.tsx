@@ -50,7 +50,7 @@ export type BoardsAppNeeds = {
 
 const SCREENS = { list: showBoardsList, new: showNewBoard, join: showJoin } as const;
 
-/** For boards whose keeper has something to bring first. */
+/** The time between two looks for boards whose keeper has something to bring. */
 const GO_ON_MS = 30_000;
 
 export type RunningBoards = {
@@ -61,7 +61,7 @@ export type RunningBoards = {
   openInvitation(link: string): void;
 };
 
-/** Owns the page while somebody's boards are on it. Resolves when their first screen is shown. */
+/** Owns the page while a person's boards are on it. Resolves when their first screen is shown. */
 export async function startBoardsApp(
   root: HTMLElement,
   { person, invitation, isMoved, ...host }: BoardsStart & { readonly person: BoardPerson },

@@ -37,7 +37,7 @@ test('a window is started once, and says why it could not open', async () => {
   expect(other.root.querySelector('[role="alert"]')?.textContent).toContain('Close Plosket');
 });
 
-test('it moves once what is being saved is saved, and not while words would be lost', async () => {
+test('the boards move to another window once everything is saved, and not while text would be lost', async () => {
   const { frame, clock, hold, settle } = createFrame();
   await frame.start();
   // the name that is being written begins to be stored once its field is left
@@ -55,7 +55,7 @@ test('it moves once what is being saved is saved, and not while words would be l
   await refused;
 });
 
-test('the search that the chat page asks for is that of the board on screen', () => {
+test('the chat page opens the search of the board on screen', () => {
   const { frame } = createFrame();
   expect(frame.search()).toBe(false);
   const search = vi.fn((event: Event) => event.preventDefault());

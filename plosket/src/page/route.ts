@@ -27,8 +27,8 @@ export function boardAddressIn(link: string): string | null {
 }
 
 /**
- * The link to a board with which somebody has opened the page, also one that is cut short. From then on neither the address nor the history
- * knows it.
+ * The link to a board with which the person has opened the page, also one that is cut short. From then on neither the address nor the
+ * history has it.
  */
 export function captureInviteFragment({ location, history }: Pick<Window, 'location' | 'history'>): string | null {
   const { origin, pathname, search, hash } = location;

@@ -20,7 +20,7 @@ export type StopReason = keyof typeof WHY;
 
 type StopScreenProps = {
   readonly why: StopReason;
-  /** What nobody has stored, to be copied. */
+  /** The unsaved text, to be copied. */
   readonly words: ReturnType<Drafts['all']>;
   readonly wasSealing: boolean;
   readonly said: string;

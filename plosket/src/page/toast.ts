@@ -7,7 +7,7 @@ const WORDS_A_SECOND = 12;
 const readingTime = (text: string): number =>
   Math.max(SHORTEST_MS, Math.ceil(text.trim().split(/\s+/).length / WORDS_A_SECOND) * 1000);
 
-/** A short sentence below the page, whatever is on screen. It waits while somebody points at it. */
+/** A short sentence below the page, whatever is on screen. It stays while the person points at it. */
 export function createToast(document: Document, clock: Pick<Clock, 'later'>): (text: string) => void {
   const toast = document.body.appendChild(document.createElement('p'));
   toast.className = 'toast';

@@ -12,7 +12,7 @@ type AddressFormProps = {
   submit(address: string): Promise<string | null>;
 };
 
-/** For the address of a relay or a file server. */
+/** The form for the address of a relay or a file server. */
 export function AddressForm({ id, label, hint, button, isOff, suggested, submit }: AddressFormProps) {
   const [problem, setProblem] = useState<string | null>(null);
 

@@ -102,7 +102,7 @@ test('the keeper also reads of those who stay without all that they have sent', 
   ]);
 });
 
-test('nothing is told once every relay has the new key, until the person’s own list lacks it', () => {
+test('the keeper is told nothing once every relay has the new key, unless their own list lacks it', () => {
   const done = at('adopted', { reached: 2, retired: 2 });
   expect(cardFor(done)).toBeNull();
   expect(cardFor({ ...done, list: 'unsaved' })?.items).toContainEqual(

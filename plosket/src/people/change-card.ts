@@ -5,7 +5,7 @@ import type { RelayWayOut } from '../../../lib/board/places/way-out.ts';
 import { changeTexts, NO_MOVE, oneRelayText, type Removed, removedBy, saveKeyText } from './change-words.ts';
 import { type ChangeRefusal, keeperRefusalText } from './refusals.ts';
 
-/** All that decides what somebody who keeps a board sees of a change of its key. */
+/** The facts that decide what the keeper sees of a change of the board's key. */
 export type ChangeFacts = {
   /** The board's name. */
   readonly board: string;
@@ -25,7 +25,7 @@ export type ChangeFacts = {
 /** Before anything of a change is stored. */
 export type BegunChange = {
   readonly change: KeeperChange;
-  /** Who would be left out, and who stays without all that they have sent: the keeper reads that before it goes out. */
+  /** The people who would be left out, and those who stay without all of their edits: the keeper reads that before the change goes out. */
   readonly reviewed?: Pick<ReviewedPlan, 'notCarried' | 'pendingFuture' | keyof StayingPeople>;
   readonly refusal?: ChangeRefusal;
 };
@@ -35,7 +35,7 @@ export type ChangeCard = {
   readonly heading: string;
   readonly removed: Removed;
   readonly steps: readonly ChangeStep[];
-  /** It waits for something that does not come by itself. */
+  /** Whether the change waits for something that does not come by itself. */
   readonly isHeld: boolean;
   readonly lines: readonly string[];
   readonly items: readonly ChangeItem[];

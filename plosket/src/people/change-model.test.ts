@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, type Mock, test, vi } from 'vitest';
 import { A, createPeople } from '../../../lib/board/join/people-fixture.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import type { BoardOnScreen } from '../boards/board-on-screen.ts';
@@ -13,9 +13,11 @@ async function look(ann: Person, boardId: string) {
   if (!served) throw new Error('Nothing is sent.');
   const said: string[] = [];
   const needs = ann.needs();
+  const read = vi.fn(needs.database.read) as typeof needs.database.read & Mock;
   const boards = {
     ...needs,
-    document: { hidden: false },
+    database: { ...needs.database, read },
+    document: Object.assign(new EventTarget(), { hidden: false }),
     fileServers: [],
     announce: (text: string) => said.push(text),
   };
@@ -26,7 +28,7 @@ async function look(ann: Person, boardId: string) {
     await life.close();
     await session.close();
   };
-  return { model, said, close };
+  return { model, said, close, read };
 }
 
 /** Ann keeps a board, and Ben is on it. */
@@ -65,7 +67,28 @@ test('a removal goes on where it was when the program was closed, and says what 
   expect(again.model.card?.isLocked ?? false).toBe(false);
 });
 
-test('what no relay has can be taken back', async () => {
+test('the people on a board are read anew when something changes there, not every few seconds', async () => {
+  const people = createPeople();
+  const { ann, boardId } = await createBoard(people);
+  const { model, read } = await look(ann, boardId);
+  const passMinutes = async (minutes: number) => {
+    for (let step = 0; step < minutes * 1200; step++) await people.clock.pass(50);
+  };
+  await passMinutes(2);
+  const before = read.mock.calls.length;
+  await passMinutes(1);
+  expect(read.mock.calls.length - before).toBeLessThan(4);
+
+  const carl = await people.addPerson();
+  await carl.join(model.facts?.invite?.link ?? '');
+  const { session } = await carl.serve(boardId);
+  await session.dispatch({ type: 'setMemberName', pubkey: carl.pubkey, name: 'Carl' });
+  const since = people.clock.steadyMs();
+  await people.until(() => model.facts?.people.people.length === 3);
+  expect(people.clock.steadyMs() - since).toBeLessThan(30_000);
+});
+
+test('a change that no relay has can be taken back', async () => {
   const people = createPeople();
   const { ann, boardId, removal } = await createBoard(people);
   const { model, said } = await look(ann, boardId);

@@ -1,6 +1,6 @@
 import type { JoinRequest } from '../../../lib/board/approval/requests.ts';
 import type { KeeperChange } from '../../../lib/board/keeper/change.ts';
-import { type CurrentLink, inspectInviteLink } from '../../../lib/board/keeper/current-link.ts';
+import { type CurrentLink, inspectInviteLink } from '../../../lib/board/keeper/invite-link.ts';
 import type { KeyProgress } from '../../../lib/board/keeper/progress.ts';
 import { hasToBeRead, type ReviewedPlan } from '../../../lib/board/keeper/review.ts';
 import { type BoardPeople, inspectBoardPeople } from '../../../lib/board/people/people.ts';
@@ -11,6 +11,7 @@ import { readFileServers } from '../../../lib/board/store/boards-here.ts';
 import { runAttempt } from '../../../lib/flow/attempt.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import { createTimer } from '../../../lib/flow/timer.ts';
 import type { BoardOnScreen, ServedHere } from '../boards/board-on-screen.ts';
 import { personName } from '../words/people.ts';
 import { type BegunChange, type ChangeCard, type ChangeFacts, keeperChangeCard } from './change-card.ts';
@@ -19,18 +20,18 @@ import { boardName } from './naming.ts';
 import { YOU } from './people-words.ts';
 import { keeperRefusalReason, type ListFailure, listFailureOf } from './refusals.ts';
 
-/** Who is on a board and where it lies, as this device knows it. */
+/** The people and places of a board, as this device knows them. */
 export type PeopleFacts = {
   readonly people: BoardPeople;
   readonly places: BoardEndpoints;
   readonly invite: CurrentLink | null;
-  /** Only whoever keeps the board hears of them. */
+  /** The people who ask to join. Only the keeper gets them. */
   readonly requests: readonly JoinRequest[];
   readonly progress: KeyProgress | null;
   readonly wayOut: RelayWayOut;
 };
 
-/** What somebody sees of the people on a board, and what they can do about them. */
+/** The state of a board's people and places for its dialogs and notices, and the person's actions on them. */
 export type PeopleModel = {
   /** Null until they have been read. */
   readonly facts: PeopleFacts | null;
@@ -43,7 +44,7 @@ export type PeopleModel = {
   nameOf(person: string): string;
   onChange(listener: () => void): () => void;
   refresh(): Promise<void>;
-  /** Goes on by itself, unless there is somebody of whom the keeper has to read before. */
+  /** Begins a change. It goes on by itself, unless the keeper first has to read whom it leaves out. */
   start(change: KeeperChange): Promise<void>;
   /** Once they have read it. */
   send(): Promise<void>;
@@ -55,9 +56,11 @@ export type PeopleModel = {
   saveList(): Promise<void>;
 };
 
-const LOOK_MS = 4_000;
-/** While a change is on its way. */
-const LOOK_CLOSELY_MS = 1_000;
+/** Changes come in crowds: the facts are read once in this time at most, and more often while a change of key is on its way. */
+const PAUSE_MS = 4_000;
+const SHORT_PAUSE_MS = 1_000;
+/** Some facts change with the time alone, as when the board no longer reads at a relay that it has left. */
+const LOOK_AGAIN_MS = 60_000;
 /** The list of boards is written by itself, in most cases. */
 const LIST_IS_LATE_MS = 20_000;
 
@@ -117,7 +120,7 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
     tell();
   }
 
-  /** One at a time. Whoever waits for it has what was stored when they asked. */
+  /** Reads the facts anew, one reading at a time. A caller gets what was stored when it called, or newer facts. */
   function refresh(): Promise<void> {
     next ??= last.then(() => {
       next = null;
@@ -140,7 +143,7 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
     tell();
   }
 
-  /** What somebody has cancelled meanwhile is not begun any more. */
+  /** Runs a step of a change. Its result counts only if the keeper has not cancelled the change meanwhile. */
   async function attempt(change: KeeperChange, work: () => Promise<ReviewedPlan | null>): Promise<void> {
     const own: Begun = { change };
     begin(own);
@@ -217,7 +220,7 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
     },
     get list() {
       if (isSavingList) return 'saving';
-      return unsavedSince !== null && clock.steadyMs() - unsavedSince > LIST_IS_LATE_MS ? 'unsaved' : 'saved';
+      return unsavedSince !== null && clock.steadyMs() - unsavedSince >= LIST_IS_LATE_MS ? 'unsaved' : 'saved';
     },
     get listFailure() {
       return listFailure;
@@ -242,14 +245,28 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
     saveList,
   };
 
-  let stopWaiting = () => {};
+  let lookedAt = Number.NEGATIVE_INFINITY;
+  const timer = createTimer(clock, () => void look());
+
   async function look(): Promise<void> {
-    if (!document.hidden) await refresh();
-    if (life.current()) stopWaiting = clock.later(() => void look(), model.card ? LOOK_CLOSELY_MS : LOOK_MS);
+    // what has happened is told when the person can see it
+    if (document.hidden) return;
+    lookedAt = clock.steadyMs();
+    await refresh();
+    const mayBeLate = unsavedSince !== null && model.list === 'saved';
+    if (life.current()) timer.setWithin(mayBeLate ? LIST_IS_LATE_MS : LOOK_AGAIN_MS);
   }
-  life.onClose(() => stopWaiting());
+
+  function lookSoon(): void {
+    const pause = model.card ? SHORT_PAUSE_MS : PAUSE_MS;
+    timer.setWithin(Math.max(0, lookedAt + pause - clock.steadyMs()));
+  }
+
+  life.onClose(timer.stop);
   life.onClose(standing.onChange(tell));
-  if (kept) life.onClose(kept.approvals.onChange(() => void refresh()));
+  life.onClose(session.onChange(lookSoon));
+  life.onClose(served.onLine(lookSoon));
+  document.addEventListener('visibilitychange', lookSoon, { signal: life.signal });
   void look();
   return model;
 }

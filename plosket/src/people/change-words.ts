@@ -2,7 +2,7 @@ import type { KeeperChange } from '../../../lib/board/keeper/change.ts';
 import type { RelayWayOut } from '../../../lib/board/places/way-out.ts';
 import { atStart, boardName, hostList } from './naming.ts';
 
-/** Whom a change of key takes off the board. Null when it only replaces the link. */
+/** The people whom a change of key removes, as a text. Null when it only replaces the link. */
 export type Removed = string | null;
 
 export function removedBy(change: KeeperChange, nameOf: (person: string) => string): Removed {

@@ -15,7 +15,7 @@ export function InvitePage({ pages }: PageProps) {
   const other = mode === 'approve' ? 'link' : 'approve';
   const isOff = isBusy || card?.isLocked === true;
 
-  /** Both close the link that is in force. */
+  /** Changes the mode of the board. Either change ends the present link. */
   function changeMode(): void {
     if (other === 'approve') void model.start({ kind: 'approval-mode' });
     else {

@@ -2,7 +2,7 @@ import type { BoardOnScreen, ServedHere } from '../boards/board-on-screen.ts';
 import type { PeopleModel } from './change-model.ts';
 import type { Question } from './people-words.ts';
 
-/** One after the other in the same sheet. */
+/** The pages of the sheet about people, which follow each other in it. */
 export type PageName = 'people' | 'name' | 'invite' | 'relays' | 'list-server';
 
 /** What each page of the sheet works with. */
@@ -13,9 +13,9 @@ export type PeoplePages = {
   readonly isBusy: boolean;
   /** `focus` selects what gets the focus there. */
   go(page: PageName, focus?: string): void;
-  /** On a page of its own. */
+  /** Asks a question on a page of its own. */
   ask(question: Question, run: () => void): void;
-  /** One thing at a time. What it gives is said below. */
+  /** Runs one action at a time, and shows the text that it gives below. */
   act(work: () => Promise<string>): void;
 };
 

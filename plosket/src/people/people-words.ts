@@ -5,14 +5,14 @@ import { shortKey } from '../words/people.ts';
 import { oneRelayText } from './change-words.ts';
 import { atStart, boardName } from './naming.ts';
 
-/** Such as "21 Nov", of a date in whole seconds. */
+/** The day of a time in whole seconds, such as "21 Nov". */
 export const shortDate = (seconds: number): string =>
   formatDueDate(localDateText(new Date(seconds * 1000)), { day: 'numeric', month: 'short' }) ?? '';
 
-/** What somebody is called who has not told the board their name. */
+/** The name of a person who has not told the board their own, for themselves. */
 export const YOU = 'You';
 
-/** The line below somebody's name. */
+/** The line below a member's name. */
 export function personLine(
   { person, isYou, isKeeper, since, devices }: PersonOnBoard,
   name: string,
@@ -60,7 +60,7 @@ export const REPLACE_HINT = 'The old link is turned off and a new one is made. P
 export type Question = {
   readonly title: string;
   readonly paragraphs: readonly string[];
-  /** The whole key of the person that it is about: anybody can choose a name. */
+  /** The whole key of the person whom the question is about: names can be chosen freely. */
   readonly key?: string;
   readonly keep: string;
   readonly confirm: string;

@@ -16,7 +16,7 @@ import {
 import { answeringCount } from './place-words.ts';
 import { JoinRequests } from './requests.tsx';
 
-/** Who is on the board, and the ways to all else that its keeper decides. */
+/** The page with the people on the board, and the ways to everything else that its keeper decides. */
 export function PeoplePage({ pages }: PageProps) {
   const { board, own, model, go } = pages;
   const { facts, hasFailed, card } = model;

@@ -40,7 +40,7 @@ export const graceNote = (until: number): string =>
 export const historyLine = ({ op, url, at }: EndpointChange): string =>
   `${op === 'added' ? 'Added' : 'Removed'} ${hostOf(url)} · ${shortDate(at)}`;
 
-/** Of the relays that the board has not left. */
+/** How many of the board's relays answer, without those that it has left. */
 export function answeringCount(relays: readonly RelayEndpoint[]): string {
   const current = relays.filter(({ graceUntil }) => graceUntil === undefined);
   return `${current.filter(({ state }) => state === 'answering').length} of ${current.length} answering`;
@@ -96,7 +96,7 @@ export type RelayEditing = {
   readonly notes: readonly string[];
 };
 
-/** What somebody can do about the places of a board now. */
+/** Which of the board's places the person can change now. */
 export function relayEditingState(
   { isKeeper, reason, unreachableSince, change }: BoardEndpoints,
   board: string,
@@ -112,7 +112,7 @@ export function relayEditingState(
   return { isOff: reason !== undefined || !isOnline, notes: [...unreachable, ...(why ? [why] : [])] };
 }
 
-/** For as long whoever was away still looks there. */
+/** How long members who were away still look on relays that the board has left. */
 const GRACE_SECONDS = 7 * 24 * 60 * 60;
 
 export function removePlaceQuestion(address: string, kind: PlaceKind, board: string, now: number): Question {
@@ -137,7 +137,7 @@ export const findOnRelayLabel = (board: string): string => `Look for ${boardName
 
 export const NO_ANSWER = 'That relay didn’t answer.';
 
-/** What came of looking for the board on a relay that somebody has named. */
+/** The result of looking for the board on a relay that the person has named. */
 export function findOnRelayText(found: FoundBoard, name: string): string {
   const board = atStart(boardName(name));
   switch (found.status) {

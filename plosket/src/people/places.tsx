@@ -30,7 +30,7 @@ const SAME_SERVER =
   'Using the same server for your board list and this board’s files lets it tie the two together by your connection.';
 const MOST_HISTORY = 5;
 
-/** Where the board lies. Whoever keeps it can move it. */
+/** Shows where the board lies. The keeper can move it. */
 export function PlacesPage({ pages }: PageProps) {
   const { board, own, model, isBusy } = pages;
   const { served } = own;

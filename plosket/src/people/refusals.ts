@@ -8,7 +8,7 @@ export type ChangeRefusal = KeeperRefusal | 'signer' | 'other';
 
 export type RefusalText = {
   readonly text: string;
-  /** The same may be done later. */
+  /** Whether the same change may be possible later. */
   readonly mayRetry: boolean;
 };
 

@@ -3,7 +3,7 @@ import { RoomAvatar } from '../../../lib/ui/room-avatar.tsx';
 import type { PageProps } from './pages.ts';
 import { approveQuestion, declineQuestion, shortDate } from './people-words.ts';
 
-/** Who wants to come onto the board. */
+/** The people who ask to come onto the board, for its keeper. */
 export function JoinRequests({ pages }: PageProps) {
   const { own, model, isBusy, ask, act } = pages;
   const { approvals } = own.served.kept ?? {};

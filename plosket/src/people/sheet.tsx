@@ -15,7 +15,7 @@ type SheetNeeds = {
   readonly board: BoardOnScreen;
   readonly own: ServedHere;
   readonly model: PeopleModel;
-  /** Until another window writes on the board, or the person looks at something else. */
+  /** The life of the sheet: it ends when another window writes on the board, or the person looks at something else. */
   readonly life: Life;
 };
 

@@ -35,7 +35,7 @@ export async function openRoomPage() {
   };
 }
 
-/** A room in which Ann and Ben are. Some of what one of them writes reaches the other late, and after what came later. */
+/** A room with Ann and Ben. Some edits of one reach the other late, and after later ones. */
 export function createRoom(lateMs = 0) {
   let updates = 0;
   const listeners = new Map<string, (update: ArrayLike<number>) => void>();

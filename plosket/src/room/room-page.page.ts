@@ -4,7 +4,7 @@ import { ANN, BEN, createRoom, openRoomPage } from './room-fixture.ts';
 
 type RoomPage = Awaited<ReturnType<typeof openRoomPage>>;
 
-/** As the keyboard does it, in a frame that does not have the focus. */
+/** Writes a card by keyboard, in a frame that does not have the focus. */
 function writes({ find }: RoomPage, title: string): void {
   const field = find<HTMLInputElement>('.quick-add-form input');
   if (!field) throw new Error('There is no line for a new card');
@@ -29,7 +29,7 @@ test('two people in a room write on its board', async () => {
   expect([ann.board.hasPendingEdits, ben.board.hasPendingEdits]).toEqual([false, true]);
 });
 
-test('a board starts once, for somebody who is known, and opens only cards', async () => {
+test('a room’s board starts once, for a known person, and opens only cards', async () => {
   const { board, window, root } = await openRoomPage();
   const join = createRoom();
   board.show('tea');

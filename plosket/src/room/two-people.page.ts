@@ -22,7 +22,7 @@ const tile = ({ find }: RoomPage, title: string, id: string) => {
   return link;
 };
 
-/** As somebody does who writes there, and looks elsewhere then. */
+/** Fills a field as a person does who writes there and then goes elsewhere. */
 async function fill(page: RoomPage, selector: string, text: string): Promise<void> {
   await expect.poll(() => page.find(selector)).not.toBeNull();
   const field = page.find<HTMLTextAreaElement>(selector) as HTMLTextAreaElement;
@@ -78,7 +78,7 @@ async function openBoard() {
   };
 }
 
-test('a card lands where it is let go, by mouse and by keys, whatever somebody else does meanwhile', async () => {
+test('a card lands where it is let go, by mouse and by keys, whatever the other member does meanwhile', async () => {
   const { ann, tea, benWorks, spoken, places } = await openBoard();
   const done = ann.find('[data-column-id="done"] .card-list') as HTMLElement;
   const from = middleOf(tile(ann, 'Tea', tea));
@@ -107,7 +107,7 @@ test('a card lands where it is let go, by mouse and by keys, whatever somebody e
   expect(ann.window.document.activeElement).toBe(tile(ann, 'Tea', tea));
 });
 
-test('an open menu, a selection and half a word stay as they are while somebody else works', async () => {
+test('an open menu, a selection and half a word stay as they are while the other member works', async () => {
   const { ann, tea, benWorks } = await openBoard();
   const { document } = ann.window;
   ann.find('[aria-label="To do column options"]')?.click();
@@ -137,7 +137,7 @@ test('an open menu, a selection and half a word stay as they are while somebody 
   expect(field.value).toBe('Green 日本 black');
 });
 
-test("words that somebody else has written meanwhile are not lost, and one's own wait for a press", async () => {
+test('text that the other member has written meanwhile is not lost, and the writer’s own waits for a press', async () => {
   const { ann, ben, tea } = await openBoard();
   const description = '[name="card-description"]';
   const texts = () => [ann, ben].map(({ find }) => find<HTMLTextAreaElement>(description)?.value);

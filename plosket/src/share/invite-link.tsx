@@ -14,12 +14,12 @@ export type InviteLinkProps = {
   readonly link: string;
   readonly boardName: string;
   readonly mode: keyof typeof MODES;
-  /** How copying went last. Whoever draws the link keeps it, and draws anew. */
+  /** The result of the last copying. The caller keeps it, and draws anew. */
   readonly said: string;
   say(text: string): void;
 };
 
-/** The link to a board, and what whoever gets it can do. */
+/** The link to a board, and what people with the link can do. */
 export function InviteLink({ link, boardName, mode, said, say }: InviteLinkProps) {
   async function copy(button: HTMLElement): Promise<void> {
     const field = button.closest('.field')?.querySelector('input');
@@ -51,6 +51,6 @@ export function InviteLink({ link, boardName, mode, said, say }: InviteLinkProps
 }
 
 async function share(url: string, title: string): Promise<void> {
-  // whoever closes the system's sheet has changed their mind
+  // a person who closes the system's sheet has changed their mind
   await navigator.share({ title, url }).catch(() => {});
 }

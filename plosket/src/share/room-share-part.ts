@@ -3,7 +3,7 @@ import type { BoardView } from '../../../lib/board/view.ts';
 import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
 import { openShareDialog } from './share-dialog.tsx';
 
-/** Lets the chat page put a board of this person's own into a chat: everybody there can open it then. */
+/** Lets the chat page put a board of this person's own into a chat: everyone there can open it then. */
 export function roomSharePart(board: BoardOnScreen): BoardPart {
   const { boards, boardId, here } = board;
   const { roomShare, onRoomShareReady } = boards.host;

@@ -1,5 +1,5 @@
 import { shareError, shareFailureText } from '../../../lib/board/create/share-failure.ts';
-import { inspectInviteLink } from '../../../lib/board/keeper/current-link.ts';
+import { inspectInviteLink } from '../../../lib/board/keeper/invite-link.ts';
 import { fileServerOrigin } from '../../../lib/board/places/file-server-origin.ts';
 import { readFileServers, saveFileServers } from '../../../lib/board/store/boards-here.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
@@ -122,7 +122,7 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
     }
   }
 
-  /** The focus goes along, so that whoever hears the page knows what is next. */
+  /** Shows a step. The focus goes along, so that a person with a screen reader knows what is next. */
   function go(next: Step, focus = 'h2'): void {
     if (!sheet.current()) return;
     step = next;

@@ -1,7 +1,7 @@
 import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
 import { openShareDialog } from './share-dialog.tsx';
 
-/** A board that only this device has can be shared by whoever made it. */
+/** Offers to share a board that only this device has. */
 export const sharePart = (board: BoardOnScreen): BoardPart => ({
   actions: ({ localOnly, creationPhase, ended }) =>
     localOnly && creationPhase && !ended && (board.here.session || !board.here.board)

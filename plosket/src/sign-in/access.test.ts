@@ -21,7 +21,7 @@ async function createSession(secret = SECRET_1, appName = 'Plosket'): Promise<Si
 
 type Start = { readonly hasBoards?: boolean; readonly search?: string; readonly nostr?: unknown };
 
-/** The next start of a page on which somebody has signed in, 40 days later. */
+/** The next start of a page on which a person has signed in, 40 days later. */
 async function startAgain(kept: Partial<SignerSession>, { hasBoards = false, search = '', nostr }: Start = {}) {
   const storage = createMemoryStore();
   await persistSession({ ...(await createSession()), ...kept }, storage);
@@ -52,7 +52,7 @@ test('a signer that cannot encrypt opens boards that are here, and nothing else'
   expect(without.storage.keys()).toEqual([]);
 });
 
-test('whoever is no longer signed in hears why', async () => {
+test('a person who is no longer signed in reads why', async () => {
   const now = createFakeClock().nowMs();
   const expired = await startAgain({ method: 'bunker', expiresAt: now + DAY_MS });
   await expect(expired.restored).rejects.toThrow('Your sign-in has expired.');

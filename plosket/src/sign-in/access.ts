@@ -17,7 +17,7 @@ export type SignerAccessNeeds = RelayNeeds & {
   readonly storage: LoginStorage;
   /** Over which signers on other devices answer. */
   readonly relayUrls: readonly string[];
-  /** Somebody has boards on this device. */
+  /** Whether the person has boards on this device. */
   hasBoards(person: string): Promise<boolean>;
 };
 
@@ -25,14 +25,14 @@ export type SignerAccessNeeds = RelayNeeds & {
 export type SignerAccess = {
   /** Null when they gave up. */
   login(): Promise<SignerSession | null>;
-  /** As at the last start. A signer on another device is not asked: until `reach`, its session only says who the person is. */
+  /** Restores the sign-in of the last start. A signer on another device is not asked: until `reach`, its session only says who the person is. */
   restore(): Promise<SignerSession | null>;
-  /** The same with that signer. Null when it doesn't answer now. */
+  /** Connects with the signer. Null when it doesn't answer now. */
   reach(): Promise<SignerSession | null>;
   logout(session: SignerSession): Promise<void>;
 };
 
-/** Why somebody is not signed in, in a sentence for them. */
+/** Ends a sign-in. The message is a sentence for the person. */
 export class SignInError extends Error {
   override readonly name = 'SignInError';
 }

@@ -9,7 +9,7 @@ import type { OwnAccount, PersonBoards } from '../boards/person-boards.ts';
 const COPIED = 'Npub copied.';
 const NOT_COPIED = 'Could not copy. Select your npub above and copy it by hand.';
 
-/** Who is signed in on a page that signs people in by itself, and whether their key is safe. */
+/** Shows who is signed in on a page that signs people in by itself, and whether their key is safe. */
 export async function openAccount(boards: PersonBoards, { signedInWith }: OwnAccount): Promise<Sheet | null> {
   const { document, database, clock } = boards;
   const { pubkey } = boards.person;

@@ -4,16 +4,16 @@ import type { NotReady } from '../../../obrin-login/src/signer-readiness.ts';
 const NO_ENCRYPTION = 'This signer can’t encrypt for boards. Try Obrin, or a browser extension that supports NIP-44.';
 const NO_SIGNING = 'This signer can’t sign for boards. Try Obrin or a browser extension.';
 
-/** Why nobody can use boards with a signer. */
+/** The reason why a signer cannot be used for boards. */
 export const signerProblem = (reason: NotReady): string =>
   reason === 'encryption-unavailable' ? NO_ENCRYPTION : NO_SIGNING;
 
-/** As in "You signed in with …". */
+/** The names of the ways to sign in, as in "You signed in with …". */
 export const SIGNER_LABELS: Readonly<Record<SessionMethod, string>> = {
   nip07: 'a browser extension',
   amber: 'Amber',
   bunker: 'a remote signer',
-  // the same, as long as it has not been reached
+  // a remote signer that has not been reached yet
   redirect: 'a remote signer',
   nsec: 'a pasted key',
 };

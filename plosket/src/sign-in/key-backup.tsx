@@ -15,7 +15,7 @@ type BackupNeeds = {
   nowMs(): number;
 };
 
-/** Whoever signs in for the first time learns what hangs on their key. Resolves at once for those who have answered before. */
+/** Tells a person who signs in for the first time what depends on their key. Resolves at once for people who have answered before. */
 export async function askForKeyBackup({ root, database, session, nowMs }: BackupNeeds): Promise<void> {
   const { pubkey, method } = session;
   if ((await readKeyBackup(database, pubkey)) !== null) return;

@@ -3,13 +3,10 @@ import { verifyAuthEvent } from '../../../obrin-login/src/login-proof.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import { checkSignerCapability } from '../../../obrin-login/src/signer-readiness.ts';
 
-/** By which signers and their proofs know the boards page. */
+/** The name by which signers and their proofs know the boards page. */
 export const APP_NAME = 'Plosket';
 
-/**
- * Whose boards may open here. Where the signer can't sign or encrypt now, the proof that it gave at the sign-in says so, however long ago
- * that was.
- */
+/** Checks whose boards may open here. Where the signer can't sign or encrypt now, the proof from the sign-in counts, however old it is. */
 export function localBoardPerson(
   session: SignerSession,
   { nowMs, origin }: { readonly nowMs: number; readonly origin: string },
@@ -23,7 +20,7 @@ export function localBoardPerson(
     origin,
     appName: APP_NAME,
     pubkey,
-    // as it was then: proofs are made to be checked at once
+    // checked at its own time: proofs are made to be checked at once
     nowMs: Math.min(nowMs, authEvent.created_at * 1000),
   });
   return proof.valid ? proof.pubkey : null;

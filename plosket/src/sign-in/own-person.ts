@@ -8,10 +8,10 @@ import type { SignerAccess } from './access.ts';
 const NO_SIGNER = 'Boards needs your matching signer to sign and encrypt with NIP-44.';
 const ANOTHER = 'The board signer returned another account';
 
-/** Whoever has signed in on this page, as boards know them. */
+/** The person who has signed in on this page, as boards know them. */
 export type OwnPerson = {
   readonly person: BoardPerson;
-  /** With the signer as it is reached now. */
+  /** The session with the signer as it is reached now. */
   readonly session: SignerSession;
 };
 
@@ -26,7 +26,7 @@ export function createOwnPerson(
 
   async function reach(): Promise<void> {
     const next = await access.reach();
-    // somebody else may have signed in in another window
+    // another person may have signed in in another window
     if (next?.pubkey !== pubkey) {
       await next?.signer.close();
       throw new Error(NO_SIGNER);

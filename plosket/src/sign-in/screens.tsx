@@ -12,13 +12,13 @@ const OFFLINE =
 type SignInNeeds = {
   readonly root: HTMLElement;
   readonly access: Pick<SignerAccess, 'login'>;
-  /** Why nobody is signed in any more. */
+  /** The reason why the person is no longer signed in. */
   readonly problem: string;
   /** The board to whose link the person has come. */
   invitation(): Invitation | null;
 };
 
-/** What a page shows on which nobody is signed in, until somebody is. */
+/** Shows the sign-in screens until a person has signed in. */
 export function untilSignedIn({ root, access, invitation, ...first }: SignInNeeds): Promise<SignerSession> {
   const { ownerDocument: document } = root;
   const window = document.defaultView as Window;
@@ -90,7 +90,7 @@ const Invited = ({ name }: Pick<Invitation, 'name'>) => (
   </>
 );
 
-/** In the middle of an empty page. */
+/** A card in the middle of an empty page. */
 export const Card = ({ children }: { readonly children: ComponentChildren }) => (
   <section class="door">
     <div class="door-card">{children}</div>

@@ -1,4 +1,4 @@
-/** Due dates are days of the calendar, such as "2026-01-31", wherever somebody is. */
+/** The form of a due date: a day of the calendar such as "2026-01-31", in every time zone. */
 
 const DAY = /^(\d{4})-(\d\d)-(\d\d)$/;
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -7,7 +7,7 @@ const SHORT: Intl.DateTimeFormatOptions = { weekday: 'short', day: 'numeric', mo
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** Such as "Sat 31 Jan". Null for what is no date. */
+/** The date as people read it, such as "Sat 31 Jan". Null for a text that is no date. */
 export function formatDueDate(date: string, options: Intl.DateTimeFormatOptions = SHORT): string | null {
   const time = utcTime(date);
   if (time === null) return null;
@@ -20,10 +20,10 @@ export function formatDueDate(date: string, options: Intl.DateTimeFormatOptions 
     .replace(/\bSept\b/, 'Sep');
 }
 
-/** How many days there are from one to the other: below zero for one that has passed. Null for what is no date. */
+/** The number of days from one date to the other, below zero for a day in the past. Null when a text is no date. */
 export function daysUntil(date: string, today: string): number | null {
   const [then, now] = [utcTime(date), utcTime(today)];
-  // by the calendar: a day on which clocks change has no 24 hours
+  // counted by the calendar: a day on which clocks change does not have 24 hours
   return then === null || now === null ? null : Math.round((then - now) / DAY_MS);
 }
 
@@ -37,6 +37,6 @@ function utcTime(date: string): number | null {
   const parts = DAY.exec(date)?.slice(1).map(Number);
   if (!parts) return null;
   const [year, month, day] = parts as [number, number, number];
-  // `Date.UTC` takes the years before 100 for those of the last century
+  // `Date.UTC` takes the years before 100 for those of the 20th century
   return new Date(0).setUTCFullYear(year, month - 1, day);
 }

@@ -7,21 +7,21 @@ export type BoardMember = {
   readonly name: string;
 };
 
-/** Enough of a public key to recognise it. What a card names may be none. */
+/** The ends of a public key, enough to recognise it. A card may also name a text that is no key. */
 export function shortKey(pubkey: string): string {
   const text = isHexKey(pubkey) ? npubEncode(pubkey) : pubkey;
   return `${text.slice(0, 10)}…${text.slice(-4)}`;
 }
 
-/** Anybody on a board can write what others are called there: where it matters, the key stands beside it. */
+/** The name that the board has for a person. Any member can write these names: where it matters, the key stands beside them. */
 export const personName = (pubkey: string, names: BoardView['memberNames']): string =>
   names[pubkey] ?? shortKey(pubkey);
 
-/** Those whom cards name, as often as they do. */
+/** The people whom the cards name, as often as they do. */
 export const assigneesIn = (cards: BoardView['records']): readonly string[] =>
   cards.flatMap(({ assignees }) => assignees);
 
-/** Those who may be on the board, then those whom its cards name. The board's own names come first. */
+/** The people who may be on the board, then those whom its cards name. The board's own names for them come first. */
 export function boardMembers(
   memberNames: BoardView['memberNames'],
   known: readonly BoardMember[],

@@ -11,7 +11,7 @@ export type QuickAddOptions = {
   readonly ignoreDate?: boolean;
 };
 
-/** What one line says of a new card. */
+/** The parts of a new card that one line gives. */
 export type QuickAdd = {
   readonly title: string;
   readonly dueDate: string | null;

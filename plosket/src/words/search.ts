@@ -12,7 +12,7 @@ export function matchesQuery(text: string, query: string): boolean {
     .every((word) => searched.includes(word));
 }
 
-/** By what a card is found, but for its title. */
+/** The text by which a card is found, without its title. */
 export const cardSearchText = (
   { description, labels, assignees, dueDate }: CardSnapshot,
   known: ReadonlyMap<string, LabelSnapshot>,

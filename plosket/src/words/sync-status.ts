@@ -33,7 +33,7 @@ const TEXTS: Readonly<Record<SyncStatus, Text>> = {
     `None of this board’s relays has answered for a day. ${KEPT}. Ask whoever looks after ${board} which relays the board uses now.`,
 };
 
-/** The line below a board's name. `undelivered` counts the changes that nobody else has although all was sent. */
+/** The line below a board's name. `undelivered` counts the changes that no other member has although all were sent. */
 export function syncStatusText(status: SyncStatus, boardName: string, undelivered = 0): string {
   if (status === 'idle' && undelivered === 1) {
     return '1 change on this device is not yet delivered. Changes made after it still send.';

@@ -1,10 +1,10 @@
 import { createMlsDeliveryClient, type MlsDeliveryClient, nodeOf } from '../../../../lib/mls/delivery/client.ts';
-import type { PackageRegistrationRequest } from '../../../../lib/mls/delivery/package-registration.ts';
 import type { AdminInvitationContext } from '../../../../lib/mls/formats/invitation-context.ts';
+import type { PackageRegistrationRequest } from '../../../../lib/mls/formats/package-registration.ts';
+import type { AskInvitation } from '../../../../lib/mls/rooms/sign-invitation.ts';
 import type { DriverOutcome, RoomCustody } from '../../../../lib/mls/rooms/types.ts';
 import type { AskConsent } from '../../../../lib/mls/vault/consent.ts';
 import type { VaultContext } from '../../../../lib/mls/vault/record-access.ts';
-import type { AskInvitation } from '../../../../lib/mls/vault/sign-invitation.ts';
 import type { VaultDevice } from '../../../../lib/mls/vault/vault-record.ts';
 import type { EventSigner } from '../../../../lib/nostr/event.ts';
 import type { RendezvousReceipt } from '../../../../lib/storage/rendezvous-vault.ts';

@@ -1,5 +1,5 @@
 import { randomBytes, toHex, wipe } from '../../../../lib/crypto/bytes.ts';
-import { decodePackageRegistration } from '../../../../lib/mls/delivery/package-registration.ts';
+import { decodePackageRegistration } from '../../../../lib/mls/formats/package-registration.ts';
 import { Refusal } from '../account.ts';
 import { HOLDS, refusedReason } from '../groups-texts.ts';
 import { type Ceremony, connectHome } from './ceremony.ts';

@@ -1,4 +1,4 @@
-import { liveCard } from '../../../../lib/board/agents/standing.ts';
+import { liveCard } from '../../../../lib/board/agents/board-at-work.ts';
 import type { BoardSession } from '../../../../lib/board/ports.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';

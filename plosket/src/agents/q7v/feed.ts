@@ -5,7 +5,7 @@ const LONGEST_ADDRESS = 2048;
 const PATH = /^\/plosket-observation\/[0-9a-f]{64}$/;
 const MOST_BYTES = 262_144;
 
-/** Of one card, at the dashboard on this computer. Throws for every other address. */
+/** Checks the address of a feed about one card, at the dashboard on this computer. Throws for every other address. */
 export function checkQ7vFeedAddress(text: string): URL {
   demand(text.length <= LONGEST_ADDRESS, 'Q7V feed address is too long.');
   const address = new URL(text);
@@ -27,7 +27,7 @@ export type FeedNeeds = {
   readonly nowMs: () => number;
 };
 
-/** Only reads, and tells the dashboard nothing. */
+/** Reads the feed, and tells the dashboard nothing. */
 export async function fetchQ7vObservation(
   address: URL,
   { boardId, cardId, fetch, nowMs }: FeedNeeds,

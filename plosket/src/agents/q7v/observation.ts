@@ -114,7 +114,7 @@ function fieldsOf(value: unknown, fields: readonly string[]): Readonly<Record<st
   return value;
 }
 
-/** The same as long as nothing has changed but the time. */
+/** The id of an observation, which stays the same as long as nothing but the time has changed. */
 export function q7vObservationId({ boardId, cardId, complete, lane, agents }: Q7vObservation): string {
   const sorted = agents
     .toSorted((a, b) => a.checkoutId.localeCompare(b.checkoutId) || a.agentId.localeCompare(b.agentId))

@@ -8,7 +8,7 @@ const shown = new WeakMap<Document, () => void>();
 
 export const removeArchiveToast = (document: Document): void => shown.get(document)?.();
 
-/** Says that a card is in the archive, until nobody has looked at that for a while. */
+/** Says that a card is in the archive. The toast goes once the person has not pointed at it for a while. */
 export function showArchiveToast(page: BoardPage, cardId: string): void {
   const { root, options, current, onClose } = page;
   const { ownerDocument: document } = root;

@@ -7,7 +7,7 @@ import { refusalText } from '../refusals.ts';
 
 const NO_COLUMN = 'There is no column to restore it to. Add a column first, then restore the card.';
 
-/** On an open card that is off the board: how it comes back, or goes for good. */
+/** The note on an archived card, with the ways to bring it back or delete it. */
 export function ArchivedNote({ page, card }: { readonly page: BoardPage; readonly card: CardSnapshot }) {
   const [problem, setProblem] = useState('');
   const { mayWrite, view } = page.shown();

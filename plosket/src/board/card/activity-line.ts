@@ -4,7 +4,7 @@ import type { BoardView, CardSnapshot } from '../../../../lib/board/view.ts';
 import { cutText } from '../../../../lib/files/file-names.ts';
 import { personName } from '../../words/people.ts';
 
-/** In UTF-16 units. */
+/** The longest line, in UTF-16 units. */
 const LONGEST_LINE = 2000;
 
 type NamedCard = Extract<BoardCommand, { readonly id: string } | { readonly recordId: string }>;

@@ -12,7 +12,7 @@ export type DraftFieldNeeds = {
   readonly page: Pick<BoardPage, 'drafts' | 'options'>;
   readonly place: DraftPlace;
   readonly stored: string;
-  /** Until then, the words wait in their field. */
+  /** Until this is true, the text waits in its field. */
   readonly mayWrite: boolean;
   /** Rejects when the text is not kept. */
   send(text: string): Promise<unknown>;
@@ -20,13 +20,13 @@ export type DraftFieldNeeds = {
   readonly isTrimmed?: boolean;
   /** What is said of an empty text, which is not sent then. */
   readonly missing?: string;
-  /** It is sent on leaving the field alone. */
+  /** Whether the text is sent only when the field is left. */
   readonly waitsForLeave?: boolean;
-  /** It is sent, whatever others have written there meanwhile. */
+  /** Whether the text is sent whatever others have written there meanwhile. */
   readonly alwaysWins?: boolean;
 };
 
-/** A field that stores its words by itself: once nobody has typed for a moment, and when it is left. */
+/** A field that stores its text by itself: after a pause in typing, and when it is left. */
 export function useDraftField(needs: DraftFieldNeeds) {
   const latest = useRef(needs);
   latest.current = needs;
@@ -61,7 +61,7 @@ export function useDraftField(needs: DraftFieldNeeds) {
     },
     problem: writer.problem,
     typed: draft?.typed ?? null,
-    /** Somebody else has written there since the person began. Nothing is sent until they have chosen. */
+    /** Another member has written there since the person began. Nothing is sent until the person has chosen. */
     isReplaced: draft !== null && !alwaysWins && !writer.isSending && settleDraft(draft, stored) === 'ask',
     save: writer.leave,
     useMine: writer.useMine,
@@ -73,7 +73,7 @@ function createWriter(needs: () => DraftFieldNeeds, draw: () => void) {
   let stopWaiting = () => {};
   let last = Promise.resolve();
 
-  /** One after the other, and never at once: a field that goes away is left in the midst of a drawing. */
+  /** Settles the drafts one after the other: a field that goes away is left in the midst of a drawing. */
   function settle(isLeft: boolean): void {
     stopWaiting();
     last = last.then(() => settleNow(isLeft));
@@ -106,7 +106,7 @@ function createWriter(needs: () => DraftFieldNeeds, draw: () => void) {
       writer.isSending = false;
     }
     const isKept = next === 'nothing' || (isDue && writer.problem === '');
-    // while somebody writes, a space at the end is the beginning of the next word
+    // during typing, a space at the end is the beginning of the next word
     if (isKept && isLeft && drafts.at(place)?.typed === draft.typed) drafts.forget(place);
     draw();
   }
@@ -127,7 +127,7 @@ function createWriter(needs: () => DraftFieldNeeds, draw: () => void) {
     leave: () => settle(true),
     useMine() {
       const { page, place, stored } = needs();
-      // they have read what stands there, and write over it
+      // the person has read the other text, and writes over it
       page.drafts.stored(place, stored);
       settle(true);
       writer.field?.focus();

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'preact/hooks';
 import type { CardPartProps } from './part.ts';
 
-/** They open the calendar, or finish. All others write in the field. */
+/** Keys that open the calendar or finish. All others write in the field. */
 const NOT_TYPED = new Set(['Enter', 'Tab', 'Escape', 'F4', ' ', 'Shift', 'Control', 'Alt', 'Meta']);
 
 /** The engine tells of a change with nearly every digit, so a typed date is sent once it stands. */
@@ -44,7 +44,7 @@ export function DueDate({ shown, card, change }: CardPartProps) {
         name="card-due"
         type="date"
         autocomplete="off"
-        // so that a year has four digits
+        // keeps years at four digits
         max="9999-12-31"
         disabled={!shown.mayWrite}
         onKeyDown={({ key, altKey, currentTarget }) => {

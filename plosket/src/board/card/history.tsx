@@ -61,7 +61,7 @@ export function CardHistory({ page, shown, card }: CardPartProps) {
   );
 }
 
-/** Oldest first. A text that is stored again and again while somebody writes it leaves one line, not twenty. */
+/** The entries, the oldest first. A text that is stored again and again during typing leaves one line, not twenty. */
 const entriesOf = ({ comments, activity }: CardSnapshot): readonly Entry[] =>
   [
     ...comments.map((entry) => ({ ...entry, isComment: true })),
@@ -78,7 +78,7 @@ const entriesOf = ({ comments, activity }: CardSnapshot): readonly Entry[] =>
 function EntryTime({ time, nowMs }: { readonly time: number; readonly nowMs: number }) {
   const date = new Date(time);
   const words = entryTimeWords(time, nowMs);
-  // whoever wrote it may have no clock that works
+  // the writer's clock may not work
   if (Number.isNaN(date.getTime())) return <span class="entry-time">{words}</span>;
   return (
     <time class="entry-time" dateTime={date.toISOString()} title={formatFullTime(time / 1000)}>

@@ -31,7 +31,7 @@ async function openTea(options: Partial<BoardPageOptions> = {}) {
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
 
-test("somebody else's text is never written over unasked", async () => {
+test("another member's text is never replaced unasked", async () => {
   const { inside, ben, tea, field, card, bensCard } = await openTea();
   await field('Description').fill('x');
   await ben.dispatch({ type: 'updateRecordFields', id: tea, patch: { description: 'Two pages by Ben' } });
@@ -71,7 +71,7 @@ test('a title is stored once, whether the person waits or leaves, and never empt
   await expect.element(inside.getByText('Ann renamed this from Tea.')).toBeVisible();
 });
 
-test('what was not stored waits in its field', async () => {
+test('text that was not stored waits in its field', async () => {
   const { ann, inside, opens, field, card, drafts } = await openTea();
   await field('New comment').fill('A long comment');
   await opens('Cake');

@@ -18,7 +18,7 @@ export function OpenCard({ page, shown }: PartProps) {
   return <CardDetail key={card.id} page={page} shown={{ ...shown, mayWrite }} card={card} isDropping={isDropping} />;
 }
 
-/** Somebody else has deleted it. What the person was writing there can still be copied. */
+/** A card that another member has deleted. The text that the person was writing there can still be copied. */
 function DeletedCard({ page, id }: Pick<PartProps, 'page'> & { readonly id: string }) {
   const words = page.drafts.all().filter(({ cardId }) => cardId === id);
   const section = useRef<HTMLElement>(null);

@@ -8,7 +8,7 @@ import type { CardPartProps } from './part.ts';
 
 const LONGEST_NAME = 80;
 
-/** Who does it: a line, which unfolds to all who could. */
+/** The line with the people who look after the card. It unfolds to all who could. */
 export function CardPeople(props: CardPartProps) {
   const { members } = props.shown;
   const { assignees } = props.card;

@@ -12,7 +12,7 @@ type ReplacedDraftProps = PartProps & {
   readonly draft: Pick<ReturnType<typeof useDraftField>, 'typed' | 'useMine' | 'dismiss'>;
 };
 
-/** Somebody else has stored another text than the one that the person began to change. */
+/** Shows that another member has stored another text than the one that the person began to change. */
 export function ReplacedDraft({ page, shown, cardId, field, theirs, draft }: ReplacedDraftProps) {
   const text = replacedText({ recordId: cardId, field, mine: draft.typed, theirs }, shown.view);
   // once, however long others go on writing

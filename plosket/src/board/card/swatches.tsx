@@ -2,7 +2,7 @@ import { PAPERS } from '../../../../lib/board/document/papers.ts';
 import type { Paper } from '../../../../lib/board/view.ts';
 
 type PaperChoiceProps = {
-  /** Of the group, which also names it. */
+  /** The name of the group of swatches. */
   readonly name: string;
   readonly label: string;
   /** What the choice without a paper is called, if there is one. */

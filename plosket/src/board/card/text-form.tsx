@@ -21,7 +21,7 @@ type TextFormProps = {
   readonly children: (isBusy: boolean) => ComponentChildren;
 };
 
-/** For what is added to a card. The words stay with it until they are, also while another card is open. */
+/** The form for an addition to a card. Typed text stays with the card until it is stored, also while another card is open. */
 export function TextForm(props: TextFormProps) {
   const { page, cardId, label, class: look, longest, isLong = false, missing = '', send, children } = props;
   const { drafts, board, root } = page;

@@ -35,7 +35,7 @@ export function CardTitle({ page, shown, card }: CardPartProps) {
           aria-describedby="card-title-error"
           rows={1}
           maxLength={LONGEST_TITLE}
-          // else the engine writes down what stands in it
+          // otherwise the browser remembers what was typed there
           autocomplete="off"
           autocapitalize="sentences"
           dir="auto"

@@ -16,7 +16,7 @@ export type CardFact = {
 
 const MOST_LABELS = 2;
 
-/** In a column of cards that are done, nothing is late. */
+/** The words for a due date. In a column of finished cards, nothing is late. */
 export function dueWords(date: string, today: string, isDone: boolean): DueWords | null {
   const text = formatDueDate(date);
   const days = daysUntil(date, today);
@@ -57,7 +57,7 @@ export function cardFacts(
   return all.filter(({ count }) => count > 0);
 }
 
-/** All that the tile shows beside its title, for whoever hears it. */
+/** All that the tile shows beside its title, as a text for screen readers. */
 export function spokenCard(
   { dueDate }: Pick<CardSnapshot, 'dueDate'>,
   { labels, facts, due }: SpokenParts,

@@ -21,7 +21,7 @@ type CardTileProps = {
   readonly labels: ShownBoard['labels'];
   readonly today: string;
   readonly isOpen: boolean;
-  /** While somebody moves it here. */
+  /** The look of the tile while the person moves it. */
   readonly heldLook: HeldLook | null;
 };
 

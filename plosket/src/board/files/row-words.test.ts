@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { FileState } from '../../../../lib/board/files/file-row.ts';
-import type { UploadFailure } from '../../../../lib/board/waiting-files/reasons.ts';
+import type { UploadFailure } from '../../../../lib/board/waiting-files/upload-failure.ts';
 import { fileRowActions, fileRowText, formatFileSize, formatTransferProgress } from './row-words.ts';
 
 const failure = (reason: UploadFailure['reason'], host = 'one.example'): UploadFailure => ({

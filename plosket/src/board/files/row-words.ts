@@ -1,5 +1,5 @@
 import type { FileState } from '../../../../lib/board/files/file-row.ts';
-import type { UploadFailure } from '../../../../lib/board/waiting-files/reasons.ts';
+import type { UploadFailure } from '../../../../lib/board/waiting-files/upload-failure.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 
 const KB = 1000;
@@ -91,7 +91,7 @@ export const takeOffQuestion = (name: string, board: string): Question => ({
   danger: true,
 });
 
-/** In thousands, as disks and systems count. */
+/** A size in thousands, as disks and systems count. */
 export function formatFileSize(given: number): string {
   const bytes = Math.max(0, Math.floor(given));
   if (bytes < KB) return `${bytes} ${bytes === 1 ? 'byte' : 'bytes'}`;
@@ -100,7 +100,7 @@ export function formatFileSize(given: number): string {
   return `${(bytes / MB).toFixed(bytes / MB < MOST_WITH_DECIMAL ? 1 : 0)} MB`;
 }
 
-/** Such as "1.5 of 3.4 MB": the unit is said once. */
+/** The progress of a transfer, such as "1.5 of 3.4 MB": the unit is said once. */
 export function formatTransferProgress(done: number, total: number): string {
   const text = formatFileSize(total);
   const [amount = '', unit] = text.split(' ');

@@ -47,7 +47,7 @@ export function FilesSection({ files, card, mayWrite }: FilesSectionProps) {
             hidden
             onChange={({ currentTarget }) => {
               const chosen = [...(currentTarget.files ?? [])];
-              // the same file can be chosen again
+              // lets the same file be chosen again
               currentTarget.value = '';
               if (chosen.length > 0) files.add(card.id, chosen);
             }}

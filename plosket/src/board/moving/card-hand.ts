@@ -34,13 +34,13 @@ export type HeldCard = {
   hold(position: Position | null): void;
   /** Keeps it where it is held. Rejects when the board refuses that. */
   drop(): Promise<Whereabouts>;
-  /** It has fallen into its gap. */
+  /** Ends the move, once the card has fallen into its gap. */
   land(): void;
   release(): void;
 };
 
 /**
- * Holds the one card that somebody moves at this window, by mouse, finger or keys. The board is drawn as if the card lay where it is
+ * Holds the one card that the person moves in this window, by mouse, finger or keys. The board is drawn as if the card lay where it is
  * held: so others may change the board meanwhile, and the move goes on.
  */
 export type CardHand = {

@@ -1,6 +1,6 @@
 import { indexAt } from './drop-target.ts';
 
-/** In the window. */
+/** A point in the window. */
 export type Point = { readonly x: number; readonly y: number };
 
 export const columnsIn = (area: ParentNode): readonly HTMLElement[] => [
@@ -16,7 +16,7 @@ export function indexAtHeight(column: Element, cardId: string, height: number): 
   if (!list) return 0;
   const items = list.children as HTMLCollectionOf<HTMLElement>;
   const held = [...items].findIndex(({ dataset }) => dataset.cardId === cardId);
-  // as if the card did not lie there: otherwise the others would run away from it, and come back
+  // measured as if the card did not lie there: otherwise the others would run away from it, and come back
   const [gap, next] = [items[held], items[held + 1]];
   const room = gap && next ? next.offsetTop - gap.offsetTop : 0;
   const middleOf = (index: number) => {

@@ -17,7 +17,7 @@ type DragFrame = {
   readonly now: number;
 };
 
-/** Brings the rest of the board into sight for whoever drags a card there. */
+/** Brings the rest of the board into sight while the person drags a card there. */
 export type DragScrolling = {
   /** Once in each frame. */
   step(frame: DragFrame): void;

@@ -142,7 +142,7 @@ export function attachCardDrag(area: HTMLElement, page: BoardPage, hand: CardHan
   );
   area.addEventListener('contextmenu', (event) => press?.isTouch && event.preventDefault(), { signal });
   area.addEventListener('dragstart', (event) => event.preventDefault(), { signal });
-  // without it, the engine scrolls under a finger and asks nobody
+  // without this listener, the browser scrolls under a finger without asking the page
   area.addEventListener('touchmove', () => {}, { passive: false, signal });
   return () => {
     const carried = press?.carried;

@@ -1,4 +1,4 @@
-/** So near to its edge, a list scrolls under a card that is held there. */
+/** The distance from its edge at which a list scrolls under a held card. */
 const EDGE_PX = 56;
 const FASTEST_PX_A_SECOND = 900;
 

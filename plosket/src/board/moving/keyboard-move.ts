@@ -88,7 +88,7 @@ export function attachKeyboardMoves(area: HTMLElement, page: BoardPage, hand: Ca
     else carry(move, key);
   }
 
-  /** In another column its tile is a new element, which gets the focus back once it is drawn. */
+  /** Brings the focus back to the card. In another column its tile is a new element, which gets the focus once it is drawn. */
   function lookForFocus(): void {
     if (move && !move.isDropping && !document.activeElement?.matches(cardSelector(move.cardId))) cancel(move);
   }

@@ -12,7 +12,7 @@ const AT_TOP = 'top';
 const AT_BOTTOM = 'bottom';
 const DETAIL_HEADING = '#card-detail-heading';
 
-/** Also those cards that a filter hides. */
+/** The columns with all their cards, also those that a filter hides. */
 const columnsOf = ({ columns, records }: BoardView): readonly MoveColumn[] => {
   const cards = Map.groupBy(
     records.filter(({ archived }) => !archived),

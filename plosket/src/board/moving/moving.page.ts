@@ -41,7 +41,7 @@ async function narrow({ inside }: { readonly inside: Locator }, width: number, h
 
 const ghosts = () => document.querySelectorAll('.drag-ghost').length;
 
-test('a card is dragged over three lists while somebody else writes and moves cards, and lands where it is let go', async () => {
+test('a card is dragged over three lists while another member writes and moves cards, and lands where it is let go', async () => {
   const others = [...'12345'].map((digit) => [`Ben ${digit}`, 'todo'] as const);
   const board = await showBoard(['Tea'], ['Cake', 'done'], ['Party', 'done'], ...others);
   const { ben, columns, id, drags, at, tile } = board;
@@ -169,7 +169,7 @@ test('a card is carried by keys while others change the board', async () => {
   expect(document.activeElement).toBe(tile('Tea'));
 });
 
-test('a card that is carried by keys goes back with Escape, with Tab, and when somebody goes elsewhere', async () => {
+test('a card that is carried by keys goes back with Escape, with Tab, and when the person clicks elsewhere', async () => {
   const { tile, columns, inside } = await showBoard(['Tea'], ['Cake', 'done']);
   for (const leave of [
     () => userEvent.keyboard('{Escape}'),

@@ -60,7 +60,7 @@ test('a list scrolls faster towards its edges, and not at all beyond', () => {
   ]);
 });
 
-test('who rests on something is told once, until they have been elsewhere', () => {
+test('resting on a target is told once, until the card has been elsewhere', () => {
   const rests = createDwell(400);
   const told = (on: string | null, ...times: number[]) => times.map((now) => rests(on, now));
   expect(told('a', 0, 399, 400, 900)).toEqual([false, false, true, false]);

@@ -6,7 +6,7 @@ const SLIDE_MS = 180;
 export const isCalm = ({ ownerDocument }: Element): boolean =>
   ownerDocument.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches === true;
 
-/** Lets cards slide to their new places, whoever has moved them. */
+/** Lets cards slide to their new places, also when another member has moved them. */
 export type CardSlides = {
   /** Runs before a drawing, and gives what runs after it. */
   watch(area: HTMLElement | null, columns: readonly MoveColumn[]): () => void;
@@ -22,7 +22,7 @@ export function createCardSlides(): CardSlides {
       if (!area || !isMoved || isCalm(area)) return () => {};
       const places = new Map(itemsInSight(area).map((item) => [item.dataset.cardId, item.getBoundingClientRect()]));
       return () => {
-        // they would be measured on their way
+        // cards that still slide would be measured on their way
         for (const animation of running) animation.cancel();
         running = slideCards(area, places);
       };
@@ -47,7 +47,7 @@ function slideCards(area: HTMLElement, places: ReadonlyMap<string | undefined, D
     return Math.abs(x) < 1 && Math.abs(y) < 1 ? [] : [{ item, x, y }];
   });
   const lists = new Set(moves.map(({ item }) => item.parentElement as HTMLElement));
-  // one that need not scroll would cut off what comes from outside
+  // a list that need not scroll would cut off cards that come from outside
   const open = [...lists].filter(({ scrollHeight, clientHeight }) => scrollHeight <= clientHeight);
   return [
     ...open.map((list) => list.animate({ overflow: ['visible', 'visible'] }, SLIDE_MS)),

@@ -7,7 +7,7 @@ type CardButtonProps = {
   readonly page: BoardPage;
   readonly card: CardSnapshot;
   readonly labels: ShownBoard['labels'];
-  /** It lies there as a paper. Otherwise a dot has its colour. */
+  /** Whether the card lies there as a paper. Otherwise a dot has its colour. */
   readonly isPaper?: boolean;
 };
 

@@ -16,11 +16,11 @@ export const NO_FILTER: CardFilter = { query: '', assignees: [], labels: [], due
 /** How the cards are looked at, for as long as the board is on screen. */
 export type Planning = {
   filter: CardFilter;
-  /** Of the calendar, such as "2026-01". */
+  /** The month of the calendar, such as "2026-01". */
   month: string;
 };
 
-/** As people choose them. */
+/** The choices of due dates, as people read them. */
 export const DUE_CHOICES = {
   none: 'No due date',
   overdue: 'Overdue',
@@ -29,7 +29,7 @@ export const DUE_CHOICES = {
 } as const;
 
 export type FilteredBoard = {
-  /** Whoever looks at it. */
+  /** The public key of the person who looks at the board. */
   readonly person: string;
   readonly labels: ReadonlyMap<string, LabelSnapshot>;
   readonly members: readonly BoardMember[];

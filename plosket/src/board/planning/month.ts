@@ -1,7 +1,7 @@
 import { localDateText } from '../../words/dates.ts';
 
 export type MonthDay = {
-  /** Such as "2026-01-31". */
+  /** The day, such as "2026-01-31". */
   readonly date: string;
   /** From 0 for Monday to 6 for Sunday. */
   readonly weekday: number;
@@ -9,7 +9,7 @@ export type MonthDay = {
 
 export const WEEKDAYS = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'] as const;
 
-/** At noon, so that no change of the clocks leads into another day. */
+/** A day at noon, so that no change of the clocks leads into another one. */
 function dayOf(month: string, day: number, monthsLater = 0): Date {
   const [year = 0, number = 1] = month.split('-').map(Number);
   return new Date(year, number - 1 + monthsLater, day, 12);

@@ -13,7 +13,7 @@ const VIEW_NAMES: Readonly<Record<ViewChoice['view'], string>> = {
   calendar: 'Calendar',
 };
 
-/** For a bar: which view is shown, and which cards. */
+/** The bar that tells and changes which view and which cards are shown. */
 export const PlanningTools = ({ page }: { readonly page: BoardPage }) => (
   <>
     <div class="segments board-views">
@@ -41,7 +41,7 @@ export const PlanningTools = ({ page }: { readonly page: BoardPage }) => (
   </>
 );
 
-/** The same in a menu, where the bar has no room for them. */
+/** The items of the view and filter for a menu, where the bar has no room for them. */
 export const planningItems = (page: BoardPage): readonly MenuItem[] => [
   { label: 'Filter cards', run: () => openFilter(page) },
   ...BOARD_VIEWS.map((view) => ({

@@ -46,7 +46,7 @@ test.each<[string, Partial<SignedPart>, Partial<BatchRow>, unsent: number]>([
   expect(count).toBe(unsent + 1);
 });
 
-test('whoever leaves a board hears what reached nobody, and nothing of the board is left but that it was there', async () => {
+test('a member who leaves a board reads how many of their changes reached no relay, and only a mark of the board stays', async () => {
   const { database, member, clock, open } = await createMemberDevice();
   const { person } = member;
   const session = await open();

@@ -8,10 +8,9 @@ import {
   type InvitationContext,
   openAdminInvitationAuthorization,
 } from '../formats/invitation-context.ts';
-import { readMlsRoom } from '../rooms/room-list.ts';
-import { isConsented } from './consent.ts';
-import { createPendingReplies } from './pending-replies.ts';
-import { createRecordAccess, type VaultContext, type VaultNeeds, withUsableDevice } from './record-access.ts';
+import { isConsented } from '../vault/consent.ts';
+import { createPendingReplies } from '../vault/pending-replies.ts';
+import { createRecordAccess, type VaultContext, type VaultNeeds, withUsableDevice } from '../vault/record-access.ts';
 import {
   decodeBody,
   entryFor,
@@ -20,9 +19,10 @@ import {
   openEntries,
   outcomeOf,
   type ParsedRequest,
-} from './sign-journal.ts';
-import type { TypedVaultRecord } from './vault-record.ts';
-import { granted, refused, type VaultResult } from './vault-result.ts';
+} from '../vault/sign-journal.ts';
+import type { TypedVaultRecord } from '../vault/vault-record.ts';
+import { granted, refused, type VaultResult } from '../vault/vault-result.ts';
+import { readMlsRoom } from './room-list.ts';
 
 const METHOD = 'signAdminInvitationV2/1';
 
@@ -80,7 +80,7 @@ const LONGEST_BODY = 16_384;
 
 type ParsedInvitation = ParsedRequest & { readonly session: string };
 
-/** Stands beside the vault, since only builds with private groups have it. */
+/** No part of the vault, since only builds with private groups have invitations. */
 export function createInvitationSigning(needs: VaultNeeds): InvitationSigning {
   const { now } = needs;
   const access = createRecordAccess(needs);

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createWorld } from '../rooms/rooms-fixture.ts';
+import { createWorld } from './rooms-fixture.ts';
 import type { InvitationPrompt, InvitationSignRequest } from './sign-invitation.ts';
 
 const DAY = 86_400;

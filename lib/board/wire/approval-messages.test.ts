@@ -21,7 +21,7 @@ import {
   encodeApprovalDescriptor,
   encodeApprovalReply,
   encodeApprovalRequest,
-} from './codec.ts';
+} from './approval-messages.ts';
 import { BOARD, countingBytes, NOW, signAlike } from './wire-fixture.ts';
 
 const keyOf = (byte: number) => new Uint8Array(32).fill(byte);
@@ -50,7 +50,7 @@ function withNonce<T>(first: number, encode: () => T): T {
 
 const bytesOf = (event: NostrEvent) => utf8(JSON.stringify(event)).length;
 
-/** What somebody else could have signed in its place. */
+/** A message that another sender could have signed in its place. */
 const signBody = (like: NostrEvent, body: object, key: Uint8Array, secretKey: Uint8Array, changes: object = {}) =>
   signAlike({ ...like, content: encryptNip44(JSON.stringify(body), key), ...changes }, secretKey);
 
@@ -78,7 +78,7 @@ test('a link for asking leads to a descriptor, which is no welcome', () => {
   );
 });
 
-test('a request tells who asks, for thirty days', () => {
+test('a request to join names its asker, and holds for thirty days', () => {
   expect(credential.id).toBe('fb7c00aa8bcb0b7f88ebd9dd4da7695a62999a9adbacbd5e8dbb770bf0e46fc5');
   const at = NOW + 60;
   const event = withNonce(98, () => encodeApprovalRequest({ invitation, deviceSecretKey, credential, at }));
@@ -99,7 +99,7 @@ test('a request tells who asks, for thirty days', () => {
   expect(decodeApprovalRequest(taken, invitation, expired)).toMatchObject({ cancel, person: request.person });
 });
 
-test('nobody asks in the name of somebody else, or in another form', () => {
+test('a request in another person’s name, or in another form, is refused', () => {
   const event = encodeApprovalRequest({ invitation, deviceSecretKey, credential, at: NOW });
   const person = publicKeyOf(claraKey);
   const body = { v: 1, device, participant: person, credential };
@@ -125,7 +125,7 @@ test('nobody asks in the name of somebody else, or in another form', () => {
   for (const [what, each] of refused) expect(decodeApprovalRequest(each, invitation, NOW), what).toBeNull();
 });
 
-test('only the keeper answers, and only who asked can read it', () => {
+test('only the keeper can answer, and only the asker can read the answer', () => {
   const event = encodeApprovalRequest({ invitation, deviceSecretKey, credential, at: NOW });
   const request = decodeApprovalRequest(event, invitation, NOW) as ApprovalRequest;
   const next = epochInvitation(countingBytes(32), invitation.inviter);
@@ -175,7 +175,7 @@ test('only the keeper answers, and only who asked can read it', () => {
   for (const [what, each] of refused) expect(decodeApprovalReply(each, asked), what).toBeNull();
 });
 
-test('what is too long is not read', () => {
+test('messages that are too long are not read', () => {
   const ask = (length: number) => {
     const long = signAlike({ ...credential, content: 'x'.repeat(length) }, claraKey);
     return encodeApprovalRequest({ invitation, deviceSecretKey, credential: long, at: NOW });

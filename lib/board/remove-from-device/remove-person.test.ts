@@ -7,7 +7,7 @@ import { countOwnBoards, removeSignedOutBoards } from './remove-person.ts';
 
 const [ANN, BEN, DEVICE] = ['a', 'b', 'd'].map((digit) => digit.repeat(64)) as [string, string, string];
 
-test('whoever signs out can take their boards along, and those of others stay', async () => {
+test('a person who signs out can remove their boards, and those of other people stay', async () => {
   const database = await openPlosketDatabase();
   const made = { localOnly: true, creationPhase: 'stash-pending', creator: ANN, device: DEVICE } as const;
   const joined = { localOnly: false, joinPhase: 'ready', joinedPerson: ANN, joinedDevice: DEVICE } as const;
@@ -27,7 +27,7 @@ test('whoever signs out can take their boards along, and those of others stay', 
   await database.read(['device'], async ({ device }) => {
     for (const id of kept) expect(await device.get(id), id).toBeDefined();
     for (const id of gone) expect(await device.get(id), id).toBeUndefined();
-    // without a kind, which only boards have that somebody has left
+    // without a kind, which only boards have that their person has left
     expect(await device.get(boardRemovedKey({ person: ANN, boardId: 'one' }))).not.toHaveProperty('kind');
   });
   await database.close();

@@ -15,12 +15,12 @@ import { isBoardId } from '../encoding/scope.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 
 /**
- * How somebody asks to be let onto a board, and its keeper answers. The link for it opens nothing: where other links have their welcome, the
- * relays hold a descriptor. Question and answer are kept by no relay. All times are whole seconds.
+ * The part of a link for asking that relays hold in place of a welcome. A person asks with it to be let onto the board, and its keeper
+ * answers. Relays keep neither question nor answer. All times are whole seconds.
  */
 export type ApprovalDescriptor = {
   readonly boardId: string;
-  /** That of the board's first epoch. */
+  /** The id of the board's first epoch. */
   readonly roomId: string;
   /** When the board was made. */
   readonly created: number;
@@ -28,11 +28,11 @@ export type ApprovalDescriptor = {
 
 export type ApprovalRequest = {
   readonly event: NostrEvent;
-  /** The person's word for their device. */
+  /** The person's credential for their device. */
   readonly credential: NostrEvent;
   readonly person: string;
   readonly device: string;
-  /** The id of the request that is taken back by this one. */
+  /** The id of an earlier request that this one takes back. */
   readonly cancel?: string;
 };
 
@@ -40,14 +40,14 @@ export type ApprovalAnswer =
   | { readonly status: 'declined' }
   | {
       readonly status: 'approved';
-      /** Opens the board's key of today with `link`. */
+      /** The welcome, which opens the board's present key with `link`. */
       readonly welcome: NostrEvent;
       /** The record that lists the new member. */
       readonly recordId: string;
       readonly link: string;
     };
 
-/** The welcome is still to be checked. */
+/** The keeper's answer to an asker, who has still to check the welcome. */
 export type ApprovalReply = { readonly requestId: string } & (
   | Extract<ApprovalAnswer, { status: 'declined' }>
   | (Omit<Extract<ApprovalAnswer, { status: 'approved' }>, 'welcome'> & { readonly welcome: unknown })
@@ -158,7 +158,7 @@ export function encodeApprovalReply(parts: {
   return signEvent({ kind: KINDS.INVITATION_GRANT, created_at: at, tags, content }, authoritySecretKey);
 }
 
-/** A request is signed anew each time that it goes out, and an answer to any of them counts. */
+/** Reads the keeper's answer. A request is signed anew each time that it goes out, and an answer to any of them counts. */
 export function decodeApprovalReply(
   value: unknown,
   asked: {
@@ -192,12 +192,12 @@ type Terms = {
   readonly kind: number;
   readonly author?: string;
   readonly tags: NostrEvent['tags'];
-  /** In bytes, of the whole event. */
+  /** The most bytes that the whole event may have. */
   readonly longest: number;
   readonly now: number;
 };
 
-/** The dearest check comes last: anybody with the link can send. */
+/** Reads a signed message. The most expensive check comes last, as anyone with the link can send. */
 function readSigned(value: unknown, { kind, author, tags, longest, now }: Terms): NostrEvent | null {
   const event = readEvent(value);
   if (event?.kind !== kind || (author !== undefined && event.pubkey !== author)) return null;
@@ -215,7 +215,7 @@ const replyTags = (invitation: EpochInvitation, device: string, requestId: strin
   ['e', requestId],
 ];
 
-/** Who vouched for the device. A request can still be taken back when that has run out. */
+/** The person who vouched for the device. A request can still be taken back when that credential has run out. */
 function personBehind(credential: NostrEvent, device: string, cancel: unknown, at: number): string | null {
   const now = cancel === undefined ? at : credential.created_at;
   const checked = verifyPersonCredential(credential, { identity: credential.pubkey, now });
@@ -230,7 +230,7 @@ function inviterOf(link: string): string | null {
   }
 }
 
-/** Takes the key over. */
+/** Seals a message, and wipes the key. */
 function seal(body: object, key: Uint8Array): string {
   try {
     return encryptNip44(JSON.stringify(body), key);
@@ -239,7 +239,7 @@ function seal(body: object, key: Uint8Array): string {
   }
 }
 
-/** Takes the key over. */
+/** Opens a message, and wipes the key. */
 function open(event: NostrEvent, key: Uint8Array): Readonly<Record<string, unknown>> | null {
   const body = openNip44Object(event.content, key);
   wipe(key);

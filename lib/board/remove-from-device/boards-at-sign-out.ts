@@ -2,9 +2,9 @@ import type { Clock } from '../../flow/clock.ts';
 import type { Choice } from '../../ui/action-dialog.tsx';
 import { BOARDS_DATABASE } from '../store/schema.ts';
 
-/** What somebody who signs out is asked about their boards on this device. */
+/** The question about their boards on this device for a person who signs out. */
 export type BoardsAtSignOut = {
-  /** Null for somebody who has none. */
+  /** Null for a person who has no boards here. */
   question(person: string): Promise<Choice | null>;
   /** All of them, with what was never sent, and what agents were handed from there. */
   remove(person: string): Promise<void>;
@@ -24,7 +24,7 @@ Removing boards also removes local files, keeper access and changes saved only h
   };
 }
 
-/** Loads nothing of boards for somebody who has never had one. */
+/** Loads no code of boards for a person who has never had one. */
 export function createBoardsAtSignOut(clock: Pick<Clock, 'nowMs'>): BoardsAtSignOut {
   const open = async () => {
     const [{ openPlosketDatabase }, { countOwnBoards, removeSignedOutBoards }] = await Promise.all([

@@ -2,35 +2,35 @@ import { isWholeNumber } from '../../check.ts';
 import { isSealedFile, type SealedFile } from '../document/attachment-reference.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import type { AttachmentReference } from '../view.ts';
-import { mayPass, type UploadFailure, type UploadReason } from './reasons.ts';
+import { mayPass, type UploadFailure, type UploadReason } from './upload-failure.ts';
 
-/** A file that this device still has to bring to servers of its board. The others see it once one of them has it. */
+/** A file that this device still has to upload to the board's servers. The others see it once one server has it. */
 export type WaitingFile = {
-  /** That of the file on its card. */
+  /** The id that the file has on its card, too. */
   readonly id: string;
   readonly cardId: string;
-  /** Milliseconds, as all times here. */
+  /** When the file was added, in milliseconds, as all times here. */
   readonly createdAt: number;
   readonly file: SealedFile;
   readonly envelope: Blob;
-  /** The servers that have it. */
+  /** The servers that have the file. */
   readonly saved: readonly string[];
-  /** The latest word of those that don't. */
+  /** The latest answer of each server that does not have the file. */
   readonly failures: readonly UploadFailure[];
-  /** Since then it is on its card, and waits for further copies. */
+  /** When the file came onto its card. It then waits for further copies. */
   readonly attachedAt?: number;
 };
 
-/** What changes while a file waits. */
+/** The fields that change while a file waits. */
 export type UploadProgress = Pick<WaitingFile, 'saved' | 'failures' | 'attachedAt'>;
 
-/** Whose files they are. */
+/** The person and the board to which files belong. */
 export type FileOwner = { readonly person: string; readonly boardId: string };
 
-/** So long a server may keep away until its copy is given up. */
+/** How long a server may be away until the copy for it is given up. */
 const KEPT_FOR_COPIES_MS = 7 * 24 * 60 * 60 * 1000;
 
-/** How the rows of somebody's files on a board begin. */
+/** How the ids of all rows begin that hold a person's waiting files on a board. */
 export const uploadsOf = ({ person, boardId }: FileOwner): string => `attachment:upload:${person}:${boardId}:`;
 
 export const writeWaitingFile = (
@@ -38,7 +38,7 @@ export const writeWaitingFile = (
   { id, cardId, createdAt, file, envelope }: Omit<WaitingFile, keyof UploadProgress>,
 ): DeviceRow => ({ id: uploadsOf(owner) + id, attachmentId: id, cardId, createdAt, file, envelope });
 
-/** Null for a row that is damaged. Older rows hold the progress themselves. */
+/** Reads a waiting file. Null for a damaged row. Older rows hold the progress themselves. */
 export function readWaitingFile(
   row: DeviceRow,
   pieces: readonly DeviceRow[],
@@ -54,7 +54,7 @@ export function readWaitingFile(
   return { id, cardId, createdAt, file, envelope, saved, failures, ...since };
 }
 
-/** As others see it on the card. */
+/** The file as it stands on the card for all members. */
 export const referenceOf = ({ id, file, saved }: WaitingFile, addedAt: number): AttachmentReference => ({
   ...file,
   id,
@@ -73,7 +73,7 @@ export const withFailure = (waiting: WaitingFile, failure: UploadFailure): Waiti
   failures: [...failuresOfOthers(waiting, failure.server), failure],
 });
 
-/** Nothing is left to be done for a file that is on its card. */
+/** Whether nothing is left to be done for a file that is on its card. */
 export const isDone = ({ saved }: WaitingFile, current: readonly string[]): boolean =>
   current.every((server) => saved.includes(server));
 
@@ -83,7 +83,7 @@ export const isGivenUp = ({ attachedAt }: WaitingFile, now: number): boolean =>
 export const lastWordOf = ({ failures }: WaitingFile, server: string): UploadReason | undefined =>
   failures.find((each) => each.server === server)?.reason;
 
-/** Only those that may still take it. */
+/** The servers that may still take the file. */
 export const openServers = (waiting: WaitingFile, current: readonly string[]): readonly string[] =>
   current.filter((server) => {
     const reason = lastWordOf(waiting, server);

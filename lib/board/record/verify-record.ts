@@ -11,14 +11,14 @@ import { type BoardRecord, checkBoardRecord } from './check-record.ts';
 import { type RecordChain, resolveRecordChain } from './record-chain.ts';
 
 export type VerifiedRecord = BoardRecord & {
-  /** The event in which it came. */
+  /** The event in which the record came. */
   readonly sent: NostrEvent;
 };
 
-/** All records of a board that this device has, and what they say together. */
+/** All records of a board that this device has, and what follows from them together. */
 export type VerifiedRecords = {
   readonly records: readonly VerifiedRecord[];
-  /** Each that this device holds, the first one first. */
+  /** The epochs that this device holds, the first one first. */
   readonly epochs: readonly EpochRecords[];
 };
 
@@ -28,11 +28,14 @@ export type RecordTerms = {
   readonly anchor: BoardAnchor;
   /** Whole seconds. */
   readonly now: number;
-  /** By epoch, whose the devices are that its records carry on. */
+  /** The owners of the devices that each epoch's records carry on. */
   readonly carried: ReadonlyMap<number, CarriedOwners>;
 };
 
-/** Judges all that a device is about to believe of a board. One bad record spoils it: ask for each by itself before. Never throws. */
+/**
+ * Checks all records that a device is about to trust. One bad record spoils the whole list, so the caller checks each by itself before.
+ * Never throws.
+ */
 export const verifyReceiverRecordEvidence = (
   evidence: readonly HeldRecord[],
   terms: RecordTerms,
@@ -45,7 +48,7 @@ export const verifyReceiverRecordEvidence = (
     );
   });
 
-/** It costs four signature checks and two openings, so each record is judged once, before it is stored. */
+/** Checks one record. That costs four signature checks and two openings, so it happens once, before the record is stored. */
 export const verifyRecord = ({ epoch, event }: HeldRecord, terms: RecordTerms): Checked<VerifiedRecord> =>
   checked(() => {
     const { anchor, now, carried } = terms;
@@ -67,7 +70,7 @@ export const verifyRecord = ({ epoch, event }: HeldRecord, terms: RecordTerms): 
     return { event: record.event, body: record.body, frozen: record.frozen, sent: event };
   });
 
-/** What records say together that were judged before, at whatever time. */
+/** Works out what checked records say together, whenever they were checked. */
 export function resolveRecords(
   records: readonly VerifiedRecord[],
   { boardId, authority, firstHeldEpoch, epochs }: BoardAnchor,

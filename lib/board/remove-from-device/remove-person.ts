@@ -11,7 +11,7 @@ type Removal = { readonly database: PlosketDatabase; readonly clock: Pick<Clock,
 const isOf = ({ creationPhase, creator, joinedPerson }: BoardRow, person: string) =>
   (creationPhase ? creator : joinedPerson) === person;
 
-/** How many boards somebody has here, and how many of their changes nobody else can have. */
+/** How many boards the person has here, and how many of their changes no relay can have. */
 export const countOwnBoards = (database: PlosketDatabase, person: string) =>
   database.read(['batches', 'boards', 'outbox'], async (all) => {
     const own = (await all.boards()).filter((board) => isOf(board, person));
@@ -20,8 +20,8 @@ export const countOwnBoards = (database: PlosketDatabase, person: string) =>
   });
 
 /**
- * For somebody who signs out and leaves nothing of their boards here: all of it goes, or nothing. Windows that still have one open write
- * nothing more. Gives how many boards there were. They show again under "Find your boards".
+ * Removes all boards of a person who signs out and wants to leave nothing of them here: all of it goes, or nothing. Windows that still have
+ * one open write nothing more. Gives how many boards there were. They show again under "Find your boards".
  */
 export function removeSignedOutBoards({ database, clock, person }: Removal): Promise<number> {
   if (!isHexKey(person)) throw new Error('Invalid sign-out identity');

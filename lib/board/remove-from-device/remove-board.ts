@@ -17,8 +17,8 @@ type RemovalNeeds = { readonly database: PlosketDatabase; readonly clock: Clock;
 export const boardRemovedKey = ({ person, boardId }: OwnedBoard): string => `ui:board-removed:${person}:${boardId}`;
 
 /**
- * For a board that has ended, and for one that somebody leaves. Whoever has it open closes it before. Gives how many changes reached nobody:
- * they are gone now, so the person is asked first, with `countUnsentChanges`.
+ * Removes a board that has ended, or that the person leaves. Windows that have it open close it before. Gives how many changes reached no
+ * relay: they are lost now, so the person is asked first, with `countUnsentChanges`.
  */
 export async function removeBoardFromDevice({ database, clock, lock }: RemovalNeeds, owned: OwnedBoard) {
   const { boardId, person } = owned;
@@ -58,7 +58,7 @@ export async function deleteBoardRows(rows: BoardRows, { boardId, person }: Owne
   }
 }
 
-/** How many own changes nobody else can have. Needs the stores `batches` and `outbox`. */
+/** How many changes of this device no relay can have. Needs the stores `batches` and `outbox`. */
 export async function countUnsentChanges(rows: BoardRows): Promise<number> {
   const sent = new Set((await rows.all('batches')).filter(mayBeOut).map(({ batchId }) => batchId));
   const waiting = await rows.outbox.all();

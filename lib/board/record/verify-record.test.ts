@@ -6,8 +6,8 @@ import type { HeldRecord } from '../store/epoch-rows.ts';
 import { BOARD, createMember, NOW } from '../wire/wire-fixture.ts';
 import type { BoardAnchor } from './anchor.ts';
 import type { BoardRecordBody } from './check-record.ts';
-import { type RecordTerms, verifyReceiverRecordEvidence } from './evidence.ts';
 import { AUTHORITY, recordBody, signRecord } from './record-fixture.ts';
+import { type RecordTerms, verifyReceiverRecordEvidence } from './verify-record.ts';
 
 const keepers = [await createMember(0, 1, 2, 'record'), await createMember(1, 1, 2, 'record')] as const;
 const { person, device } = keepers[0];
@@ -69,7 +69,7 @@ test('records of several epochs tell together who is there, and how far an epoch
       closingId: closing.id,
       view: {
         firstHeldEpoch: 0,
-        // nobody is shut out who came while the link was enough
+        // members who came while the link was enough are not shut out
         current: { epoch: 1, mode: 'link', members: [person, bob?.p].sort() },
         priorClosings: [ended],
       },
@@ -86,6 +86,6 @@ test.each<[string, readonly HeldRecord[], Partial<RecordTerms>?]>([
   ['anchor endpoints are missing', all, { anchor: { ...anchor, epochs: anchor.epochs.slice(1) } }],
   ['carried-unattributed', all, { carried: new Map() }],
   ['carried-non-member', all, { carried: new Map([[1, { owners: new Map([[prefix, ['x']]]), complete: false }]]) }],
-])('refuses all of them: %s', (reason, evidence, terms) => {
+])('all records are refused: %s', (reason, evidence, terms) => {
   expect(verify(evidence, terms)).toEqual({ ok: false, reason });
 });

@@ -11,8 +11,8 @@ import { splitIntoParts } from '../wire/parts.ts';
 import { reassembleMemberNoteParts, reassembleUpdateParts } from '../wire/whole-parts.ts';
 import { BOARD, createMember, NOW, signAlike } from '../wire/wire-fixture.ts';
 import { groupSnapshotCandidates, pickSnapshotCandidates } from './candidates.ts';
-import { collectAuthenticatedParts, type StreamPart, streamScope } from './parts.ts';
 import { boardCalled, createAuthor, inputFor, OTHER, RELAY, stateOf } from './snapshot-fixture.ts';
+import { collectAuthenticatedParts, type StreamPart, streamScope } from './stream-parts.ts';
 import { snapshotTailWindows } from './tail-windows.ts';
 
 const member = await createMember();
@@ -35,7 +35,7 @@ function sendEdit(at = NOW) {
   return { update, events: parts.map(send) };
 }
 
-test('what stands in the way of an edit does not keep it from being read', () => {
+test('an event that hinders an edit does not keep it from being read', () => {
   const { update, events } = sendEdit();
   const del = signAlike({ kind: 5, created_at: NOW, tags: [['e', member.cred.id]], content: '' }, member.personKey);
   const retraction = member.send(BOARD_UPDATE_KIND, 'x', retractionPayload(member.cred, del));
@@ -96,7 +96,7 @@ test('parts make a snapshot when all are there and none contradicts another', ()
   expect(snapshotsIn([author.sendReference(board, blob)])).toMatchObject([{ state: null, blob }]);
 });
 
-test('the three newest snapshots count, by those who are trusted or in a state that these have seen', async () => {
+test('the three newest snapshots count that trusted members have signed, or whose state they have seen', async () => {
   const stranger = await createAuthor(4, 5);
   const boards = ['a', 'b', 'c', 'd'].map((name) => boardCalled(name));
   const candidates = snapshotsIn([

@@ -7,11 +7,11 @@ export type EventDelivery = {
   readonly possiblyPublishedTo: readonly string[];
   readonly returnedBy: readonly string[];
   readonly refusedBy: readonly Refusal[];
-  /** Relays that gave it back once and then had it no more, and how often. */
+  /** The relays that gave the event back once and then had it no more, and how often that happened. */
   readonly lostBy?: readonly { readonly relay: string; readonly count: number }[];
 };
 
-/** A relay can refuse an event for now and for good, and is counted for each. */
+/** How often a relay has refused an event. Refusals for now and refusals for good are counted apart. */
 export type Refusal = {
   readonly relay: string;
   readonly retryable: boolean;
@@ -19,9 +19,9 @@ export type Refusal = {
   readonly count: number;
 };
 
-/** How far several events have come. A plain value, kept by whoever owns them. */
+/** How far several events have come. A plain value, stored by its owner. */
 export type Deliveries = {
-  /** By the key of the parcel. What was never sent has none. */
+  /** The delivery of each event, by the key of its parcel. An event that was never sent has none. */
   readonly events: Readonly<Record<string, EventDelivery>>;
   readonly relayBackoff: readonly RelayPause[];
 };
@@ -34,20 +34,20 @@ const MOST_REFUSALS = 3;
 const LONGEST_REASON = 200;
 const FIRST_PAUSE_MS = 2_000;
 const LONGEST_PAUSE_MS = 60_000;
-/** For a relay that refuses the event for good, or loses it again and again. */
+/** The pause for a relay that refuses the event for good, or loses it again and again. */
 const HOPELESS_PAUSE_MS = 3_600_000;
 
 export const deliveryOf = ({ events }: Deliveries, key: string): EventDelivery => events[key] ?? UNSENT;
 
-/** After so many refusals, a relay is asked only now and then. */
+/** Whether the relay has refused the event so often that it is asked only now and then. */
 export const refusesForGood = ({ refusedBy }: EventDelivery, relay: string): boolean =>
   refusedBy.some((each) => each.relay === relay && !each.retryable && each.count >= MOST_REFUSALS);
 
-/** For so long a relay is left alone. */
+/** For how many milliseconds the relay is still left alone. */
 export const waitFor = ({ relayBackoff }: Deliveries, relay: string, nowMs: number): number =>
   pauseLeft(relayBackoff, relay, nowMs);
 
-/** For before an event leaves: from then on the relay may have it. */
+/** Notes that an event is about to leave: from then on the relay may have it. */
 export function noteSending(deliveries: Deliveries, key: string, relay: string): Deliveries {
   const delivery = deliveryOf(deliveries, key);
   return withDelivery(deliveries, key, {
@@ -75,7 +75,7 @@ export function noteAnswer(
   return { ...noted, relayBackoff: [...others, { relay, delayMs, nextAllowedMs: nowMs + delayMs }] };
 }
 
-/** These relays gave everything that they hold, and the event was not among it. Each time they get it after a longer pause. */
+/** Notes that these relays gave everything they hold, and not the event. They get it again after a pause that grows each time. */
 export function noteLost(deliveries: Deliveries, key: string, relays: readonly string[], nowMs: number): Deliveries {
   const delivery = deliveryOf(deliveries, key);
   const losing = delivery.returnedBy.filter((relay) => relays.includes(relay));
