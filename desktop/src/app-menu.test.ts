@@ -29,7 +29,7 @@ const drawAll = (menus: readonly MenuItem[]) =>
 const flatten = (items: readonly MenuItem[]): MenuItem[] =>
   items.flatMap((item) => [item, ...flatten(item.submenu ?? [])]);
 
-test('what the page says of its room becomes known values only', () => {
+test('the desktop process takes only known values from the page’s menu state', () => {
   const said = { room: false, search: true, pinned: true, call: 'Join call', notify: 'off', extra: 1 };
   expect(JSON.stringify(sanitiseRoomMenuState(said))).toBe(
     '{"room":false,"people":false,"codes":false,"call":"Join call","search":false,"invite":false,"agent":false,"pinned":false,"muted":false,"textSize":"standard","leaveLabel":"Leave room…"}',
@@ -65,7 +65,7 @@ test('the menu of an open room', () => {
   });
 });
 
-test('commands with nothing behind them leave no trace', () => {
+test('the menu leaves out commands that the program does not have', () => {
   const missing = new Set(MENU_COMMANDS.filter((command) => !/^(new-room|search|text-size)/.test(command)));
   expect(drawAll(build('linux', ROOM, { missing }))).toMatchObject({
     File: 'New room CmdOrCtrl+N, —, Close window',
@@ -75,7 +75,7 @@ test('commands with nothing behind them leave no trace', () => {
   });
 });
 
-test('what the room and the call relay change in it', () => {
+test('the menu shows what the room allows, and how the call relay stands', () => {
   const room = (state: unknown) => drawAll(build('linux', state)).Room;
   expect(room({ ...ROOM, notify: 'off', muted: true })).toContain('*Nothing, Use my default]');
   expect(room({ ...ROOM, muted: true, pinned: true })).toContain('Use my default, —, Unmute], Unpin,');
@@ -103,7 +103,7 @@ test('each system has its own names and places', () => {
   expect(mac.File).not.toContain('Settings');
 });
 
-test('the items send every command there is, and nothing else', () => {
+test('the menu’s items send every known command, and no other', () => {
   const sent = new Set<MenuCommand>();
   for (const muted of [false, true]) {
     const state = { ...ROOM, people: true, muted };

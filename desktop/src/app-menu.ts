@@ -24,7 +24,7 @@ import type { MainWindow, MenuItem } from './shell/shell.ts';
 export interface AppMenu {
   /** Draws the menu anew, after the call relay or the window changed. */
   apply(): void;
-  /** What the page says of the room on screen. */
+  /** Takes over the page's state of the room on screen. */
   accept(state: unknown): void;
   runMenuCommand(command: MenuCommand): Promise<void>;
 }
@@ -232,10 +232,10 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
 const keyOf = (command: MenuCommand): MenuItem =>
   command in MENU_KEYS ? { accelerator: `CmdOrCtrl+${MENU_KEYS[command as keyof typeof MENU_KEYS]}` } : {};
 
-/** Stands for an item that is left out. */
+/** The place of an item that is left out. */
 const ABSENT: MenuItem = {};
 
-/** Also without the separators and submenus that then have nothing to hold. */
+/** Leaves out absent items, and the separators and submenus that are empty without them. */
 function withoutAbsent(items: readonly MenuItem[]): readonly MenuItem[] {
   const present = items
     .map((item) => (item.submenu ? { ...item, submenu: withoutAbsent(item.submenu) } : item))

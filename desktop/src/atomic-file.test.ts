@@ -10,7 +10,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-test('replaces the whole file, readable by its owner only', async () => {
+test('a write replaces the whole file, which only its owner can read', async () => {
   const path = join(folder, 'settings.json');
   await writeAtomically(path, 'a long first text');
   await chmod(path, 0o644);

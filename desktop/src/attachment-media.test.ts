@@ -57,7 +57,7 @@ test('a long span comes in pieces, a picture in one', async () => {
   expect((await answerMedia(stream, { url, method: 'GET' })).body?.length).toBe(content.length);
 });
 
-test('what the engine cannot take in one piece is refused', async () => {
+test('a reply that is too large for the engine is refused', async () => {
   const { stream } = filled(LONGEST_REPLY + 1);
   expect((await answerMedia(stream, { url, method: 'GET' })).status).toBe(413);
   expect((await answerMedia(stream, { url, method: 'GET', range: 'bytes=0-' })).status).toBe(206);

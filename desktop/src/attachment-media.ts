@@ -23,7 +23,7 @@ export async function answerMedia(stream: AttachmentStream, request: PageRequest
     return text(416, 'Range not satisfiable', headers);
   }
   const { start } = asked;
-  // Nobody asks for the rest of a reply without a range: a picture comes whole or not at all.
+  // The engine asks for no further part of a picture, which it requests without a range: so that comes whole or not at all.
   const end = range === undefined ? asked.end : Math.min(asked.end, start + LONGEST_SPAN - 1);
   if (end - start >= LONGEST_REPLY) return text(413, 'Too large');
   const views = stream.range(start, end);

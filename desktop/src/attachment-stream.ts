@@ -11,7 +11,7 @@ export const MAX_ATTACHMENT_CHUNKS = 4096;
 
 const LONGEST_NAME = 255;
 
-/** What the viewer can show. Documents have none. */
+/** The types that the viewer can show. It shows no documents. */
 const TYPES_BY_KIND: ReadonlyMap<unknown, readonly string[]> = new Map<AttachmentKind, readonly string[]>([
   [
     'image',
@@ -116,14 +116,14 @@ export function validateAttachmentMetadata(metadata: unknown): AttachmentMetadat
   return { name, type, kind: kind as AttachmentKind, size: size as number };
 }
 
-/** A copy of the bytes, which whoever wrote them cannot change any more. */
+/** Copies the chunk, so that the page that wrote it cannot change it any more. */
 export function normaliseAttachmentChunk(chunk: unknown): Uint8Array | null {
   if (!types.isUint8Array(chunk) && !types.isArrayBuffer(chunk)) return null;
   if (chunk.byteLength > MAX_ATTACHMENT_CHUNK_BYTES) return null;
   return new Uint8Array(types.isUint8Array(chunk) ? chunk : chunk.slice(0));
 }
 
-/** What a `Range` header asks of `size` bytes; without a header, all of them. Null when it cannot be satisfied. */
+/** The part of `size` bytes that a `Range` header asks for, or all without one. Null when it cannot be satisfied. */
 export function parseAttachmentRange(header: string | undefined, size: number): ByteSpan | null {
   if (!Number.isSafeInteger(size) || size < 1) return null;
   if (header === undefined) return { start: 0, end: size - 1 };

@@ -3,7 +3,7 @@ import { ORIGIN } from '../../lib/config/endpoints.ts';
 /** The page that shows one attachment, in a window of its own. */
 export const ATTACHMENT_FRAME_URL = `${ORIGIN}/j/attachment-frame.html`;
 
-/** Among the program's files. */
+/** The viewer's folder among the program's files. */
 const FOLDER = 'desktop/attachment-viewer/';
 
 const TYPES = new Map([

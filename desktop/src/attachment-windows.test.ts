@@ -6,7 +6,7 @@ import type { Viewer, ViewerOptions } from './shell/shell.ts';
 
 type Event = 'closed' | 'gone' | 'navigate';
 
-/** What a window tells its listeners, and how many it has. */
+/** The events of a window, and the number of its listeners. */
 function emitter() {
   const listeners = new Set<{ event: string; listener: () => void }>();
   return {
@@ -80,7 +80,7 @@ test('a refused write closes the window', async () => {
   expect(windows.close(page, id(0))).toBe(false);
 });
 
-test('another page finds nothing', async () => {
+test('no page can write to another page’s attachment', async () => {
   const other = emitter();
   await windows.begin(page, picture);
   expect(windows.write(other, id(0), bytes, true)).toBe(false);
@@ -91,7 +91,7 @@ test('another page finds nothing', async () => {
   expect(openViewers()).toEqual([false]);
 });
 
-test('a page has limits, in windows and in bytes', async () => {
+test('a page can have so many viewer windows, and so many bytes in them', async () => {
   expect(await windows.begin(page, { ...picture, size: 0 })).toBeNull();
   const half = { ...picture, size: 256 * 1024 * 1024 };
   const begun = await Promise.all([half, half, picture].map((metadata) => windows.begin(page, metadata)));

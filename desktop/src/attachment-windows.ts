@@ -7,9 +7,9 @@ import type { MainRules, MainWindow, Off, PageRequest, Reply, Shell, Viewer } fr
 
 export type AttachmentWindowsNeeds = {
   openViewer: Shell['openViewer'];
-  /** 64 lower-case hex characters that nobody can guess. */
+  /** Gives 64 random lower-case hex characters. */
   randomId(): string;
-  /** Answers for the program's own files, those of the viewer among them. */
+  /** Answers requests for the program's own files, those of the viewer among them. */
   answerPageRequest: MainRules['answer'];
 };
 
@@ -63,7 +63,7 @@ export class AttachmentWindows {
     return attachment !== undefined;
   }
 
-  /** Gives how many were open. */
+  /** Closes all attachments of a page. Gives how many there were. */
   closeOwner(owner: AttachmentOwner): number {
     const attachments = this.#of(owner);
     for (const attachment of attachments) this.#end(attachment);

@@ -4,10 +4,10 @@ import type { Question } from './shell/shell.ts';
 
 /**
  * Everything that may keep the program open: a call, this computer's call relay that has to stop first, and unsent work.
- * Each question can end the whole chain, and then the program goes on as if nobody had asked.
+ * The person can end the chain at each question, and then the program goes on as before.
  */
 export interface CloseGuard {
-  /** True from the moment somebody quits the program until it ends, or until the person stays. */
+  /** True from the moment the person quits the program until it ends, or until they choose to stay. */
   readonly quitting: boolean;
   /** True also while a closing window still asks, or waits for the call relay. */
   readonly leaving: boolean;
@@ -21,7 +21,7 @@ export type CloseGuardNeeds = {
   readonly call: CallState;
   readonly hosting: RelayHosting;
   suspended(): boolean;
-  /** Asks over the main window. Without one the safe answer stands. */
+  /** Asks the person over the main window. Without a window, gives the safe answer. */
   ask(question: Question): Promise<number>;
 };
 
@@ -47,7 +47,7 @@ export function createCloseGuard({ call, hosting, suspended, ask }: CloseGuardNe
     stays++;
     quitting = false;
     confirmedCall = undefined;
-    // Only a relay that was held off: resuming one that still carries the call would cut everybody off.
+    // Only a relay that was held off is resumed: one that still carries a call would cut its members off.
     if (hosting.state().blocked && !suspended()) void hosting.resume({ restart: true });
     return false;
   }

@@ -21,7 +21,7 @@ const on = (click: Partial<ContextClick>) =>
   );
 const names = (click: Partial<ContextClick>) => on(click).map((item) => item.label ?? item.role ?? item.type);
 
-test('a click offers what applies, in sections, and may offer nothing', () => {
+test('the menu has only the items that apply to the click, in sections, and may have none', () => {
   const field = { editable: true, canCut: true, canCopy: true, canPaste: true, canSelectAll: true };
   const editing = ['cut', 'copy', 'paste', 'pasteAndMatchStyle', 'selectAll'];
   const link = ['Copy Link', 'Open Link'];

@@ -6,7 +6,7 @@ export type ContextActions = {
   openLink(url: string): void;
 };
 
-/** What a right-click offers. Nothing is greyed out: what does not apply is left out, and so may be everything. */
+/** The items of a right-click. Items that do not apply are left out rather than greyed out, so there may be none. */
 export function buildContextMenuTemplate(click: ContextClick, actions: ContextActions): readonly MenuItem[] {
   const spelling = click.suggestions.map((word) => ({ label: word, click: () => actions.replaceMisspelling(word) }));
   const canPaste = click.editable && click.canPaste;

@@ -9,7 +9,7 @@ const notice = (tag: string, roomId = ROOM) => {
   return { title: 'Garden', body: '<b>x</b> & y', tag: `quendle:${roomId}:${tag}`, roomId, silent: true };
 };
 
-/** Notices of a system whose events the test sets off; `open` lists the bodies of those on the screen. */
+/** A system's notices. The test sets off their events, and `open` lists the bodies of those on the screen. */
 function createScreen() {
   const clock = { now: 1_000 };
   const system = { supported: true, fails: false };
@@ -55,7 +55,7 @@ test('a conversation has one notice, and a new one after five seconds at the ear
     true,
   ]);
   expect(live()).toEqual([1, 2]);
-  shown[0]?.happens('close'); // late, from the notice that was replaced
+  shown[0]?.happens('close'); // the event comes late, from the notice that was replaced
   notices.clearTag(notice('chat').tag);
   expect(live()).toEqual([1]);
 });

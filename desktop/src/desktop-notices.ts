@@ -7,16 +7,16 @@ export type NoticesNeeds = {
   supported(): boolean;
   /** Shows a notification. Throws when it cannot. */
   create(content: Pick<NoticeContent, 'title' | 'body' | 'silent'>): Notice;
-  /** Somebody clicked a notification of this room. */
+  /** The person has clicked a notification of this room. */
   open(roomId: string): void;
-  /** Called whenever one appears on the screen. */
+  /** Called whenever a notification appears on the screen. */
   shown?(): void;
   /** Milliseconds on a clock that never goes back: a corrected time of day must not silence a conversation. */
   now(): number;
 };
 
 const LONGEST = { title: 160, body: 400, tag: 200 };
-/** What the page's own tags look like: a room, then a conversation or an event in it. */
+/** The form of the page's own tags: a room, then a conversation or an event in it. */
 const ROOM_TAG = /^quendle:[0-9a-f]{64}:/;
 
 const MOST_LIVE = 20;
@@ -29,7 +29,7 @@ const BETWEEN_NOTICES_MS = 5_000;
  */
 export class DesktopNotices {
   readonly #needs: NoticesNeeds;
-  /** By tag; the first is the oldest. A replaced notice passes on its place. */
+  /** The notices on the screen by tag, the oldest first. A notice keeps the place of the one that it replaces. */
   readonly #live = new Map<string, Notice>();
   /** When a tag last had a notice. */
   readonly #times = new Map<string, number>();
@@ -74,7 +74,7 @@ export class DesktopNotices {
     return true;
   }
 
-  /** Takes back all that a room put on the screen. */
+  /** Takes back all notices of a room. */
   clearRoom(roomId: unknown): void {
     if (!isHexKey(roomId)) return;
     const ofRoom = (tag: string) => tag.startsWith(`quendle:${roomId}:`);

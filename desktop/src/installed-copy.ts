@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isRecord } from '../../lib/check.ts';
 
-/** Where an installed program lies. */
+/** The place of an installed program. */
 export type InstalledCopy = {
   readonly folder: string;
   readonly program: string;
@@ -12,12 +12,12 @@ export type InstalledCopy = {
   readonly isPackage: boolean;
 };
 
-/** What the program is called in its folder. */
+/** The name of the program's executable. */
 export const PROGRAM = process.platform === 'win32' ? 'Quendle.exe' : 'quendle';
-/** An update lies beside the installed folder until it takes its place. */
+/** The name of an update's folder. It lies beside the installed one until it takes its place. */
 const UNPACKED = /^(.+)\.update-(\d+\.\d+\.\d+)\.(\w+)$/;
 
-/** Of the executable that runs. */
+/** Finds the installed copy to which the running executable belongs. */
 export async function findInstalledCopy(executable: string): Promise<InstalledCopy> {
   const top = dirname(dirname(executable));
   const installed = UNPACKED.exec(top)?.[1];
@@ -42,7 +42,7 @@ export function readUnpackedPath(installed: string, path: string) {
 export const unpackedPath = (installed: string, version: string, mark: string) =>
   `${installed}.update-${version}.${mark}`;
 
-/** What the package manager has put there, which may be newer than what runs. Null in a copy that it does not look after. */
+/** The version that the package manager has installed, which may be newer than the running one. Null in any other copy. */
 export async function readPackageVersion(folder: string): Promise<string | null> {
   const text = await readFile(join(folder, 'resources', 'quendle-version'), 'utf8').catch(() => '');
   return text.trim() || null;

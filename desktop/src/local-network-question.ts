@@ -3,7 +3,7 @@ import type { Question } from './shell/shell.ts';
 
 export type LocalNetworkNeeds = {
   readonly clock: Pick<Clock, 'steadyMs'>;
-  /** Gives the number of the button. */
+  /** Asks the person. Gives the number of the button that they press. */
   ask(question: Question): Promise<number>;
 };
 
@@ -13,7 +13,7 @@ const QUESTION: Question = {
   buttons: ['Not now', 'Allow'],
 };
 
-/** After the first "Not now" and the second. The third holds until the program starts anew. */
+/** How long the program asks no more after the first "Not now" and the second. The third holds until it starts anew. */
 const PAUSES_MS = [60_000, 600_000];
 
 /** A room whose relay stands in the local network dials it again and again: that must not bring the question every time. */

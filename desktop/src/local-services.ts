@@ -10,7 +10,7 @@ export type LocalServices = {
   readonly endpoints: Endpoints;
   /** Base64 SHA-256 of the public key in the certificate that both show. */
   readonly certificate: string;
-  /** By these names they are found on this computer alone. */
+  /** The names of the two servers, which lead to them on this computer alone. */
   readonly names: readonly LocalName[];
   /** The file with the engine by which pages find home servers. It is no part of the program. */
   readonly linkEngine: string | null;
@@ -36,7 +36,7 @@ export async function readLocalServices(file: string): Promise<LocalServices> {
   };
 }
 
-/** Where pages look for the engine. */
+/** The name by which pages ask for the engine. */
 const ENGINE = 'web/tovrel-web/tovrel_web.js';
 
 export const withLinkEngine = (files: ProgramFiles, engine: string): ProgramFiles => ({

@@ -37,10 +37,10 @@ export type MainWindowNeeds = {
   readonly call: CallState;
   readonly guard: CloseGuard;
   channels: MainRules['call'];
-  /** Those that are no plain windows of the page. */
+  /** The windows of the share tools, which are no plain windows of the page. */
   readonly toolWindows: ToolWindows;
   capture: MainRules['capture'];
-  /** For a link to a room or a contact that was pressed in the page. */
+  /** Opens a link to a room or a contact that the person has pressed in the page. */
   openHere(link: string): void;
   /** The window stands, and waits for its page. */
   opened(window: MainWindow): Promise<void>;

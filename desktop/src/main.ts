@@ -1,4 +1,4 @@
-// before anything else, so that nobody has time to look
+// first of all, so that no other user has time to read the arguments
 import './hide-arguments.mjs';
 
 import { mkdir } from 'node:fs/promises';
@@ -25,7 +25,9 @@ import { takePlace } from './updates/take-place.ts';
 /** How long the person's desktop may take to show why the program did not open. */
 const SAYS_WITHIN_MS = 5000;
 
-/** Built to try it, this file becomes `desktop/main.js`. An installed program is one executable, with this inside. */
+/**
+ * The folder of a development build, in which this file is `desktop/main.js`. An installed program has it in its one executable.
+ */
 const built = resolve(import.meta.dirname, '..');
 const files = isSea() ? filesInExecutable : filesIn(built);
 
@@ -44,7 +46,7 @@ async function main(): Promise<void> {
     !copy && env.QUENDLE_DESKTOP_SERVICES ? await readLocalServices(env.QUENDLE_DESKTOP_SERVICES) : undefined;
 
   if (platform === 'win32') {
-    // whatever is started from here keeps this folder in use, and Windows moves none that is: no update would come
+    // child processes keep their working folder in use, and Windows could not replace the installed one by an update
     await mkdir(profile, { recursive: true });
     process.chdir(profile);
   }
@@ -114,11 +116,11 @@ async function main(): Promise<void> {
     },
   }).catch(failed);
   if (!started) return void shell.quit();
-  // Whoever started this process with a channel to it learns that the window is open, and may have gone meanwhile.
+  // A process that started this one with a channel learns that the window is open. It may have ended meanwhile.
   process.send?.('open', undefined, undefined, () => {});
 }
 
-// A message that the engine did not take is no reason to close the window over somebody's draft.
+// A message that the engine did not take is no reason to close the window, in which the person may have a draft.
 process.on('unhandledRejection', (error) => logFailure('Desktop', error));
 main().catch((error: unknown) => {
   logFailure('Desktop startup failed', error);

@@ -16,12 +16,12 @@ export interface LinkOpener {
 export const invitationIn = (args: readonly string[]): string | undefined =>
   args.find((argument) => invitationTarget(argument) !== null);
 
-/** For a restart: the link that opened the program was for that time. */
+/** The arguments for a restart, without the link that opened the program: that was for the first start only. */
 export const withoutLinks = (args: readonly string[]): readonly string[] =>
   args.filter((argument) => invitationTarget(argument) === null);
 
 /**
- * Whoever has a link can read its room, and the engine keeps every address that it loads on the disk. So no link is ever
+ * Any person with a link can read its room, and the engine keeps every address that it loads on the disk. So no link is ever
  * loaded: the running page is told of it.
  */
 export function createLinkOpener(window: () => MainWindow | undefined): LinkOpener {

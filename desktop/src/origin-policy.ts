@@ -8,10 +8,12 @@ export type WebHosts = { readonly origin: string; readonly publicHost: string };
 
 type Permissions = readonly Protocol.Browser.PermissionType[];
 
-/** Where a viewer window finds its attachment. No such host exists: the desktop process answers for it. */
+/** The origin of attachments in viewer windows. No such host exists: the desktop process answers for it. */
 export const ATTACHMENT_ORIGIN = 'https://attachment.invalid';
 
-/** What the page may do without a question, by the engine's names. Everything else is denied, reading the clipboard too. */
+/**
+ * The permissions that the page has without a question, by the engine's names. All others are denied, reading the clipboard too.
+ */
 export const allowedPermissions = [
   'audioCapture',
   'videoCapture',
@@ -122,7 +124,7 @@ export const windowOpenAction = (value: string): 'own-window' | 'external' =>
 /** Whether an address may be offered to the person's browser. */
 export function isExternalUrl(value: string): boolean {
   const url = parse(value);
-  // a wallet takes it; any other text behind it could ask for a payment
+  // the person's wallet opens such an address, and any other text in it could ask for a payment
   if (url?.protocol === 'lightning:')
     return normaliseLightningAddress(url.pathname) === value.slice('lightning:'.length);
   return url !== null && ['https:', 'http:', 'mailto:'].includes(url.protocol) && !hasLogin(url);

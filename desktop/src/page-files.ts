@@ -32,7 +32,7 @@ const TYPES: ReadonlyMap<string, string> = new Map([
 
 const HASHED_ASSET = /^\/j\/assets\/[\w.-]+-[\w-]{8}\.(?:js|css|woff2?|webp|png|svg)$/;
 
-/** Among the program's files, the pages lie here. */
+/** The pages' folder among the program's files. */
 const PAGES = 'web/';
 const ENDPOINTS = `${PAGES}endpoints.json`;
 

@@ -2,13 +2,13 @@ import { readFile, realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { getRawAsset } from 'node:sea';
 
-/** What the program reads of itself: pages, scripts, its version. */
+/** The program's own files: pages, scripts, its version. */
 export interface ProgramFiles {
   /** Names are such as `web/index.html`. Null when there is no such file. */
   read(name: string): Promise<Uint8Array | null>;
 }
 
-/** Of a program that was built into a folder. */
+/** The files of a development build, which lie in a folder. */
 export function filesIn(folder: string): ProgramFiles {
   return {
     async read(name) {
@@ -23,7 +23,7 @@ export function filesIn(folder: string): ProgramFiles {
   };
 }
 
-/** Of an installed program: inside its executable, where they stay readable when a newer one takes its place. */
+/** The files of an installed program. They lie in its executable, and stay readable when a newer one takes its place. */
 export const filesInExecutable: ProgramFiles = {
   async read(name) {
     try {
@@ -34,7 +34,7 @@ export const filesInExecutable: ProgramFiles = {
   },
 };
 
-/** Of a file without which the program cannot start. */
+/** Reads a file without which the program cannot start. */
 export async function readText(files: ProgramFiles, name: string): Promise<string> {
   const content = await files.read(name);
   if (!content) throw new Error(`${name} is missing`);

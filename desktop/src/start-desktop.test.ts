@@ -121,7 +121,7 @@ test('quitting in a call asks once, stops the relay after that, and unsent work 
   expect(shell.asked).toHaveLength(1);
   expect(await shell.rules?.unload()).toBe(false);
   expect(asked.at(-1)).toBe('restart');
-  // The answer held for that one time.
+  // The person's answer held for that one time.
   await shell.pressClose();
   expect(shell.asked).toHaveLength(3);
 });

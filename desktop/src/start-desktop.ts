@@ -33,30 +33,30 @@ export type DesktopNeeds = {
   readonly shell: Shell;
   readonly version: string;
   readonly files: ProgramFiles;
-  /** Holds what other programs open. */
+  /** The folder with the files that other programs open. */
   readonly folder: string;
   readonly profile: string;
   readonly args: readonly string[];
   /** The desktop environment's name, as the system gives it. */
   readonly environment?: string | undefined;
-  /** The program cannot go on: it says why and ends. */
+  /** Called when the program cannot go on. It says why and ends. */
   failed(error: unknown): unknown;
   /** Only an installed program claims links for itself. */
   readonly installed?: InstalledProgram | undefined;
   /** Servers for this run, in place of the built-in ones. */
   readonly endpoints?: Endpoints | undefined;
-  /** A run that only a test sees: no window on the screen, and this computer's relays without a question. */
+  /** True in tests: the window is not on the screen, and the page reaches this computer's relays without a question. */
   readonly automated?: boolean;
   hosting?(changed: () => void): RelayHosting;
   /** How a part of the screen is shared, where this computer offers the tools for it. */
   readonly shareArea?: ShareAreaMode | undefined;
 };
 
-/** Looking whether calls hide this computer's addresses opens a connection in the page: not while its list is being drawn. */
+/** The check whether calls hide this computer's addresses opens a connection in the page, so it waits until the page is drawn. */
 const PAGE_STARTS_MS = 1000;
 
 type InstalledProgram = {
-  /** Awaited when the window stands, before its page loads. */
+  /** Called when the window is open. The page loads after that. */
   windowStands(): Promise<void>;
   updates(changed: (state: UpdaterState) => void): Updater;
 };

@@ -1,6 +1,6 @@
 /** The number of unread messages on the program's icon. */
 export interface UnreadBadge {
-  /** Nothing unread means that no notification stays, either. What is no count changes nothing. */
+  /** Shows the count. With 0, all notifications close as well. A value that is no count changes nothing. */
   set(count: unknown): void;
   /** Some systems forget the number, or only show it once the program was seen: call it when a window or notice shows. */
   refresh(): void;

@@ -7,7 +7,7 @@ import type { Display, MainWindow, Rect } from './shell/shell.ts';
 /** Where the window stood when it closed: its normal bounds, also when it was maximised. */
 export type WindowState = Rect & { readonly maximized: boolean };
 
-/** What stays of the window between two runs. */
+/** The window's place, kept from run to run. */
 export interface WindowMemory {
   /** Null when nothing usable was kept. */
   read(): Promise<WindowState | null>;

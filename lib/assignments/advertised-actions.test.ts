@@ -15,12 +15,12 @@ function says(sentAt: number, agents: readonly object[], more: Partial<ChatMessa
 const offered = (...messages: readonly ChatMessage[]) =>
   advertisedActions(messages, { participant: robin, device }, NOW, PROMPT_OFFERS).map(({ id }) => id);
 
-test('an agent offers what it said last, each action once', () => {
+test('an agent offers the actions that it named last, each once', () => {
   const now = says(NOW, [agentWith('one', 'sum', 'draw'), agentWith('two', 'draw', 'read')]);
   expect(offered(says(NOW - 1, [agentWith('one', 'old')]), now)).toEqual(['sum', 'draw', 'read']);
 });
 
-test('in a quiet room an offer lasts longer than question and answer take there', () => {
+test('in a quiet room an agent’s offer lasts longer than a question and its answer take', () => {
   const said = [says(NOW - 1200, [agentWith('one', 'sum')])];
   const actions = advertisedActions(said, { participant: robin, device }, NOW, QUIET_OFFERS);
   expect(actions.map(({ id }) => id)).toEqual(['sum']);
@@ -32,6 +32,6 @@ test.each([
   ['by somebody else', [says(NOW, [agentWith('one', 'sum')], { participant: wren })]],
   ['from another device', [says(NOW, [agentWith('one', 'sum')], { device: wren })]],
   ['twice in one second', [says(NOW, [agentWith('one', 'sum')]), says(NOW, [agentWith('one', 'draw')])]],
-])('nothing counts that was said %s', (_how, messages) => {
+])('an offer does not count that was made %s', (_how, messages) => {
   expect(offered(...messages)).toEqual([]);
 });

@@ -3,18 +3,18 @@ import { parseControlMessage } from '../chat/control-message.ts';
 import type { ChatMessage } from '../chat/message.ts';
 import { isPlainMessage } from '../chat/message.ts';
 
-/** What somebody said earlier may hold no more. They are asked again before that. */
+/** How long an agent's offer counts, and after how long the agent is asked again. */
 export type OfferPace = { readonly lastSeconds: number; readonly askAgainSeconds: number };
 
 export const PROMPT_OFFERS: OfferPace = { lastSeconds: 300, askAgainSeconds: 240 };
 /** Question and answer may take ten minutes each in a quiet room. */
 export const QUIET_OFFERS: OfferPace = { lastSeconds: 3600, askAgainSeconds: 1800 };
 
-/** By how much clocks may differ. */
+/** The most that two devices' clocks may differ. */
 const SKEW_SECONDS = 60;
 const MOST_ACTIONS = 8;
 
-/** What an agent offers to do on that device, by what it said last on the room's control channel. `now` in whole seconds. */
+/** The actions that an agent offers, from its device's last message on the room's control channel. `now` in whole seconds. */
 export function advertisedActions(
   control: readonly ChatMessage[],
   agent: { readonly participant: string; readonly device: string },
@@ -32,7 +32,7 @@ export function advertisedActions(
   });
   const latest = Math.max(...said.map(({ sentAt }) => sentAt));
   const [last, ...others] = said.filter(({ sentAt }) => sentAt === latest).map(({ agents }) => agents);
-  // nobody can tell which of two came later
+  // two messages of one second have no order
   if (!last || others.some((agents) => JSON.stringify(agents) !== JSON.stringify(last))) return [];
   const actions = last.flatMap((each) => each.actions ?? []);
   return [...new Map(actions.toReversed().map((action) => [action.id, action])).values()]

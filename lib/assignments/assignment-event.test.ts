@@ -9,13 +9,13 @@ const request = 'request-0000000001';
 const assignment = assignmentId(ann.pubkey, request);
 const begin = { v: 1, assignment, request, previous: null, operation: create } as const;
 
-test('everybody gives a step the same identifiers', async () => {
+test('all devices give a step the same identifiers', async () => {
   const event = await signAssignmentEvent(ann, ROOM, Object.assign({ device: ann.device }, begin), DAY_ONE);
   expect(assignment).toBe('a58d3a5304c6fce2b1d692388f4d9f4af38eddac4ab6922b1a5ced2a1436de52');
   expect(parseAssignmentEvent(event, ROOM)).toEqual({ ...begin, device: ann.device });
 });
 
-test('only what its person signed for this room is a step', () => {
+test('only an event that its author signed for this room is a step', () => {
   const sign = (change: Partial<UnsignedEvent>, step: object = begin) => {
     const tags = [
       ['d', 'quendle/assignment/v1'],
@@ -47,7 +47,7 @@ test('only what its person signed for this room is a step', () => {
   expect(parseAssignmentEvent({ ...forged, created_at: 2 }, ROOM)).toBeNull();
 });
 
-test('a signer that changes a step, or is somebody else, sends nothing', async () => {
+test('a step is not sent when the signer changes it or has another key', async () => {
   const other = localIdentity(ben.secretKey);
   const signers = [
     { pubkey: ann.pubkey, signEvent: (event: UnsignedEvent) => ann.signEvent({ ...event, content: '{}' }) },
@@ -60,7 +60,7 @@ test('a signer that changes a step, or is somebody else, sends nothing', async (
   }
 });
 
-test('an operation has its own fields, within their limits', () => {
+test('each operation takes its own fields alone, within their limits', () => {
   const inputs = (count: number) => Object.fromEntries(Array.from({ length: count }, (_, at) => [`input-${at}`, 'x']));
   const cases: readonly [boolean, object][] = [
     [true, create],

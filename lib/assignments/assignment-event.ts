@@ -25,13 +25,13 @@ const tagsOf = (roomId: string) => [
   ['room', roomId],
 ];
 
-/** Null for what is no step of this room's assignments. Its date is not judged: it only says when something was done. */
+/** Null for an event that is no step of this room's assignments. Any date will do: it only tells people when the step was made. */
 export function parseAssignmentEvent(event: NostrEvent, roomId: string): AssignmentStep | null {
   const { kind, tags, content, pubkey } = event;
   if (!isHexKey(roomId) || kind !== KIND || JSON.stringify(tags) !== JSON.stringify(tagsOf(roomId))) return null;
   const step = utf8(content).length <= LONGEST_CONTENT ? readStep(content) : null;
   if (!step || (step.previous === null && step.assignment !== assignmentId(pubkey, step.request))) return null;
-  // the dearest part comes last
+  // the signature takes longest to check, so it comes last
   return verifyEventUncached(event) ? step : null;
 }
 

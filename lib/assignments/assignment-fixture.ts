@@ -23,7 +23,7 @@ export const create = {
   owner: ben.pubkey,
 } as const;
 
-/** Signs the steps of one assignment, each with a request of its own. `count` is that of the last one before. */
+/** Signs the steps of one assignment, each with a request of its own. The requests are numbered from `count` on. */
 export function createHistory(creator = ann, count = 0) {
   const nameOf = (number: number) => `request-${String(number).padStart(10, '0')}`;
   const assignment = assignmentId(creator.pubkey, nameOf(count + 1));

@@ -9,7 +9,7 @@ export const newIdentity = () => localIdentity(generateDeviceKeys().secretKey);
 
 let requests = 0;
 
-/** One device of somebody who works on the room's tasks. */
+/** One device of a member who works on the room's tasks. */
 export function createWorker(world: World, name: string, changes: SessionChanges = {}, identity = newIdentity()) {
   const person = createPerson(world, name, Object.assign({}, changes, { person: { identity } }));
   const records = createKeptRecords();
@@ -25,7 +25,7 @@ export function createWorker(world: World, name: string, changes: SessionChanges
     records,
     log,
     room: person.here,
-    /** Without a look at the tasks. */
+    /** Enters the room without opening its tasks. */
     enters: person.comes,
     goes: person.goes,
     async comes() {
@@ -40,7 +40,7 @@ export function createWorker(world: World, name: string, changes: SessionChanges
       });
       await world.clock.pass(1000);
     },
-    /** Tries once. Gives how it went. */
+    /** Submits a step once. Gives the task's status, or why the step failed. */
     async does(operation: AssignmentOperation, more: Partial<NewStep> = {}): Promise<string> {
       requests += 1;
       const assignment = operation.op === 'create' ? undefined : newest()?.id;

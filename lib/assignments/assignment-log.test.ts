@@ -27,7 +27,7 @@ afterEach(() => void vi.restoreAllMocks());
 
 const createAnn = (identity = newIdentity()) => createWorker(world, 'Ann', { room: { authoritySk } }, identity);
 
-/** A device whose connection breaks and returns, whatever others have. */
+/** A device whose own connection can break and return. */
 function createLaptop(name: string, identity = newIdentity(), room = {}) {
   const transport = world.relay.connect();
   const heard = new Set<() => void>();
@@ -56,7 +56,7 @@ function createLaptop(name: string, identity = newIdentity(), room = {}) {
   return Object.assign(createWorker(world, name, { device, room }, identity), { connects });
 }
 
-test('one hands a task to another, who does it; what was done twice counts once', async () => {
+test('a member does the task that another one gave them, and a request that is repeated counts once', async () => {
   const [ann, ben] = [createAnn(), createWorker(world, 'Ben')];
   await ann.comes();
   await ben.comes();
@@ -73,7 +73,7 @@ test('one hands a task to another, who does it; what was done twice counts once'
   expect(ben.sees()).toEqual(['Tea: accepted']);
 });
 
-test('what did not leave goes out under the new key, and only its own task waits for it', async () => {
+test('a step that was not sent goes out under the new key, and only its own task waits for it', async () => {
   const [ann, eve] = [createAnn(), createWorker(world, 'Eve')];
   const ben = createLaptop('Ben');
   for (const person of [ann, ben, eve]) await person.comes();
@@ -92,7 +92,7 @@ test('what did not leave goes out under the new key, and only its own task waits
   expect(ben.log().snapshot().unsent).toEqual([]);
 });
 
-test('a step that waited gives way to what the same person has done elsewhere', async () => {
+test('a step that waited gives way to a later one from another device of its author', async () => {
   const identity = newIdentity();
   const [desktop, ben] = [createAnn(identity), createWorker(world, 'Ben')];
   const laptop = createLaptop('Ann', identity);
@@ -112,7 +112,7 @@ test('a step that waited gives way to what the same person has done elsewhere', 
   expect(laptop.log().snapshot()).toMatchObject({ unsent: [], error: CHANGED });
 });
 
-test('what is too long to leave is refused, and no task waits for it', async () => {
+test('a step that is too long for the relay is refused, and no task waits for it', async () => {
   const transport = Object.assign(world.relay.connect(), {
     checkSize({ content }: { readonly content: string }) {
       if (content.length > 4000) throw new Error('This message is too long');
@@ -125,10 +125,10 @@ test('what is too long to leave is refused, and no task waits for it', async () 
   expect(await ann.does(give(ann.pubkey))).toBe('offered');
 });
 
-test('a task is handed over also when the device’s pass has run out', async () => {
+test('a member can give a task also when their device’s pass has run out', async () => {
   const ann = createAnn();
   await ann.comes();
-  // as after a long sleep
+  // the computer has slept for 40 days
   world.clock.setBack(-40 * 24 * 60 * MINUTE);
   expect(await ann.does(give(ann.pubkey))).toBe('offered');
 });
@@ -149,13 +149,13 @@ test('an offer whose card has changed is taken back only when no relay has it', 
   await world.clock.pass(MINUTE);
   expect(ann.log().snapshot().unsent).toEqual([]);
   expect(ben.sees()).toEqual([]);
-  // the card is as it was
+  // the card is again as it was reviewed
   isSame = true;
   expect(await ann.does(give(ben.pubkey), { request, holds })).toBe('offered');
   expect(ben.newest()?.head).toBe(first?.event.id);
 });
 
-test('who comes in later gets tasks that began before, and a step that relays have lost', async () => {
+test('a member who comes in later gets earlier tasks, and steps that relays have lost', async () => {
   const [ann, ben, clara] = [createAnn(), createWorker(world, 'Ben'), createWorker(world, 'Clara')];
   const eve = createWorker(world, 'Eve');
   for (const person of [ann, ben, eve]) await person.comes();
@@ -175,7 +175,7 @@ test('who comes in later gets tasks that began before, and a step that relays ha
   expect(await clara.does(give(ann.pubkey, 'Milk'))).toBe('offered');
 });
 
-test('whoever was removed can neither begin a task nor end one', async () => {
+test('a member who was removed can neither begin a task nor change one', async () => {
   const [ann, ben] = [createAnn(), createWorker(world, 'Ben')];
   const line = createLateLine(world.relay.connect());
   const eve = createWorker(world, 'Eve', { device: { transport: line } });
@@ -193,7 +193,7 @@ test('whoever was removed can neither begin a task nor end one', async () => {
   expect(ben.sees()).toEqual(['Tea: cancelled']);
 });
 
-/** What somebody finds who has not opened the room. */
+/** The tasks that a device finds while it only watches the room. */
 async function watch({ pubkey, records, room }: ReturnType<typeof createWorker>): Promise<readonly string[]> {
   const channel = Object.create(room().dataChannel('assignments'), { voice: { value: null } });
   const log = openAssignmentLog({ channel, records, participant: pubkey, device: '', signer: null });
@@ -201,7 +201,7 @@ async function watch({ pubkey, records, room }: ReturnType<typeof createWorker>)
   return log.snapshot().assignments.map(({ objective }) => objective);
 }
 
-test('strangers who send 1,000 events with the channel’s tag hide no task from whoever watches the room', async () => {
+test('strangers who send 1,000 events with the channel’s tag hide no task from a device that watches the room', async () => {
   const [ann, ben] = [createAnn(), createWorker(world, 'Ben')];
   await ann.comes();
   await ann.does(give(ben.pubkey));
@@ -214,7 +214,7 @@ test('strangers who send 1,000 events with the channel’s tag hide no task from
   expect(await watch(ben)).toEqual(['Tea']);
 });
 
-test('a step that was dated a year ahead hides none that comes after it from whoever watches the room', async () => {
+test('a step that was dated a year ahead hides no later one from a device that watches the room', async () => {
   const clara = newIdentity();
   const signEvent: typeof clara.signEvent = (event) =>
     clara.signEvent(Object.assign({}, event, { created_at: event.created_at + 365 * 24 * 60 * 60 }));

@@ -20,38 +20,38 @@ export type AssignmentLog = {
   readonly participant: string;
   snapshot(): AssignmentsView;
   onChange(listener: () => void): () => void;
-  /** Gives how the assignment stands then. Rejects with the sentence to show. Null in a room that is only watched. */
+  /** Sends a step and gives the assignment after it. Rejects with the sentence to show. Null in a room that is only watched. */
   readonly submit: ((step: NewStep) => Promise<Assignment | null>) | null;
 };
 
 export type NewStep = {
   readonly operation: AssignmentOperation;
-  /** Absent for a new one. */
+  /** Absent for a new assignment. */
   readonly assignment?: string | undefined;
-  /** The caller's name for it. Whoever tries again with the same does it once. */
+  /** The caller's own name for this request. Repeated under the same name, it counts once. */
   readonly request: string;
   /** The last step that the person has seen. */
   readonly head?: string | undefined;
-  /** Whether what it was made of, such as a card, is still as it was reviewed. It leaves only while it is. */
+  /** Whether the source of the step, such as a card, is still as the person reviewed it. Otherwise the step is not sent. */
   readonly holds?: (() => boolean) | undefined;
 };
 
 export type AssignmentLogNeeds = {
-  /** The log ends with it. */
+  /** The room's channel for assignments. The log ends with it. */
   readonly channel: RoomChannel;
   readonly records: StepRecords;
   readonly participant: string;
-  /** This one. Others in the room take its steps from no other. */
+  /** This device. Others in the room accept its steps from no other one. */
   readonly device: string;
   /** Null where the person's key is on another device. */
   readonly signer: EventSigner | null;
-  /** Little leaves such a room, so nothing that others have lost is sent again. */
+  /** A quiet room sends few messages, so this device sends no lost steps again there. */
   readonly isQuiet?: boolean;
-  /** What they have made does not show. */
+  /** Assignments of blocked people are not shown. */
   readonly blocked?: BlockList | undefined;
 };
 
-/** How far back a room is read that is only watched. */
+/** How far back this device reads a room that it only watches. */
 const WATCHED_SECONDS = 30 * 24 * 60 * 60;
 const CANNOT_READ = 'The tasks kept on this device could not be read; they are open here from the room';
 const CANNOT_SAVE = 'A task could not be saved on this device; it stays open here and with the room';
@@ -62,7 +62,7 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
   const changes = createListeners('assignments');
   const store = createStepStore(needs.records);
   const known = createKnownAssignments(roomId, channel.isRemoved);
-  /** Own steps that whoever comes into the room now would find. */
+  /** Own steps that a member who comes into the room now would find. */
   const found = new Set<string>();
   let view: AssignmentsView | null = null;
   let storageError: string | null = null;
@@ -123,7 +123,7 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
     changed();
   }
 
-  /** Null for what is no step, or nothing new. */
+  /** Null for an event that is no step, or that this device knows already. */
   function check({ event, device: from, isCurrent, isLate }: IncomingStep): KnownStep | null {
     if (isCurrent && event.pubkey === participant) found.add(event.id);
     const before = known.step(event.id);
@@ -143,7 +143,7 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
     });
   }
 
-  /** Before the room's key is known to hold, what is read may come from somebody who was removed. */
+  /** Reads only while the room's key is known to hold: otherwise steps may come from a member who was removed. */
   function follow(): void {
     const next = channel.standing === 'current' ? channel.stream : null;
     keep({ kept: [], forgotten: known.foldAnew() });
@@ -175,7 +175,7 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
     const endings = [
       channel.onChange(follow),
       blocked?.onChange(changed),
-      // relays may have lost something meanwhile, and others may have gone on
+      // while the connection was gone, relays may have lost steps and members may have made some
       channel.transport.onConnection?.(() => {
         if (channel.transport.connected !== false) read();
         changed();
@@ -190,7 +190,7 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
     follow();
   }
 
-  /** One at a time, so that each is made of what the one before has left. */
+  /** Prepares one step at a time, so that each follows the one before. */
   function inTurn<T>(work: () => Promise<T>): Promise<T> {
     const turn = last.then(work);
     last = turn.catch(() => {});

@@ -7,11 +7,11 @@ const DECISIONS: { readonly [Status in Assignment['status']]?: (assignment: Assi
   conflicted: ({ objective }) => `Resolve conflicting updates: ${objective}`,
 };
 
-/** What its creator has to decide, or null while nobody waits for them. */
+/** The decision that the assignment's creator has to make, or null when there is none. */
 export const assignmentAttention = (assignment: Assignment): string | null =>
   DECISIONS[assignment.status]?.(assignment) ?? null;
 
-/** Whether it goes on only with something that this person does. */
+/** Whether the assignment waits for this person. */
 export const needsPerson = (assignment: Assignment, person: string): boolean =>
   (assignment.creator === person && assignmentAttention(assignment) !== null) ||
   (assignment.owner === person && (assignment.status === 'offered' || assignment.status === 'stopping'));

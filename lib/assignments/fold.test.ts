@@ -18,7 +18,7 @@ async function begun() {
   return { sign, made, started, went };
 }
 
-test('steps give the same assignment in any order, and everybody the same identifiers', async () => {
+test('all devices give steps the same ids, and work out the same assignment from any order of them', async () => {
   const { sign, made, started, went } = await begun();
   expect([made, started, went].map(({ event }) => event.id)).toEqual([
     '530aea00b45c09494e008cae09439bf5cb058aa695f49e8db3f36a31d3b94109',
@@ -40,7 +40,7 @@ test('steps give the same assignment in any order, and everybody the same identi
   });
 });
 
-test('work goes from one to the other, and each does only what is theirs', async () => {
+test('creator and owners pass the work on, and each can take only their own steps', async () => {
   const again = 'executor-0000000002';
   const stop = { op: 'stop', reason: 'Ben is ill', purpose: 'handoff' } as const;
   const result = { op: 'result', executor, summary: 'Sown', evidence: 'See the photo' } as const;
@@ -76,7 +76,7 @@ test('work goes from one to the other, and each does only what is theirs', async
   expect(assignment?.history).toHaveLength(steps.length);
 });
 
-test('what follows from another run, result or device never counts', async () => {
+test('a step that names another run or result, or comes from another device, never counts', async () => {
   const { sign, made, started } = await begun();
   const otherDevice = Object.assign({}, ben, { device: eve.device });
   const bound = createHistory();
@@ -89,7 +89,7 @@ test('what follows from another run, result or device never counts', async () =>
   for (const steps of wrong) expect(fold(steps).refused).toEqual([steps.at(-1)]);
 });
 
-test('only a step of those who take part shows that something is missing', async () => {
+test('only a step of the creator or the owner shows that an earlier one is missing', async () => {
   const { sign, made, started, went } = await begun();
   expect(fold([started, went])).toEqual({ assignment: null, isIncomplete: false, refused: [] });
   expect(fold([made, went])).toMatchObject({ assignment: { status: 'offered' }, isIncomplete: true });
@@ -97,22 +97,22 @@ test('only a step of those who take part shows that something is missing', async
   expect(fold([made, started, stray])).toMatchObject({ assignment: { status: 'running' }, isIncomplete: false });
 });
 
-test('whoever was removed changes nothing any more', async () => {
+test('a member who was removed changes no task any more', async () => {
   const { sign, made, started, went } = await begun();
   const late = { isLate: true };
   const removed = [ben.pubkey];
-  // Ben had begun, says somebody who only hears of it now
+  // this device gets Ben's first step only after he was removed
   const heardLate = { ...started, ...late };
   expect(fold([made, heardLate], removed).assignment?.status).toBe('offered');
   const stopped = await sign(ann, cancel, started);
   expect(fold([made, heardLate, stopped], removed).assignment?.status).toBe('stopping');
-  // he writes beside what Ann did
+  // Ben adds a step beside Ann's, to bring the task into conflict
   const beside = await sign(ben, progress, started, late);
   expect(fold([made, started, stopped, beside], removed).assignment?.status).toBe('stopping');
   expect(fold([made, started, went, stopped], removed).assignment?.status).toBe('stopping');
 });
 
-test('whoever floods a room with steps pushes out their own', async () => {
+test('a member who floods a room with steps pushes out their own', async () => {
   const { made, started, went } = await begun();
   const known = createKnownAssignments(ROOM, () => false, 6);
   known.add([made, started, went]);

@@ -11,22 +11,22 @@ import {
 
 /** A step as this device keeps it. */
 export type KnownStep = SignedStep & {
-  /** It came when its signer belonged to the room no more. They may have written it since, and dated it back. */
+  /** This device got the step after its signer was removed, who may have written it only then and dated it back. */
   readonly isLate: boolean;
 };
 
 export type Folded = {
-  /** Null while its beginning is missing. */
+  /** Null while the first step is missing. */
   readonly assignment: Assignment | null;
-  /** Somebody who takes part has gone on from a step that is missing here. */
+  /** The creator or the owner has gone on from a step that is missing here. */
   readonly isIncomplete: boolean;
-  /** Steps that never count, whatever else comes. */
+  /** Steps that can never count, whichever steps still come. */
   readonly refused: readonly KnownStep[];
 };
 
 /**
- * Works out how an assignment stands, the same from any order of its steps. Each one follows the step that its signer saw last. Two
- * that follow the same end it, since nobody can tell which should hold.
+ * Works out how an assignment stands, the same from any order of its steps. Each step names the one that its signer saw last. Two
+ * that follow the same one end the assignment, since they have no order.
  */
 export function foldAssignment(
   steps: Iterable<KnownStep>,
@@ -47,7 +47,7 @@ export function foldAssignment(
   const history: PastStep[] = [];
   let state: AssignmentState | null = null;
 
-  /** What may come next, with what becomes of the assignment by it. */
+  /** The steps that may come next, each with the state to which it leads. */
   function following(state: AssignmentState | null) {
     const found: { readonly known: KnownStep; readonly next: AssignmentState }[] = [];
     for (const known of byPrevious.get(state?.head ?? null) ?? []) {
@@ -97,7 +97,7 @@ const pastStep = ({ event, step }: { readonly event: NostrEvent; readonly step: 
   operation: step.operation,
 });
 
-/** The late steps from which somebody has gone on who takes part: so they were there in time. */
+/** The late steps that were there in time, because the creator or an owner has gone on from them. */
 function seenByOthers(byId: ReadonlyMap<string, KnownStep>): ReadonlySet<string> {
   const all = [...byId.values()];
   const seen = new Set<string>();

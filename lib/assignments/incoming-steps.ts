@@ -5,22 +5,22 @@ import type { RoomChannel } from '../session/room-channel.ts';
 export type IncomingStep = {
   readonly event: NostrEvent;
   readonly device: string;
-  /** Whoever comes into the room now finds it as well. */
+  /** A member who comes into the room now can read the step, too. */
   readonly isCurrent: boolean;
   readonly isLate: boolean;
 };
 
 export type IncomingStepsNeeds = {
-  /** Of a room that is only watched: since when it is of interest, in whole seconds. Null reads everything. */
+  /** Only steps since then are read, in whole seconds. Null reads all steps. */
   since(): number | null;
-  /** Those that relays had, in no order. */
+  /** Hears the steps that relays had stored, in no order. */
   onStored(steps: readonly IncomingStep[]): void;
   onStep(step: IncomingStep): void;
 };
 
 const WATCHED_STEPS = 128;
 
-/** What people do with the room's assignments, as it comes. */
+/** Reads the steps of the room's assignments as they arrive. */
 export function createIncomingSteps(channel: RoomChannel, needs: IncomingStepsNeeds): ChannelReading {
   return createChannelReading<IncomingStep>(channel, {
     isWanted: ({ assignment }) => assignment !== undefined,

@@ -15,7 +15,7 @@ export type KeptSteps = {
 export type KeptUnsent = SignedStep & {
   readonly envelope: NostrEvent | null;
   readonly isReviewed: boolean;
-  /** It was given up. Should the same be asked for again, it goes out as it was signed. */
+  /** The step was given up. When the caller repeats the request, the same event is sent. */
   readonly isOver: boolean;
 };
 
@@ -23,7 +23,7 @@ export type StepRecords = Pick<LargeRecords, 'all' | 'write'>;
 
 export type StepStore = {
   read(): Promise<KeptSteps>;
-  /** Null for what is not kept any more. In the order of the calls: a step that has come back must not be unsent again. */
+  /** Stores steps, and removes those that are null. Calls run in their order, or a step that was sent could be stored as unsent. */
   write(steps: ReadonlyMap<string, KnownStep | KeptUnsent | null>): Promise<void>;
 };
 
@@ -48,7 +48,7 @@ async function readKeptSteps(records: StepRecords): Promise<KeptSteps> {
   for (const text of (await records.all()).values()) {
     const record = parseJson(text);
     const event = isRecord(record) ? readEvent(record.event) : null;
-    // its signature was checked before it was kept, and the store is sealed
+    // the step's signature was checked before it was stored, and the store is sealed
     const step = event && readStep(event.content);
     if (!isRecord(record) || !event || !step) {
       console.warn('A step of an assignment could not be read from this device');
@@ -64,5 +64,5 @@ async function readKeptSteps(records: StepRecords): Promise<KeptSteps> {
   return { known, unsent };
 }
 
-/** What the event says is read from it. */
+/** The step itself is not stored: it is read from its event. */
 const textOf = (kept: KnownStep | KeptUnsent): string => JSON.stringify(Object.assign({}, kept, { step: undefined }));

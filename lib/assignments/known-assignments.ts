@@ -7,15 +7,15 @@ export type KnownAssignments = {
   step(eventId: string): KnownStep | undefined;
   steps(): Iterable<KnownStep>;
   assignment(id: string): Assignment | null;
-  /** In the order of their ids. The same array until something changes. */
+  /** All assignments in the order of their ids. The array stays the same until one changes. */
   all(): readonly Assignment[];
-  /** Those of which steps are missing. */
+  /** The ids of assignments that lack steps here. */
   incomplete(): readonly string[];
   /** How an assignment would stand with one more step. */
   tryStep(known: KnownStep): Assignment | null;
-  /** What never counts is not kept. */
+  /** Adds steps, and forgets those that can never count. */
   add(steps: readonly KnownStep[]): StepChanges;
-  /** Somebody was removed. Gives what is not kept any more. */
+  /** Works out all assignments again after a member was removed. Gives the steps that are forgotten by that. */
   foldAnew(): readonly KnownStep[];
 };
 

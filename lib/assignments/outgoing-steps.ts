@@ -9,21 +9,21 @@ import type { KeptUnsent, StepStore } from './kept-steps.ts';
 import { type AssignmentsView, settleSend, type UnsentStep } from './settle-send.ts';
 import type { SignedStep } from './transitions.ts';
 
-/** What this person has done, until the room has it. */
+/** The person's own steps until the room has them. */
 export type OutgoingSteps = {
   unsent(): readonly UnsentStep[];
   readonly error: string | null;
-  /** By the name that its caller gave it, also when it was given up. */
+  /** Finds a step by its request, also one that was given up. */
   find(request: string): KeptUnsent | undefined;
-  /** Goes on with what an earlier visit has left. */
+  /** Takes over the steps that an earlier visit has left unsent. */
   resume(steps: readonly KeptUnsent[]): void;
-  /** Resolves when this device has kept it. Rejects with the sentence to show what can never leave. */
+  /** Stores a step on this device. Rejects with the sentence to show when the step can never be sent. */
   add(step: KeptUnsent, holds?: () => boolean): Promise<KeptUnsent>;
   /** Rejects with the sentence to show. */
   send(eventId: string): Promise<void>;
-  /** Tries all of them again, once it is known what has happened meanwhile. */
+  /** Sends all unsent steps again. The caller has read the room's newer steps before. */
   retry(): Promise<void>;
-  /** Forgets those that have come back from the room. */
+  /** Forgets the steps that have come back from the room. */
   settle(isKnown: (eventId: string) => boolean): void;
 };
 
@@ -32,13 +32,13 @@ export type OutgoingStepsNeeds = {
   readonly voice: ChannelVoice;
   readonly store: StepStore;
   view(): AssignmentsView;
-  /** A relay has it. */
+  /** Hears of each step that a relay has taken. */
   onSent(event: NostrEvent): void;
   onChange(): void;
 };
 
 const CHANGED = 'This assignment changed. Review its current state before acting.';
-/** A relay that is silent for so long counts as gone. */
+/** A relay that has not answered for so long counts as gone. */
 const DAY = 24 * 60 * 60;
 
 export const contentOf = ({ event, step }: SignedStep): ChannelContent => ({
@@ -50,9 +50,9 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
   const { channel, voice, store, view, onSent, onChange } = needs;
   const { clock, transport, signal } = channel;
   const steps = new Map<string, KeptUnsent>();
-  /** Of those that were reviewed in this window. */
+  /** For each step that the person reviewed in this window: whether its source is still the same. */
   const reviews = new Map<string, () => boolean>();
-  /** No relay has what carried them, and their review holds no more. */
+  /** Steps whose source has changed, and whose message no relay has. */
   const gone = new Set<string>();
   let error: string | null = null;
 
@@ -78,7 +78,7 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
     return kept;
   }
 
-  /** What was reviewed elsewhere stays: a second step for the same request would end the work for everybody. */
+  /** A reviewed step stays stored: a second event for the same request would bring the assignment into conflict. */
   async function giveUp(kept: KeptUnsent): Promise<void> {
     if (kept.isReviewed) await keep(Object.assign({}, kept, { isOver: true }));
     else {
@@ -88,7 +88,7 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
     }
   }
 
-  /** Null when the room has to be asked for its key first, or the signer for a pass. */
+  /** Null when the device needs the room's key or a new pass first. */
   async function seal(step: SignedStep): Promise<NostrEvent | null> {
     try {
       return await sealInTime(voice, contentOf(step));
@@ -108,7 +108,7 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
         throw new Error(CHANGED);
       } else if (outcome === 'seal anew') {
         const sealed = await sealInTime(voice, contentOf(kept));
-        // it may have come back meanwhile
+        // the step may have come back from the room meanwhile
         if (steps.has(eventId)) await keep(Object.assign({}, kept, { envelope: sealed }));
       } else if (outcome === 'send' && envelope) {
         await publish(envelope, eventId);
@@ -121,12 +121,12 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
     try {
       await voice.publish(envelope);
     } catch (failure) {
-      // it has come back from the room, whatever relays say
+      // a step that has come back from the room was sent, whatever the relay answers
       if (steps.has(eventId)) throw failure;
     }
   }
 
-  /** A relay that was only away could bring an offer back beside the one that has taken its place. */
+  /** Asks relays whether they have the message: one that was only away could bring the step back beside its successor. */
   async function look({ event, envelope }: KeptUnsent): Promise<void> {
     const answer = envelope && (await newestStored(transport, { ids: [envelope.id], limit: 1 }, signal));
     const isOld = nowSeconds(clock) - event.created_at > DAY;
@@ -154,7 +154,7 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
     },
     async retry() {
       const waiting = [...steps.values()].filter(({ isOver }) => !isOver);
-      // what is said of one of them stays while others leave
+      // an error about one step stays while the others are sent
       if (waiting.length > 0) error = null;
       for (const kept of waiting) {
         try {

@@ -7,14 +7,14 @@ export type ReturningNeeds = {
   readonly clock: Clock;
   readonly voice: ChannelVoice;
   readonly signal: AbortSignal;
-  /** It may have come from elsewhere meanwhile. */
+  /** Whether the step is still lost: another device may have sent it meanwhile. */
   isLost(step: KnownStep): boolean;
 };
 
-/** Relays take some 240 frames a minute, in which the person writes and reads as well. */
+/** Relays take some 240 frames a minute, and the person's own reading and writing needs most of them. */
 const BETWEEN_STEPS_MS = 2000;
 
-/** Sends again what whoever comes into the room now would miss: it lies under an older key, or relays have lost it. */
+/** Sends steps again that a newcomer would miss, because they lie under an older key or relays have lost them. */
 export async function returnLostSteps(steps: readonly KnownStep[], needs: ReturningNeeds): Promise<void> {
   const { clock, voice, signal, isLost } = needs;
   for (const step of steps.toSorted((a, b) => a.event.created_at - b.event.created_at)) {

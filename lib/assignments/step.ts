@@ -3,11 +3,11 @@ import { optional, type Reader, type Shaped, shape, textOf } from '../chat/recor
 import { hasOnly, isHexKey, isRecord } from '../check.ts';
 import { parseJson } from '../parse-json.ts';
 
-/** What one person or agent does with an assignment. Nobody sends how it stands: everybody works that out from the steps. */
+/** What one person or agent does with an assignment. No message tells its state: each device works that out from the steps. */
 export type AssignmentStep = {
   readonly v: 1;
   readonly assignment: string;
-  /** The signer's own name for this step. Whoever tries it again uses the same. */
+  /** The signer's own name for this step. A repeated try has the same one. */
   readonly request: string;
   /** The event of the step before it. Null for the first. */
   readonly previous: string | null;
@@ -15,7 +15,7 @@ export type AssignmentStep = {
   readonly operation: AssignmentOperation;
 };
 
-/** Not blank, and of at most so many UTF-16 code units. */
+/** Checks for a text that is not blank and has at most so many UTF-16 code units. */
 const words = (most = 2000) => textOf(most, /\S/);
 const readId: Reader<string> = (value) => (isHexKey(value) ? value : null);
 const readName = textOf(80, /^[\w-]{16,}$/);
@@ -35,7 +35,7 @@ const OPERATIONS = {
     objective: words(1000),
     criteria: words(),
     owner: readId,
-    /** The only device that may start it. */
+    /** The only device that may start the work. */
     ownerDevice: optional(readId),
     action: optional(words(64)),
     inputs: optional(readInputs),
@@ -70,7 +70,7 @@ export function isAssignmentOperation(value: unknown): value is AssignmentOperat
 
 const FIELDS = ['v', 'assignment', 'request', 'previous', 'device', 'operation'];
 
-/** What an event says. Whether its signer may do that is for the fold to tell. */
+/** Reads the step in an event's text. Whether its signer may take it, `applyStep` decides. */
 export function readStep(text: string): AssignmentStep | null {
   const value = parseJson(text);
   if (!isRecord(value) || !hasOnly(value, FIELDS) || value.v !== 1) return null;

@@ -4,8 +4,8 @@ import { FINAL } from './transitions.ts';
 export type StepsOfOne = Folded & { readonly steps: ReadonlyMap<string, KnownStep> };
 
 /**
- * What gives way when there are too many steps: first those that lead nowhere, then work of whoever signed most. So a flood pushes
- * out itself, and nobody else's tasks.
+ * The steps that give way when there are too many: first those that lead nowhere, then tasks of the person who signed most. So a
+ * flood pushes out itself, and no other person's tasks.
  */
 export function stepsToForget(all: readonly StepsOfOne[], tooMany: number): readonly KnownStep[] {
   const loose = all.flatMap(looseSteps);
@@ -23,7 +23,7 @@ export function stepsToForget(all: readonly StepsOfOne[], tooMany: number): read
   return [...((oldest ?? largest)?.one.steps.values() ?? [])];
 }
 
-/** Those beside the last one that counts belong to a conflict, and keep it one. */
+/** Steps that follow no counted one. Rivals of a counted step are not among them: without them, a conflict would seem solved. */
 function looseSteps({ assignment, steps }: StepsOfOne): readonly KnownStep[] {
   const reached = new Set(assignment?.history.map(({ id }) => id));
   return [...steps.values()].filter(

@@ -15,7 +15,7 @@ export type Assignment = {
   readonly room: string;
   readonly creator: string;
   readonly owner: string;
-  /** The only device of the owner that may start it. */
+  /** The only device of the owner that may start the work. */
   readonly ownerDevice?: string | undefined;
   readonly objective: string;
   readonly criteria: string;
@@ -31,7 +31,7 @@ export type Assignment = {
   readonly progress: string;
   /** Oldest first. */
   readonly history: readonly PastStep[];
-  /** Names the present run of the work. */
+  /** The id of the present run of the work. */
   readonly executor?: string | undefined;
   readonly question?: string | undefined;
   readonly answer?: string | undefined;
@@ -47,10 +47,10 @@ export type PastStep = {
   readonly operation: AssignmentOperation;
 };
 
-/** How it stands, without how it came to that. */
+/** The assignment without its history. */
 export type AssignmentState = Omit<Assignment, 'history'>;
 
-/** Nothing follows these. */
+/** No step follows one of these. */
 export const FINAL: ReadonlySet<AssignmentStatus> = new Set(['accepted', 'cancelled', 'conflicted']);
 
 type Transition<Op extends OperationName> = {

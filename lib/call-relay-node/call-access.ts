@@ -4,16 +4,16 @@ import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { parseJson } from '../parse-json.ts';
 import { isNodeAddress, normaliseWirrelEndpoint, parseNodeAddress } from './node-address.ts';
 
-/** What lets a room use a call-relay node. It travels in the room's call descriptors. */
+/** The access to a call-relay node that a room has. It travels in the room's call descriptors. */
 export type CallAccess = {
   readonly v: 1;
   readonly endpoint: string;
   readonly token: string;
   /** Whole seconds. */
   readonly expiresAt: number;
-  /** What the node says of itself, signed. */
+  /** The node's signed card. */
   readonly node?: NostrEvent;
-  /** A member passes on what was given to somebody else. */
+  /** True when a member passes on the access of another one. */
   readonly relayed?: true;
 };
 
@@ -41,7 +41,7 @@ export function readCallAccess(value: unknown): CallAccess | null {
   const { endpoint, token, expiresAt, relayed } = value;
   if (!isWholeNumber(expiresAt) || expiresAt < 0) return null;
   const card = readEvent(value.node);
-  // whoever gets it later cannot tell when it was made, so it counts for its own time
+  // the card may have been on its way for long, so it is judged by its own date
   const isSound = card && (readNodeAnnouncement(card, card.created_at) || readPeerCard(card, card.created_at));
   return {
     v: 1,
@@ -59,7 +59,7 @@ export function readPairing(value: unknown): NodePairing | null {
   return isEndpoint(endpoint) ? { v: 1, endpoint: normaliseWirrelEndpoint(endpoint), id, secretKey } : null;
 }
 
-/** A standard node serves whoever has access. Others are their owner's alone. */
+/** A standard node serves every device that has access. Other nodes serve their owner alone. */
 export function isStandardNode({ endpoint, node }: CallAccess): boolean {
   if (!isNodeAddress(endpoint) || !node) return false;
   return readNodeAnnouncement(node, node.created_at) !== null && node.pubkey === parseNodeAddress(endpoint).publicKey;

@@ -28,7 +28,7 @@ test('keys and scopes are the same on every device and in every version', () => 
   expect(deviceRelayKey(new Uint8Array(32).fill(2))).toBe(device);
 });
 
-test('an address names its node and relays that everybody can reach', () => {
+test('an address names its node, and relays that all members can reach', () => {
   const key = publicKeyOf(nodeSecret);
   const address = (...relays: string[]) => `wirrel://${key}?${relays.map((relay) => `relay=${relay}`).join('&')}`;
   expect(parseNodeAddress(address('wss://b.example', 'wss://a.example/x')).relays).toEqual([
@@ -75,7 +75,7 @@ function world() {
   return { clock, relay, node, ask, own, backoff, passing };
 }
 
-test('members of a room get logins from the node of one of them, until that person stops it', async () => {
+test('members of a room get logins from another member’s node until that member ends the access', async () => {
   const { clock, ask, own, passing } = world();
   const access = await passing(requestWirrelGrant({ ask, clock }, own, ROOM));
   expect(isStandardNode(access)).toBe(true);
@@ -102,7 +102,7 @@ test('a node that is away, and a relay that wants a pause, are told apart', asyn
   await expect(requestWirrelGrant({ ask, clock }, own, ROOM)).rejects.toMatchObject({ status: 429 });
 });
 
-test('only a login that leads to one public address is taken', async () => {
+test('a device accepts only a login that leads to one public address', async () => {
   const { clock, ask, own, passing } = world();
   const access = await passing(requestWirrelGrant({ ask, clock }, own, ROOM));
   const needs = { clock, deviceSecret: ben, pairing: null };

@@ -10,13 +10,13 @@ import { LONGEST_ACCESS_SECONDS } from './turn-login.ts';
 export type DeviceChange = {
   readonly add: readonly string[];
   readonly remove: readonly string[];
-  /** Nobody else gets in from now on, but for those whom a listed device vouches for. */
+  /** From now on the node refuses devices that are not listed, unless a listed device vouches for them. */
   readonly seal: boolean;
 };
 
 const WRONG_ANSWER = 'Invalid Wirrel answer.';
 
-/** Access to the person's own node for everybody in a room. */
+/** Gets access to the person's own node for all members of a room. */
 export async function requestWirrelGrant(
   { ask, clock }: { readonly ask: AskNode; readonly clock: Clock },
   pairing: NodePairing,
@@ -37,7 +37,7 @@ export async function removeWirrelGrant(ask: AskNode, pairing: NodePairing, { to
   if (removed !== true) throw new WirrelRequestError(0, WRONG_ANSWER);
 }
 
-/** Says which devices are in the room. `revision` is higher each time. */
+/** Tells the node which devices are in the room. `revision` is higher each time. */
 export async function updateWirrelGrantDevices(
   ask: AskNode,
   pairing: NodePairing,
@@ -53,7 +53,7 @@ export async function updateWirrelGrantDevices(
   return { sealed, devices };
 }
 
-/** This device knows the other one from the room, and the node knows this one. */
+/** Vouches for another device of the room at a node that knows this device. */
 export async function vouchWirrelKey(
   ask: AskNode,
   access: CallAccess,

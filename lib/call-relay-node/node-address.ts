@@ -1,4 +1,4 @@
-/** Where a call-relay node is reached: over Nostr relays by its key, or over https. */
+/** The address of a call-relay node that devices reach over Nostr relays. */
 export type NodeAddress = { readonly publicKey: string; readonly relays: readonly string[] };
 
 const LONGEST_ADDRESS = 2048;

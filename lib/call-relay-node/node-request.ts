@@ -19,7 +19,7 @@ export type NodePath =
   | '/v1/grants/vouch'
   | '/v1/credentials';
 
-/** Asks a node, in the name of whoever owns the key. Rejects with a `WirrelRequestError`. */
+/** Sends a request to a node, signed with the caller's key. Rejects with a `WirrelRequestError`. */
 export type AskNode = (
   endpoint: string,
   path: NodePath,
@@ -30,7 +30,7 @@ export type AskNode = (
 const HTTPS_MS = 6000;
 const LONGEST_ANSWER = 8192;
 
-/** One for the window: relays are asked no more than once a second, whoever asks. */
+/** The window needs one of these: it asks each relay at most once a second for all callers together. */
 export function wirrelRequests(needs: NodeRequestNeeds): AskNode {
   const overRelays = askOverRelays(needs);
   return async (endpoint, path, body, secretKey) => {

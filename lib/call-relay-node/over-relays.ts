@@ -96,7 +96,7 @@ export function askOverRelays(needs: RelayRoadNeeds) {
   };
 }
 
-/** Gives its end, after which it tells nothing. */
+/** Sends the request over one relay. Gives the way to stop, after which the caller hears nothing more. */
 function askOne(needs: RelayRoadNeeds, url: string, { request, secretKey }: Question, on: LineEvents): () => void {
   const { clock, openSocket, backoff } = needs;
   const socket = openSocket(url);
@@ -133,7 +133,7 @@ function askOne(needs: RelayRoadNeeds, url: string, { request, secretKey }: Ques
     pending = event.id;
     say('AUTH', event);
   }
-  /** What the relay thinks of the request, or of who asks. */
+  /** Hears whether the relay has taken the request, or the sign-in. */
   function judged([, id, isTaken, reason]: readonly unknown[]): void {
     if (isTaken !== true) {
       if (isRateLimited(String(reason))) end(true);

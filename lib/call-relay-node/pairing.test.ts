@@ -12,7 +12,7 @@ const endpoint = 'https://node.example';
 const fragmentOf = (change: object = {}) =>
   `#wirrel=${toBase64url(utf8(JSON.stringify({ v: 1, code, expiresAt: NOW + 360, endpoint: `${endpoint}/`, ...change })))}`;
 
-test('a link counts for six minutes, and names a node that everybody can reach', () => {
+test('a link counts for six minutes, and names a node that all members can reach', () => {
   expect(parseWirrelPairingLink(fragmentOf(), NOW)).toEqual({ endpoint, code });
   const wrong: [object, string][] = [
     [{ expiresAt: NOW + 361 }, 'has expired'],
@@ -28,7 +28,7 @@ test('a link counts for six minutes, and names a node that everybody can reach',
   }
 });
 
-test('it is pasted as the node shows it, with any address that leads to this program', () => {
+test('the person can paste a link with any address that leads to this program', () => {
   const fragment = fragmentOf();
   for (const start of ['quendle://join', 'quendle://join/', ' https://quendle.example/j/', 'https://other.example/j']) {
     expect(readWirrelPairingUrl(start + fragment, NOW)).toBe(fragment);

@@ -7,19 +7,19 @@ import { normaliseWirrelEndpoint } from './node-address.ts';
 import type { AskNode } from './node-request.ts';
 import { statusOf } from './request-error.ts';
 
-/** What a node shows to whoever may pair it. The code works once. */
+/** The link that a node shows its owner, who pairs it by that. The code works once. */
 export type NodePairingLink = { readonly endpoint: string; readonly code: string };
 
 export const WIRREL_FRAGMENT = '#wirrel=';
 
 const LONGEST_LINK = 4096;
 const LINK_SECONDS = 360;
-/** A node that has removed the pairing knows nobody by it any more. */
+/** The HTTP statuses by which a node says that it has removed the pairing. */
 const GONE = [403, 404];
 const UNREADABLE = 'This Wirrel pairing link could not be read.';
 const EXPIRED = 'This Wirrel pairing link has expired. Open Wirrel and pair again.';
 
-/** Takes what begins with the "#". `now` in whole seconds. Throws when the link is of no use. */
+/** Reads the part of a pairing link from the "#" on. `now` in whole seconds. Throws when the link is of no use. */
 export function parseWirrelPairingLink(fragment: string, now: number): NodePairingLink {
   const isLink = fragment.startsWith(WIRREL_FRAGMENT) && fragment.length <= LONGEST_LINK;
   const fields = isLink ? parseJson(fromUtf8(fromBase64url(fragment.slice(WIRREL_FRAGMENT.length)))) : null;
@@ -30,7 +30,7 @@ export function parseWirrelPairingLink(fragment: string, now: number): NodePairi
   return { endpoint: normaliseWirrelEndpoint(endpoint), code };
 }
 
-/** Gives what begins with the "#" of a link that somebody has pasted. Throws when it is of no use. */
+/** Gives the part from the "#" on of a link that the person has pasted. Throws when the link is of no use. */
 export function readWirrelPairingUrl(text: string, now: number): string {
   const url = text.trim().length <= LONGEST_LINK ? URL.parse(text.trim()) : null;
   if (!url || url.username || url.password || url.search || !isJoinAddress(url)) throw new Error(UNREADABLE);
@@ -43,7 +43,7 @@ const isJoinAddress = ({ protocol, host, pathname }: URL) =>
     ? host === 'join' && ['', '/'].includes(pathname)
     : protocol === 'https:' && ['/j', '/j/'].includes(pathname);
 
-/** From now on whoever holds the pairing may hand out access to the node. */
+/** Pairs the node. Every device with the pairing can then give rooms access to it. */
 export async function claimWirrelPairing(ask: AskNode, { endpoint, code }: NodePairingLink): Promise<NodePairing> {
   const secretKey = newSecretKey();
   const answer = await ask(endpoint, '/v1/pairings/claim', { code }, secretKey);
@@ -57,7 +57,7 @@ export async function claimWirrelPairing(ask: AskNode, { endpoint, code }: NodeP
   return pairing;
 }
 
-/** Ends the pairing for everybody who holds it. */
+/** Ends the pairing for all devices that have it. */
 export async function removeWirrelPairing(ask: AskNode, { endpoint, id, secretKey }: NodePairing): Promise<void> {
   await ask(endpoint, '/v1/pairings/remove-self', { id }, fromHex(secretKey)).catch((error: unknown) => {
     if (!GONE.includes(statusOf(error))) throw error;

@@ -1,12 +1,12 @@
 const IPV4 = /^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.(\d{1,3})$/;
 
-/** Blocks that lead nowhere outside, each as the beginning of an address. */
+/** Addresses that cannot be reached from outside, each block by how its addresses begin. */
 const PRIVATE =
   /^(?:0|10|127|169\.254|192\.168|192\.0\.0|192\.0\.2|198\.1[89]|198\.51\.100|203\.0\.113|172\.(?:1[6-9]|2\d|3[01])|100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7]))\./;
 
 const HIGHEST_UNICAST = 223;
 
-/** Four numbers, each in its only spelling. */
+/** Whether the text is an IPv4 address, with each number in its shortest spelling. */
 export function isIpv4(text: string): boolean {
   const [, ...parts] = IPV4.exec(text) ?? [];
   return parts.length === 4 && parts.every((part) => Number(part) <= 255 && String(Number(part)) === part);

@@ -1,6 +1,6 @@
 const NO_CONNECTION = 'Wirrel couldn’t connect. Check the pairing in Settings › Calls and try again.';
 
-/** What a node said no to, as an HTTP status; 0 when it said nothing that counts. */
+/** A node refused a request, with an HTTP status. The status is 0 when there was no valid answer. */
 export class WirrelRequestError extends Error {
   override readonly name = 'WirrelRequestError';
   readonly status: number;
@@ -11,5 +11,5 @@ export class WirrelRequestError extends Error {
   }
 }
 
-/** 0 for any other failure. */
+/** The HTTP status of a node's refusal, or 0 for any other failure. */
 export const statusOf = (error: unknown): number => (error instanceof WirrelRequestError ? error.status : 0);

@@ -7,7 +7,7 @@ import type { AskNode } from './node-request.ts';
 import { isOwnIpv4, isPublicIpv4 } from './public-ipv4.ts';
 import { statusOf, WirrelRequestError } from './request-error.ts';
 
-/** What opens a node's TURN server for this device, for a few minutes. Times in whole seconds. */
+/** The login by which this device uses a node's TURN server for a few minutes. Times in whole seconds. */
 export type NodeTurnLogin = {
   readonly node?: NostrEvent;
   readonly urls: readonly string[];
@@ -25,9 +25,9 @@ export type TurnLoginNeeds = {
   /** The device's key among nodes. */
   readonly deviceSecret: Uint8Array;
   readonly pairing: NodePairing | null;
-  /** Takes servers on this computer as well, as in tests. */
+  /** Accepts servers on this computer, too, which only tests use. */
   readonly loopbackTurn?: boolean | undefined;
-  /** Where this computer's own relay listens: its router may not lead back to it. */
+  /** The local address of this computer's own relay, since the router may not lead back to its public one. */
   readonly localTurn?: LocalAddress | null | undefined;
 };
 
@@ -104,7 +104,7 @@ function readLogin(answer: Readonly<Record<string, unknown>>, { endpoint }: Call
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 
-/** One relay, by one or both ways. */
+/** Whether the addresses lead to one relay, over UDP, TCP or both. */
 function areStandard(urls: readonly string[], loopback: boolean): boolean {
   const places = urls.map((url) => STANDARD_URL.exec(url)?.groups ?? {});
   const [{ host } = {}] = places;

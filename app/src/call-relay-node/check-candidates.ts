@@ -3,7 +3,7 @@ import type { CheckCandidate } from './hosted/hosted-relay.ts';
 
 type Here = Pick<Participant, 'participant' | 'devices' | 'agent'>;
 
-/** Who could check the relay on this computer: the person's other devices first, then one device of everybody else. */
+/** The devices that could check the relay on this computer: the person's other ones first, then one of each other member. */
 export function otherDeviceCandidates(
   participants: readonly Here[],
   own: { readonly participant: string; readonly device: string },

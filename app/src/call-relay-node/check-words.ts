@@ -1,7 +1,7 @@
 import type { RelayTestStage } from '../../../lib/calls/signals/relay-test.ts';
 import { formatDayOfYear, isSameDay } from '../../../lib/ui/dates.ts';
 
-/** What another device found out about the relay on this computer. */
+/** The result of another device's check of the relay on this computer. */
 export type OutsideCheck = {
   readonly kind:
     | 'checking'
@@ -27,7 +27,7 @@ export type RelayTestAnswer = {
   readonly sameNetwork?: true | undefined;
 };
 
-/** `null`: nobody answered. */
+/** `answer` is null when the other device has not answered. */
 export function outsideCheckResult(answer: RelayTestAnswer | null, who: string, at: number): OutsideCheck {
   if (!answer) return { kind: 'no-answer', who, at };
   const { ok, stage, sameNetwork } = answer;
@@ -47,7 +47,7 @@ const PREVIEWED: Readonly<Record<string, RelayTestAnswer | null>> = {
   noanswer: null,
 };
 
-/** A result that the desktop process plays for whoever works on the page. */
+/** A made-up result, which the desktop process sends so that developers see the page with it. */
 export function outsideCheckFromPeer(outcome: string, at: number): OutsideCheck | null {
   const answer = Object.hasOwn(PREVIEWED, outcome) ? PREVIEWED[outcome] : undefined;
   return answer === undefined ? null : outsideCheckResult(answer, 'your other device', at);
@@ -84,7 +84,7 @@ export function outsideCheckText(check: OutsideCheck | null, canCheck: boolean, 
   }
 }
 
-/** Such as "at 13:40", "yesterday at 13:40" or "on 3 March at 13:40". */
+/** Gives words such as "at 13:40", "yesterday at 13:40" or "on 3 March at 13:40". */
 export function checkTimeWords(at: number, now: number): string {
   const then = new Date(at);
   const yesterday = new Date(now);

@@ -9,7 +9,7 @@ export type GrantDevicesNeeds = {
   readonly ask: AskNode;
   readonly clock: Clock;
   readonly pause: NodePause;
-  /** This device, as nodes know it. */
+  /** The key by which nodes know this device. */
   readonly ownKey: string;
   readonly participant: string;
   isRemoved(participant: string): boolean;
@@ -19,9 +19,11 @@ export type GrantSync = {
   readonly pairing: NodePairing;
   readonly grant: CallAccess;
   readonly devices: readonly RelayDevice[];
-  /** Others may use the grant, too. */
+  /** Other members may use the grant, too. */
   readonly sharing: boolean;
-  /** What is said after the room has closed, or for another node, is not wanted any more. */
+  /**
+   * False once the room has closed or another node was paired: the node is then told nothing more, and its answers do not count.
+   */
   current(): boolean;
 };
 
@@ -35,9 +37,9 @@ const CONFLICT = 409;
 export function createGrantDevices(needs: GrantDevicesNeeds) {
   const { ask, clock, pause, ownKey, isRemoved } = needs;
   let token = '';
-  /** The key of each device on the list, with its person. */
+  /** The devices on the node's list: each key with its participant. */
   let listed = new Map<string, string>();
-  /** All that were ever seen of each person here. */
+  /** All keys that each participant's devices have had in this room. */
   let seen = new Map<string, Set<string>>();
   let isSealed = false;
   let count = 0;

@@ -3,7 +3,7 @@ import type { OpenRoom } from '../open/open-room.ts';
 const KNOWN_AFTER_MS = 3000;
 const KEY_SHOWN = 8;
 
-/** Asks whether the relay of a member may learn where the person is, though others do not. Gives whose it is, or null. */
+/** Asks whether one member's relay may see the person's address, which is hidden from the others. Gives that member, or null. */
 export async function askMemberRelayConsent(room: OpenRoom, findHost: () => string | null): Promise<string | null> {
   const { session, page } = room;
   const host = await heard(room, findHost);
@@ -19,7 +19,7 @@ export async function askMemberRelayConsent(room: OpenRoom, findHost: () => stri
   return agrees ? host : null;
 }
 
-/** What the room says soon, or null. */
+/** Waits a moment for the room to tell what `find` looks for. Null when it does not. */
 function heard({ session, page, signal }: OpenRoom, find: () => string | null): Promise<string | null> {
   return new Promise((resolve) => {
     const done = () => {

@@ -26,7 +26,7 @@ import type { RelayTestExchange } from './test-exchange.ts';
 export type ShareChoice = { readonly isOn: boolean; readonly hint: string; choose(on: boolean): void };
 
 export type RoomRelay = RoomRelays & {
-  /** Null where it is no question whether others here may use the person's relay. */
+  /** Null in the person's own rooms, which always share the relay, and without a relay. */
   shareChoice(): ShareChoice | null;
 };
 
@@ -44,7 +44,7 @@ const NOT_ENDED =
 
 const LOOPBACK = /^stun:(?:127\.0\.0\.1|localhost)\b/;
 
-/** The call relays of a room's members. Rooms in which nobody has one load nothing of them. */
+/** The call relays of a room's members. A room without any loads none of the code for them. */
 export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRelayNeeds): RoomRelay {
   const { session, person, page, access } = room;
   const { clock, store, random } = page;
@@ -61,11 +61,11 @@ export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRel
   const pairing = () => paired.pairingOf(participant) ?? hosted?.pairingOf(participant) ?? null;
   const isShared = () => isOwnRoom || sharesRelay(records, roomId, participant);
   const kept = () => keptRelayAccess(records, roomId, participant, nowSeconds(clock));
-  /** Nobody else's relay is asked when the person has a server of their own. */
+  /** A person who has a relay server of their own uses no other member's relay. */
   const mayUseOthers = () => pairing() !== null || !hasServer();
   const isOffered = () => pairing() !== null || (!hasServer() && descriptors.all().some(({ wirrel }) => wirrel));
 
-  /** One that cannot be read counts as well. */
+  /** True also when the saved server cannot be read. */
   function hasServer(): boolean {
     try {
       return loadCallRelayServer(store) !== null;
@@ -149,7 +149,7 @@ export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRel
     if (!on) room.say({ kind: 'done', text: isConfirmed ? ENDED : NOT_ENDED });
   }
 
-  /** Whoever is here can check the relay on this computer while it is shared. */
+  /** Other members can check the relay on this computer while the person shares it here. */
   function checkRoom(): CheckRoom | null {
     if (!tests || !share?.hostedEndpoint) return null;
     const [{ ask }, { refresh }] = [tests, share];
@@ -159,7 +159,7 @@ export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRel
       title: room.title,
       candidates,
       async ask(device) {
-        // the relay lets nobody in who has come just now and of whom it has not heard
+        // the relay refuses a member who came just now until this device has named them
         await refresh().catch(() => {});
         return ask(device);
       },
@@ -172,7 +172,7 @@ export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRel
   if (hosted) room.onClose(hosted.onChange(follow));
   follow();
   return {
-    // without one of these, others may do
+    // a call may find another way when no member's relay can be used
     prepare: (hides) => prepare(hides).catch((error) => console.warn('No call relay of this room can be used:', error)),
     get logins() {
       return mayUseOthers() ? logins : [];

@@ -12,12 +12,13 @@ import type { CallDescriptor } from '../../../lib/room/wire/call-descriptor.ts';
 import type { RelayDevice } from '../../../lib/session/room-session.ts';
 import { createNodeAnswers, nodeEndpoint } from '../../../testing/call-relay-node.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { createRelayNodeShare, type OwnNode, type RelayNodeShareNeeds } from './share.ts';
+import type { OwnNode } from './known-relays.ts';
+import { createRelayNodeShare, type RelayNodeShareNeeds } from './share.ts';
 
 const key = (byte: number) => new Uint8Array(32).fill(byte);
 const PAIRING = key(100);
 
-/** A room, and the node of one of its members. Both without a network. */
+/** A room and the node of one of its members, without a network. */
 export function roomWithNode() {
   const clock = createFakeClock();
   const endpoint = nodeEndpoint(publicKeyOf(key(101)), ['wss://relay.example/']);
@@ -29,7 +30,7 @@ export function roomWithNode() {
     turn: { urls: ['turn:198.41.0.4:3478?transport=udp', 'turn:198.41.0.4:3478?transport=tcp'], secret: 'secret' },
     now: () => nowSeconds(clock),
   });
-  /** What the node was asked, and how it answered. */
+  /** The requests to the node, each with the status of its answer. */
   const asked: { readonly path: string; readonly body: Record<string, unknown>; readonly status: number }[] = [];
   const ask: AskNode = async (_, path, body, secretKey) => {
     const { status, body: given } = answer(path, body as Record<string, unknown>, publicKeyOf(secretKey));
@@ -51,7 +52,7 @@ export function roomWithNode() {
     offers.tell();
   }
 
-  /** The device with this number comes in. `person`: whose it is. */
+  /** The device with this number enters the room. `person` is the hex digit of which its owner's key is made. */
   function enter(number: number, person: string, more: Partial<RelayNodeShareNeeds> = {}) {
     const life = createLife();
     const device = publicKeyOf(key(number));

@@ -4,7 +4,7 @@ import { roomWithNode } from './share-fixture.ts';
 
 const keyOf = (device: number) => deviceRelayKey(new Uint8Array(32).fill(device));
 
-test('the relay of one member carries the calls of all, also of those who come later', async () => {
+test('the relay of one member carries the calls of all members, also of those who come later', async () => {
   const { clock, own, enter, asked } = roomWithNode();
   const ann = enter(1, 'a', { pairing: own });
   const ben = enter(2, 'b');
@@ -16,7 +16,7 @@ test('the relay of one member carries the calls of all, also of those who come l
   const cem = enter(3, 'c');
   await clock.pass(20_000);
   expect(cem.logins).toHaveLength(1);
-  // both who were there before may have let him in
+  // Ben vouches for Cem at the node, once
   expect(asked.filter(({ path }) => path === '/v1/grants/vouch')).toHaveLength(1);
 
   // a login ends after six minutes, and is replaced before
@@ -26,7 +26,7 @@ test('the relay of one member carries the calls of all, also of those who come l
   expect(ben.logins[0]).not.toEqual(first);
 });
 
-test('whoever is no longer in the room is no longer let in, and nobody is once sharing has ended', async () => {
+test('the node refuses members who were removed, and all other members once its owner ends sharing', async () => {
   const { clock, own, enter, asked, remove, keysAdded } = roomWithNode();
   const ann = enter(1, 'a', { pairing: own });
   for (const device of [2, 3, 4]) enter(device, 'b');
@@ -45,7 +45,7 @@ test('whoever is no longer in the room is no longer let in, and nobody is once s
   expect([cem.logins, ann.share.hostedEndpoint]).toEqual([[], null]);
 });
 
-test('whoever hides their address uses the relay of somebody only after they agreed', async () => {
+test('a member who hides their address uses another one’s relay only after they have agreed', async () => {
   const { clock, own, enter } = roomWithNode();
   const ann = enter(1, 'a', { pairing: own });
   const trusted = new Set<string | null>();

@@ -31,7 +31,7 @@ function setUp() {
   return { clock, run, enter };
 }
 
-test('another device tells whether it reaches the relay, once a minute', async () => {
+test('another device checks at most once a minute whether it reaches the relay', async () => {
   const { clock, run, enter } = setUp();
   const ann = enter(1, ENDPOINT, null).exchange;
   enter(2, null, 'a'.repeat(64));
@@ -47,7 +47,7 @@ test('another device tells whether it reaches the relay, once a minute', async (
   expect(run).toHaveBeenCalledTimes(2);
 });
 
-test('nobody is sent to a relay that somebody else runs', async () => {
+test('a member can have devices check their own relay, and no other one’s', async () => {
   const { clock, run, enter } = setUp();
   const ann = enter(1, ENDPOINT, null).exchange;
   enter(2, null, 'c'.repeat(64));

@@ -23,7 +23,7 @@ export type RelayTestNeeds = {
   readonly session: Pick<RoomSession, 'roomId' | 'device' | 'participants'>;
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   readonly clock: Clock;
-  /** The secret half of this device's key: a copy of its own, which the room's end wipes. */
+  /** The secret half of this device's key. The caller wipes it when the room closes. */
   readonly deviceSk: Uint8Array;
   /** When the room ends, in whole seconds. */
   readonly endsAt?: number | undefined;
@@ -39,7 +39,7 @@ export type RelayTestExchange = {
 };
 
 const ANSWER_MS = 45_000;
-/** So long a device waits for the next check from here. */
+/** This device makes no second check for the same other device in this time. */
 const PAUSE_MS = 60_000;
 const MOST_QUESTIONS = 4;
 const MOST_DEVICES = 64;
@@ -87,7 +87,7 @@ export function createRelayTestExchange(life: Life, needs: RelayTestNeeds): Rela
   async function answer(device: string, { id, endpoint }: RelayTestRequest): Promise<void> {
     const offer = share.testOffer(endpoint);
     const person = personOf(device);
-    // nobody is sent to other people's relays
+    // members may only ask for checks of their own relays
     if (!offer || person === null || offer.host !== person) return;
     const outcome = await check(device, endpoint, offer.usable);
     if (life.current()) await send(device, 'relay-test-result', { id, endpoint, ...outcome }).catch(() => {});
@@ -127,7 +127,7 @@ export function createRelayTestExchange(life: Life, needs: RelayTestNeeds): Rela
         }
         questions.set(id, { device, endpoint, end });
       });
-      // what no relay takes now ends as no answer
+      // a question that no relay takes counts as unanswered
       send(device, 'relay-test', { id, endpoint }).catch(() => questions.get(id)?.end(null));
       return answered;
     },

@@ -9,7 +9,7 @@ export type VouchingNeeds = {
   readonly ask: AskNode;
   readonly clock: Clock;
   readonly pause: NodePause;
-  /** From 0 to below 1. */
+  /** Gives a random number from 0 to below 1. */
   random(): number;
   readonly device: string;
   readonly ownKey: string;
@@ -17,14 +17,14 @@ export type VouchingNeeds = {
 };
 
 const MOST_OF_A_PERSON = 2;
-/** Everybody vouches for a newcomer, so they spread out. */
+/** All members vouch for a newcomer, so each waits for a time of its own. */
 const FIRST_MS = 1000;
 const SPREAD_MS = 4000;
 
-/** A node that somebody lends to the room lets newcomers in whom a device vouches for that it knows. */
+/** Vouches for newcomers at another member's node, which lets them in when a device that it knows does so. */
 export function createVouching(needs: VouchingNeeds) {
   const { ask, clock, pause, random, device, ownKey, deviceSecret } = needs;
-  /** The devices that were here first. Whoever lent the node has named them. */
+  /** The devices that were here first. The node's owner has named them to it. */
   let known: Set<string> | null = null;
   const vouches = new Map<string, number>();
   const waiting = new Set<() => void>();

@@ -1,7 +1,7 @@
 import type { AskNode } from '../../../lib/call-relay-node/node-request.ts';
 import type { Page } from '../open/page.ts';
 
-/** All that this window asks of call-relay nodes. Nothing is loaded before something is asked. */
+/** Sends all requests of this window to call-relay nodes. Loads its code with the first request. */
 export function windowNodeRequests({ clock, network, relays }: Page): AskNode {
   let ask: Promise<AskNode> | null = null;
   async function load(): Promise<AskNode> {

@@ -4,11 +4,11 @@ import type { TaskPerson } from './offers.ts';
 
 /** Something that the person can do with a task. */
 export type CardAction = {
-  /** Of its button. */
+  /** The words on the action's button. */
   readonly label: string;
-  /** What its text field asks for. Absent where nothing has to be said. */
+  /** What the action's text field asks for. Absent when the action needs no text. */
   readonly note?: string;
-  /** What the work waits for. Others stand in the card's menu. */
+  /** The work waits for this action. Actions that it does not wait for stand in the card's menu. */
   readonly isDue: boolean;
   readonly isPrimary: boolean;
   /** `text` is the note, or the next owner. */

@@ -2,15 +2,15 @@ import { needsPerson } from '../../../lib/assignments/attention.ts';
 import type { Assignment, AssignmentStatus } from '../../../lib/assignments/transitions.ts';
 
 type Words = {
-  /** Who it is about. */
+  /** The person whose picture stands on the card. */
   readonly person: string;
-  /** The same, and what they do. */
+  /** That person's name, and what they do. */
   readonly who: string;
   readonly heading: string;
   readonly lines: readonly string[];
 };
 
-/** Of somebody else, and of the person themself. */
+/** What the owner does: first as other people read it, then as the owner does. */
 const OF_OWNER: Readonly<Record<AssignmentStatus, readonly [string, string]>> = {
   offered: ['has not started', 'have not started'],
   running: ['is at it', 'are at it'],
@@ -23,7 +23,7 @@ const OF_OWNER: Readonly<Record<AssignmentStatus, readonly [string, string]>> = 
   conflicted: ['must stop', 'must stop'],
 };
 
-/** What is asked comes first, then what it is about. Nothing is said twice. */
+/** The heading is the question, if there is one, or the objective. No line repeats another. */
 export function cardWords(assignment: Assignment, me: string, nameOf: (person: string) => string): Words {
   const { objective, status, owner, creator, next, progress, question, answer, result } = assignment;
   const isOffered = owner === me && creator !== me && status === 'offered';

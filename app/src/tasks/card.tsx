@@ -6,39 +6,39 @@ import { Icon } from '../../../lib/ui/icons.tsx';
 import { MenuButton } from '../../../lib/ui/menu.tsx';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { type CardAction, CHOOSE_OWNER } from './card-actions.ts';
+import type { CardModel } from './card-model.ts';
 import { cardWords } from './card-words.ts';
 import { criteriaForPeople, type TaskPerson } from './offers.ts';
 
-export type TaskCardProps = {
-  readonly assignment: Assignment;
+/** The texts that the person has written for a task and not sent, by the labels of their actions. */
+export type CardNotes = {
+  /** Empty without one. */
+  read(label: string): string;
+  write(label: string, text: string): void;
+  discard(label: string): void;
+};
+
+type TaskCardProps = {
+  readonly card: CardModel;
   readonly me: string;
   readonly people: readonly TaskPerson[];
   nameOf(person: string): string;
-  readonly actions: readonly CardAction[];
-  /** Why nothing can be done with it, beside what it says of itself. */
-  readonly problem: string | null;
-  /** Nothing can be done now. */
-  readonly isBusy: boolean;
-  /** What was written for this task and not sent, by what it was written for. */
-  noteOf(label: string): string;
-  write(label: string, text: string): void;
-  readonly leftNotes: readonly string[];
-  discard(label: string): void;
+  readonly notes: CardNotes;
   run(action: CardAction, text: string): void;
 };
 
-/** One task: what is asked, what it is about, and what the person can do. */
-export function TaskCard(props: TaskCardProps) {
-  const { assignment, me, nameOf, actions, isBusy, leftNotes, noteOf } = props;
+/** One task, with what the person can do about it. */
+export function TaskCard({ card, me, people, nameOf, notes, run }: TaskCardProps) {
+  const { assignment, actions, problem, isBusy, leftNotes } = card;
   const [chosen, setChosen] = useState<string | null>(null);
   const [hasHistory, setHistory] = useState(false);
-  const written = actions.find(({ label, note }) => note && noteOf(label));
+  const written = actions.find(({ label, note }) => note && notes.read(label));
   const shown = actions.find(({ label }) => label === chosen) ?? written ?? actions.find(({ isPrimary }) => isPrimary);
-  const isAgent = (person: string) => props.people.some(({ pubkey, agent }) => agent && pubkey === person);
+  const isAgent = (person: string) => people.some(({ pubkey, agent }) => agent && pubkey === person);
   const { person, who, heading, lines } = cardWords(assignment, me, (key) =>
     isAgent(key) ? `${nameOf(key)}, an agent,` : nameOf(key),
   );
-  const press = (action: CardAction) => (action.note ? setChosen(action.label) : props.run(action, ''));
+  const press = (action: CardAction) => (action.note ? setChosen(action.label) : run(action, ''));
   const menu = actions.filter(({ isDue }) => !isDue);
   return (
     <li id={`task-${assignment.id}`} class="task" tabIndex={-1}>
@@ -63,8 +63,18 @@ export function TaskCard(props: TaskCardProps) {
           {line}
         </p>
       ))}
-      {props.problem && <p class="hint">{props.problem}</p>}
-      {shown && <ActionForm key={shown.label} action={shown} {...props} />}
+      {problem && <p class="hint">{problem}</p>}
+      {shown && (
+        <ActionForm
+          key={shown.label}
+          id={`note-${assignment.id}`}
+          action={shown}
+          people={people}
+          isBusy={isBusy}
+          notes={notes}
+          run={run}
+        />
+      )}
       {actions
         .filter((action) => action.isDue && action !== shown)
         .map((action) => (
@@ -75,8 +85,8 @@ export function TaskCard(props: TaskCardProps) {
       {leftNotes.map((label) => (
         <div key={label} class="field">
           <span class="label">{label} — unsent note from an earlier step</span>
-          <p dir="auto">{noteOf(label)}</p>
-          <button class="link-button" type="button" onClick={() => props.discard(label)}>
+          <p dir="auto">{notes.read(label)}</p>
+          <button class="link-button" type="button" onClick={() => notes.discard(label)}>
             Discard unsent note
           </button>
         </div>
@@ -86,21 +96,19 @@ export function TaskCard(props: TaskCardProps) {
   );
 }
 
-function ActionForm({
-  action,
-  assignment,
-  people,
-  isBusy,
-  noteOf,
-  write,
-  run,
-}: TaskCardProps & { action: CardAction }) {
+type ActionFormProps = Pick<TaskCardProps, 'people' | 'notes' | 'run'> & {
+  /** The id of the text field. */
+  readonly id: string;
+  readonly action: CardAction;
+  readonly isBusy: boolean;
+};
+
+function ActionForm({ id, action, people, isBusy, notes, run }: ActionFormProps) {
   const { label, note, isPrimary } = action;
   const [isMissing, setMissing] = useState(false);
-  const id = `note-${assignment.id}`;
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
-    const text = noteOf(label);
+    const text = notes.read(label);
     setMissing(note !== undefined && text.trim() === '');
     if (note === undefined || text.trim()) run(action, text);
     else (event.currentTarget as HTMLElement).querySelector<HTMLElement>(`#${id}`)?.focus();
@@ -110,18 +118,18 @@ function ActionForm({
     'aria-label': note,
     'aria-invalid': isMissing,
     onInput: ({ currentTarget }: { readonly currentTarget: HTMLSelectElement | HTMLTextAreaElement }) =>
-      write(label, currentTarget.value),
+      notes.write(label, currentTarget.value),
   };
   return (
     <form class="field" noValidate onSubmit={submit}>
       {note === CHOOSE_OWNER && (
-        <select {...field} value={noteOf(label)}>
+        <select {...field} value={notes.read(label)}>
           <option value="">Choose an owner</option>
           <People people={people} />
         </select>
       )}
       {note && note !== CHOOSE_OWNER && (
-        <textarea {...field} placeholder={note} maxLength={2000} rows={2} ref={draft(noteOf(label))} />
+        <textarea {...field} placeholder={note} maxLength={2000} rows={2} ref={draft(notes.read(label))} />
       )}
       {isMissing && (
         <p class="hint" role="alert">
@@ -142,7 +150,7 @@ export const People = ({ people }: { readonly people: readonly TaskPerson[] }) =
     </option>
   ));
 
-const History = ({ assignment, nameOf }: Pick<TaskCardProps, 'assignment' | 'nameOf'>) => (
+const History = ({ assignment, nameOf }: Pick<TaskCardProps, 'nameOf'> & { readonly assignment: Assignment }) => (
   <div class="hint">
     <p dir="auto">Acceptance: {criteriaForPeople(assignment.criteria)}</p>
     <p>

@@ -1,12 +1,19 @@
 import type { Person } from '../account/person.ts';
 import { EMPTY_DRAFT, hasWords, type TaskDraft } from './offers.ts';
 
-/** What somebody has written about the tasks of a room and not shared. It stays with them until the window closes. */
+/** Texts about a room's tasks that the person has not shared. They stay until the window closes. */
 export type RoomDrafts = {
   task: TaskDraft;
-  /** By task and by what they were written for. */
+  /** Texts for the actions of tasks, by `noteKey`. */
   readonly notes: Map<string, string>;
 };
+
+/** `label` is that of the action for which the note is. */
+export const noteKey = (task: string, label: string): string => `${task} ${label}`;
+
+/** The actions of a task for which there are notes. */
+export const labelsOfNotes = ({ notes }: RoomDrafts, task: string): readonly string[] =>
+  [...notes.keys()].filter((key) => key.startsWith(`${task} `)).map((key) => key.slice(task.length + 1));
 
 const kept = new WeakMap<Person, Map<string, RoomDrafts>>();
 

@@ -7,14 +7,14 @@ export type NewTaskProps = {
   readonly people: readonly TaskPerson[];
   readonly isBusy: boolean;
   change(change: Partial<TaskDraft>): void;
-  /** Complete, or the first field that is not. */
+  /** Shares the task. `missing` is the first required field that is empty, or null. */
   share(missing: HTMLElement | null): void;
   discard(): void;
 };
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
-/** The form with which somebody is given a task. */
+/** The form by which the person gives a task to a member or an agent. */
 export function NewTask({ task, people, isBusy, change, share, discard }: NewTaskProps) {
   const { source, objective, criteria, inputs } = task;
   const owner = people.find(({ pubkey }) => pubkey === task.owner);

@@ -35,7 +35,7 @@ function openPanel(assignments: readonly Assignment[] = [], quiet = false) {
   return {
     panel,
     submit,
-    /** What is signed stays on this device. */
+    /** Steps that the person signs stay on this device. */
     keeps(outcome: () => Promise<null>) {
       submit.mockImplementation(async ({ operation, request }) => {
         const step = { v: 1, assignment: request, request, previous: null, operation } as const;
@@ -54,7 +54,7 @@ function openPanel(assignments: readonly Assignment[] = [], quiet = false) {
 const objective = () => page.getByLabelText('What needs doing?');
 const share = () => page.getByRole('button', { name: 'Share assignment with this room' });
 
-test('a draft gives way to no other, and is gone only once it was shared as it stands', async () => {
+test('no offer replaces a draft, and a draft goes only once the person has shared it as it stands', async () => {
   const { panel, submit } = openPanel();
   panel.newTask();
   await objective().fill('Sow the beans');
@@ -78,7 +78,7 @@ const notYet = () => new Promise<null>(() => {});
 test.each([
   ['did not leave', false, noRelay, 'No relay could be reached'],
   ['leaves a quiet room later', true, notYet, 'It leaves within some minutes'],
-])('a task that %s is not there to be shared once more: it goes out by itself', async (_, isQuiet, outcome, says) => {
+])('a task that %s is no longer in the form, because it goes out by itself', async (_, isQuiet, outcome, says) => {
   const { panel, keeps } = openPanel([], isQuiet);
   keeps(outcome);
   panel.newTask();
@@ -92,7 +92,7 @@ test.each([
   await expect.element(objective()).toHaveValue('');
 });
 
-test('words for a step that has passed stay until the person discards them', async () => {
+test('a note for a step that the task has passed stays until the person discards it', async () => {
   const task = {
     id: 'e'.repeat(64),
     creator: BEN,

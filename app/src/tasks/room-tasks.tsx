@@ -15,13 +15,13 @@ import type { AgentHosts } from '../room/control/agent-hosts.ts';
 import type { TaskPerson } from './offers.ts';
 import type { TaskPanel } from './panel.tsx';
 
-/** What people and agents of a room do for each other. */
+/** The tasks that members and agents of a room give each other. */
 export type RoomTasks = {
-  /** Null until it has been opened, and where another window has it. */
+  /** Null until the log is open, and while another window has it. */
   readonly log: AssignmentLog | null;
   /** Rejects with the sentence to show. */
   open(): Promise<AssignmentLog>;
-  /** All, those that need the person, or one by its id. */
+  /** Shows all tasks, those that need the person (`due`), or one by its id. */
   show(which?: string): void;
   newTask(): void;
   offerMessage(source: MessageSource, summarise: boolean): void;
@@ -30,7 +30,7 @@ export type RoomTasks = {
 };
 
 export type RoomTasksNeeds = {
-  /** Above the conversation: says what needs the person. */
+  /** The line above the conversation that says how many tasks need the person. */
   readonly element: HTMLElement;
   readonly hosts: Pick<AgentHosts, 'catalogues' | 'onChange'>;
   readonly blocked: BlockList;
@@ -55,7 +55,7 @@ export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: Roo
         const needs = { account: person.account, store: person.records, clock: page.clock };
         log = openAssignmentLog({
           channel: session.dataChannel(ASSIGNMENTS_CHANNEL),
-          // it goes with the room: see `createRoomForgetting`
+          // `createRoomForgetting` removes these records with the room
           records: roomCollection(page.largeRecords, 'tasks', roomId, participant),
           participant,
           device,
@@ -109,7 +109,7 @@ export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: Roo
     }
   }
 
-  // what the room opened for comes first
+  // the messages that the person opened the room for come first
   const begin = async () => {
     await session.chat.firstAnswer;
     if (room.current() && !transport.ownRelay) await open();

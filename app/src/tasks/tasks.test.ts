@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
+import type { AssignmentsView, UnsentStep } from '../../../lib/assignments/settle-send.ts';
 import { isAssignmentOperation } from '../../../lib/assignments/step.ts';
 import type { Assignment, AssignmentStatus } from '../../../lib/assignments/transitions.ts';
 import { cardActions } from './card-actions.ts';
 import { cardWords } from './card-words.ts';
 import { columnOf, workspaceDecision } from './everywhere/decisions.ts';
+import { noteKey } from './kept-drafts.ts';
 import { criteriaForPeople, criteriaLeft, EMPTY_DRAFT, offerMessage, offerTo, toOperation } from './offers.ts';
+import { AT_FIRST, panelModel } from './panel-model.ts';
 
 const [ANN, BEN, ROBIN] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 const summary = {
@@ -39,7 +42,7 @@ const assignment = (status: AssignmentStatus, more: Partial<Assignment> = {}): A
   ...more,
 });
 
-test('a task about a message says to agents where it is, and to people only what counts', () => {
+test('a task about a message tells agents where to find it, and shows people only the criteria', () => {
   const source = { id: 'm1', participant: BEN, channel: 'chat', author: 'Ben', text: 'My notes are long' };
   const draft = offerMessage(source, true, people);
   expect(draft).toMatchObject({ owner: ROBIN, criteria: 'Return the key points, decisions and next steps.' });
@@ -56,7 +59,7 @@ test('a task about a message says to agents where it is, and to people only what
   expect(isAssignmentOperation(toOperation(longest, people))).toBe(true);
 });
 
-test('an action goes along with what was said for it, while the agent offers it', () => {
+test('a shared task carries the chosen action and its inputs while the agent offers that', () => {
   expect(offerTo(ROBIN, 'gone', people)).toBeNull();
   const draft = { ...EMPTY_DRAFT, ...offerTo(ROBIN, 'summary', people), objective: 'Write', criteria: 'One page' };
   const inputs = { reader: 'Clara', other: 'x' };
@@ -64,7 +67,7 @@ test('an action goes along with what was said for it, while the agent offers it'
   expect(toOperation({ ...draft, owner: BEN }, people).action).toBeUndefined();
 });
 
-test('each sees what they can do, and what waits for them', () => {
+test('creator and owner each see the actions and decisions that wait for them', () => {
   const rows: readonly [AssignmentStatus, string, string, string | null, string | null, string | null][] = [
     ['offered', '', 'Start work', null, 'Choose whether to start this work', 'Queued'],
     ['running', '', 'Submit for review, Ask a question', null, null, 'In progress'],
@@ -93,7 +96,7 @@ test('each sees what they can do, and what waits for them', () => {
   expect(cardActions(assignment('offered'), { pubkey: BEN, agent: true }, people, () => '')).toEqual([]);
 });
 
-test('a card says first what is asked, and nothing twice', () => {
+test('a card begins with the question, and repeats nothing', () => {
   expect(cardWords(assignment('blocked'), ANN, nameOf)).toEqual({
     person: BEN,
     who: 'Ben asks',
@@ -106,4 +109,53 @@ test('a card says first what is asked, and nothing twice', () => {
     who: 'Ann asks you',
     lines: [],
   });
+});
+
+const nothingUnsent: AssignmentsView = { isReady: true, assignments: [], incomplete: [], unsent: [], error: null };
+const unsentStepOf = (id: string) => ({ step: { assignment: id } }) as UnsentStep;
+
+function panelOf(log: Partial<AssignmentsView>, more: Partial<Parameters<typeof panelModel>[0]> = {}) {
+  const drafts = { task: EMPTY_DRAFT, notes: new Map<string, string>() };
+  const sources = { state: AT_FIRST, log: { ...nothingUnsent, ...log }, drafts, people, me: ANN, isQuiet: false };
+  return panelModel({ ...sources, newId: () => 'executor-0000000002', ...more });
+}
+
+test('the list begins with the tasks that wait for the person, and can show them alone', () => {
+  const assignments = [assignment('running', { id: '1' }), assignment('review', { id: '2' })];
+  const ids = (isOnlyDue: boolean) =>
+    panelOf({ assignments }, { state: { ...AT_FIRST, isOnlyDue } }).list?.cards.map((card) => card.assignment.id);
+  expect([ids(false), ids(true)]).toEqual([['2', '1'], ['2']]);
+});
+
+test('a task cannot be acted on while a step of it is missing or unsent, and the others can', () => {
+  const assignments = ['1', '2', '3'].map((id) => assignment('review', { id }));
+  const notes = new Map([
+    [noteKey('3', 'Send answer'), 'Two fingers'],
+    [noteKey('3', 'Request changes'), 'One row more'],
+  ]);
+  const log = { assignments, incomplete: ['1'], unsent: [unsentStepOf('2')] };
+  const { list } = panelOf(log, { drafts: { task: EMPTY_DRAFT, notes } });
+  expect(list?.cards.map(({ isBusy, leftNotes }) => [isBusy, leftNotes])).toEqual([
+    [true, []],
+    [true, []],
+    [false, ['Send answer']],
+  ]);
+});
+
+test.each<[string, Partial<AssignmentsView>, string, boolean, string, boolean]>([
+  ['the answer to a press comes first', { error: 'Full disk' }, 'Saved', false, 'Saved', false],
+  [
+    'a failure of the log stands before what waits',
+    { error: 'Full disk', unsent: [unsentStepOf('1')] },
+    '',
+    false,
+    'Full disk',
+    true,
+  ],
+  ['what waits can be sent again', { unsent: [unsentStepOf('1')] }, '', false, 'An update is awaiting delivery', true],
+  ['a quiet room sends it by itself', { unsent: [unsentStepOf('1')] }, '', true, 'Saved on this device', false],
+  ['the history is still read', { isReady: false }, '', false, 'Loading', false],
+])('status line: %s', (_, log, said, isQuiet, begins, canRetry) => {
+  const model = panelOf(log, { state: { ...AT_FIRST, said }, isQuiet });
+  expect([model.status.startsWith(begins), model.canRetry]).toEqual([true, canRetry]);
 });

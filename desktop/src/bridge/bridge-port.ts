@@ -1,6 +1,6 @@
 import type { Off } from '../shell/shell.ts';
 
-/** What the shell puts into a page's preload script: channels to the desktop process, and the switches of this window. */
+/** The shell gives this to a page's preload script: channels to the desktop process, and the switches of this window. */
 export interface BridgePort {
   readonly platform: string;
   readonly switches: readonly string[];

@@ -42,7 +42,7 @@ function createNeeds(others: Partial<ChannelNeeds> = {}) {
   return { log, needs: service<ChannelNeeds>('program', program) };
 }
 
-/** Channel, who may use it, what others are told, arguments, the answer, and what it made happen. */
+/** Each channel with the frames that may use it, the answer that others get, arguments, their answer, and the calls that follow. */
 const CHANNELS: [string, 'frame' | 'page', unknown, unknown[], unknown, string[]][] = [
   ['area-arm', 'frame', false, [], true, ['area.arm true']],
   ['area-state', 'frame', null, [], 'area.state', ['area.state']],

@@ -36,7 +36,7 @@ export type ChannelNeeds = {
 };
 
 type Test = (from: Sender) => boolean;
-/** Gives undefined, too, for arguments that make no sense. */
+/** Gives undefined also for invalid arguments. */
 type Handler = (...args: readonly unknown[]) => unknown;
 type Channel = { readonly test: Test; readonly handler: Handler; readonly neutral?: unknown };
 
@@ -148,7 +148,7 @@ export function createChannels(needs: ChannelNeeds) {
   };
 }
 
-/** What the page is shown of the call relay, here and as an event after each change. */
+/** The call relay's state as the page gets it, here and as an event after each change. */
 export const relayView = (hosting: Pick<RelayHosting, 'state' | 'pairing'>): RelayView => ({
   state: hosting.state(),
   pairing: hosting.pairing() ?? null,

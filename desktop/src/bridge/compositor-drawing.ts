@@ -12,7 +12,7 @@ export interface CompositorDrawing {
   begin(lease: unknown, kind: unknown, trusted: () => boolean): Promise<boolean>;
   paint(lease: unknown, strokes: unknown): void;
   end(lease: unknown): Promise<void>;
-  /** Ends whatever runs, with the call it belongs to. */
+  /** Ends the drawings of a call that has ended. */
   stop(): Promise<void>;
 }
 

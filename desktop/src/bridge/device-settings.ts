@@ -1,6 +1,6 @@
 export type DeviceSettingsNeeds = {
   readonly platform: string;
-  /** What the environment says about the desktop in use, such as `ubuntu:GNOME`. */
+  /** The name of the person's desktop from the environment, such as `ubuntu:GNOME`. */
   readonly desktop: string | undefined;
   /** True once the program runs. */
   start(command: string, args: readonly string[]): Promise<boolean>;

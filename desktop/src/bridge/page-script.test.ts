@@ -40,7 +40,7 @@ function createPort(...switches: string[]) {
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-test('the page gets 50 members in their order, and cannot change them', async () => {
+test('the page gets an object of 50 members, which it cannot change', async () => {
   const page = {};
   vi.stubGlobal('window', page);
   vi.stubGlobal('bridgePort', createPort().port);

@@ -8,7 +8,7 @@ const choose = async (env: HostingNeeds['env'], packaged = false) => {
   return make?.(() => {}).state();
 };
 
-test('a relay is offered only where there is a node program, and nobody has turned that off', async () => {
+test('a relay is offered only on a computer with a node program, unless the environment turns that off', async () => {
   const env = { QUENDLE_DESKTOP_WIRREL_NODE: '/wirrel-node' };
   expect(await choose({})).toBeUndefined();
   expect(await choose(env)).toMatchObject({ available: true, status: 'off' });
@@ -21,12 +21,12 @@ test.each([
   [' S7x:double-nat ', { status: 'cannot-host', reason: 'double-nat', wanted: false }],
   ['S13', { status: 'off', startOnOpen: true }],
   ['S9', { error: { code: 'ERR_DAILY_LIMIT', message: 'Preview' }, today: 5_000_000_000 }],
-])('whoever works on the pages can see the state %s', async (preview, state) => {
+])('a developer can have the pages show the state %s', async (preview, state) => {
   const env = { QUENDLE_DESKTOP_RELAY_PREVIEW: preview, QUENDLE_DESKTOP_RELAY_PREVIEW_CHECK: 'inbound' };
   expect(await choose(env)).toMatchObject({ available: true, preview: { check: 'inbound' }, ...state });
   expect(await choose(env, true)).toBeUndefined();
 });
 
-test.each(['S7:double-nat:1', 'S7:NAT', 'S99', 'toString', ''])('there is no state %j to see', async (preview) => {
+test.each(['S7:double-nat:1', 'S7:NAT', 'S99', 'toString', ''])('there is no page state %j', async (preview) => {
   expect(await choose({ QUENDLE_DESKTOP_RELAY_PREVIEW: preview })).toBeUndefined();
 });

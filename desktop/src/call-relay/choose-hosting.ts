@@ -7,7 +7,7 @@ export type HostingNeeds = {
   readonly env: Readonly<Record<string, string | undefined>>;
   readonly packaged: boolean;
   readonly files: ProgramFiles;
-  /** Holds what other programs open, and the node program. */
+  /** The folder with the node program, and the files that other programs open. */
   readonly folder: string;
   readonly profile: string;
   readonly keys: KeyStorage;
@@ -15,7 +15,7 @@ export type HostingNeeds = {
 
 type MakeHosting = (changed: () => void) => RelayHosting;
 
-/** Undefined where this computer cannot host a call relay: then nobody is offered one, and nothing of it is loaded. */
+/** Undefined where this computer cannot host a call relay. The person is offered none then, and its code is not loaded. */
 export async function chooseHosting(needs: HostingNeeds): Promise<MakeHosting | undefined> {
   const { env, packaged, files, folder, profile, keys } = needs;
   if (!packaged && env.QUENDLE_DESKTOP_RELAY_PREVIEW) {

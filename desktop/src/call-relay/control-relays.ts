@@ -1,13 +1,13 @@
 import { isIP } from 'node:net';
 import { RelayError } from './relay-error.ts';
 
-/** As many as the node program takes. */
+/** The node program takes no more control relays. */
 export const MOST_CONTROL_RELAYS = 4;
 const LONGEST_URL = 512;
 const LONGEST_NAME = 253;
 const DOMAIN_NAME = /^(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 
-/** The relays over which others reach the node, normalised. Throws unless it can use each of them. */
+/** The Nostr relays over which members reach the node, normalised. Throws unless the node can use each of them. */
 export function controlRelayList(urls: readonly unknown[]): readonly string[] {
   const relays = urls.map(readControlRelay).filter((url) => url !== null);
   const isRight = relays.length === urls.length && new Set(relays).size === urls.length;
@@ -15,7 +15,7 @@ export function controlRelayList(urls: readonly unknown[]): readonly string[] {
   return relays;
 }
 
-/** Those of an account's relays that the node can use, as many as it takes. */
+/** Picks those of an account's relays that the node can use, as many as it takes. */
 export function pickControlRelays(urls: readonly string[]): readonly string[] {
   const relays = new Set(urls.map(readControlRelay).filter((url) => url !== null));
   return [...relays].slice(0, MOST_CONTROL_RELAYS);

@@ -6,11 +6,11 @@ import { DEFAULT_SETTINGS, localDay, type RelayHostSettings, type RelaySettingsS
 export const DAILY_LIMIT_BYTES = 5_000_000_000;
 const SAVE_EVERY_MS = 30_000;
 
-/** What the hosted relay has passed on today, and whether it starts with the program: kept from run to run. */
+/** Counts the hosted relay's traffic of today, and knows whether it starts with the program. Both are kept from run to run. */
 export interface DailyUse {
   load(): Promise<void>;
   startsOnOpen(): boolean;
-  /** False when the choice could not be kept; then it is as before. */
+  /** False when the choice could not be stored. It stays as before then. */
   setStartOnOpen(on: boolean): Promise<boolean>;
   today(): number;
   isUsedUp(): boolean;
@@ -40,7 +40,7 @@ export function createDailyUse({ settings, clock }: DailyUseNeeds): DailyUse {
   const today = () => (kept.day === day() ? kept.dayBytes : 0);
   const isUsedUp = () => today() >= DAILY_LIMIT_BYTES;
 
-  /** One after the other, so that an earlier state never takes the place of a later one. */
+  /** Writes one state after the other, so that an earlier one never replaces a later one. */
   function save(choice: Partial<RelayHostSettings> = {}): Promise<boolean> {
     savedAt = clock.steadyMs();
     saving = saving.then(async () => {
@@ -79,7 +79,7 @@ export function createDailyUse({ settings, clock }: DailyUseNeeds): DailyUse {
   };
 }
 
-/** A moment after the next midnight where the computer is. */
+/** Milliseconds until just after the computer's next midnight. */
 export function untilTomorrow(milliseconds: number): number {
   const tomorrow = new Date(milliseconds);
   tomorrow.setHours(24, 0, 1, 0);

@@ -15,7 +15,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(profile, { recursive: true }));
 
-/** Turns each text around. */
+/** A keyring that seals a text by turning it around. */
 function createKeyring() {
   const turned = (text: string) => [...text].reverse().join('');
   let isThere = true;
@@ -50,7 +50,7 @@ test('an identity is kept sealed, for its owner alone, until it is removed', asy
   expect(await readdir(folder)).toEqual([]);
 });
 
-test('without a keyring nothing is written, and what is there cannot be read', async () => {
+test('without a keyring no identity is written, and a written one cannot be read', async () => {
   const { keys, vanish } = createKeyring();
   const store = createRelayIdentity({ folder: profile, keys });
   await store.create(ANN, RELAYS);

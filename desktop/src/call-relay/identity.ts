@@ -9,45 +9,45 @@ import { controlRelayList } from './control-relays.ts';
 import { RelayError } from './relay-error.ts';
 
 /**
- * What makes the hosted relay the same one at each start. Its address follows from the TURN secret and the control relays,
- * and rooms remember that address.
+ * The keys and relays by which the hosted relay stays the same from start to start. Its address follows from the TURN secret and
+ * the control relays, and rooms remember that address.
  */
 type SavedIdentity = {
   readonly v: 1;
   readonly turnSecret: string;
-  /** With it this program speaks to the node as its owner. */
+  /** The secret key with which this program speaks to the node as its owner. */
   readonly pairingSecret: string;
   readonly participant: string;
   readonly controlRelays: readonly string[];
   readonly listenPort: number;
 };
-/** By the public key of the pairing secret the node knows its owner. */
+/** The identity with the public key of the pairing secret, by which the node knows its owner. */
 export type RelayIdentity = SavedIdentity & { readonly pairingPublicKey: string };
 
 export interface RelayIdentityStore {
-  /** Null when none was ever made. Throws when there is one that cannot be read. */
+  /** Null when there is no identity yet. Throws when there is one that cannot be read. */
   load(): Promise<RelayIdentity | null>;
   create(participant: string, controlRelays: readonly string[]): Promise<RelayIdentity>;
-  /** Forgets the identity, and whom the node knows. */
+  /** Removes the identity, and the node's own file with the devices that it knows. */
   remove(): Promise<void>;
-  /** Where the node keeps what it has to remember. */
+  /** The file in which the node keeps its own state. */
   readonly stateFile: string;
 }
 
 type RelayIdentityNeeds = { readonly folder: string; readonly keys: KeyStorage };
 
-/** Clear of other services, and of the ports from 49152 on, among which the node takes its own. */
+/** Other services seldom use these ports, and the node takes its own from 49152 on. */
 const FIRST_PORT = 20_000;
 const LAST_PORT = 39_999;
 const LARGEST_FILE = 16_384;
-/** Loaded with the first relay: every start of the program would wait for it. */
+/** The keys' code is loaded with the first relay, or every start of the program would wait for it. */
 const loadKeys = () => import('../../../lib/crypto/nostr-keys.ts');
 const FIELDS = ['v', 'turnSecret', 'pairingSecret', 'participant', 'controlRelays', 'listenPort'];
 
 export function createRelayIdentity({ folder, keys }: RelayIdentityNeeds): RelayIdentityStore {
   const file = join(folder, 'identity.bin');
   const stateFile = join(folder, 'node-state.json');
-  /** Somebody may stop the relay and start it again before its first identity is written. */
+  /** The person may stop the relay and start it again before its first identity is written. */
   let writing: Promise<unknown> | undefined;
 
   async function requireKeys(): Promise<void> {
@@ -89,7 +89,7 @@ export function createRelayIdentity({ folder, keys }: RelayIdentityNeeds): Relay
     },
     create(participant, controlRelays) {
       const made = make(participant, controlRelays);
-      writing = made.catch(() => {}); // whoever asked for it hears of that
+      writing = made.catch(() => {}); // the caller of `create` hears of a failure
       return made;
     },
     async remove() {

@@ -30,7 +30,7 @@ const prefixOf = (address: string, bits: number) =>
 export const isHostAddress = (value: unknown): value is string =>
   typeof value === 'string' && isIPv4(value) && !liesIn(value, NO_HOSTS);
 
-/** One that only its own network, a VPN or an internet provider knows. */
+/** An address that only its own network, a VPN or an internet provider knows. */
 export const isPrivateAddress = (value: unknown): value is string => isHostAddress(value) && liesIn(value, PRIVATE);
 
 export const isPublicAddress = (value: unknown): value is string =>

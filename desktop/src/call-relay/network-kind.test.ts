@@ -21,7 +21,7 @@ test('a VPN whose gateway does not answer forwards no ports', async () => {
   expect(await classifyNetwork('10.2.0.2', async () => null, table('tun0', '10.2.0.2'))).toEqual({ kind: 'vpn' });
 });
 
-/** Answers each question with the next datagrams. */
+/** A gateway that answers each question with the next datagrams of the list. */
 async function createGateway(...answers: readonly (readonly string[])[]) {
   const gateway = createSocket('udp4').bind(0, '127.0.0.1');
   const questions: string[] = [];

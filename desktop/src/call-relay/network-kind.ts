@@ -4,18 +4,18 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import { isPrivateAddress, isPublicAddress } from './ipv4.ts';
 import { ADDRESS_REPLY_BYTES, addressRequest, NAT_PMP_PORT, readAddressReply } from './port-mapping/packets.ts';
 
-/** How others can reach a relay on this computer. */
+/** How other members can reach a relay on this computer. */
 export type NetworkKind =
-  /** Through the router of its network. */
+  /** Members reach the relay through the router of its network. */
   | { readonly kind: 'direct' }
-  /** Through a VPN that forwards ports. */
+  /** Members reach the relay through a VPN that forwards ports. */
   | { readonly kind: 'vpn-forwarding'; readonly gateway: string; readonly publicAddress: string }
-  /** Not at all: a VPN is in the way. */
+  /** Members cannot reach the relay, because a VPN is in the way. */
   | { readonly kind: 'vpn' };
 
 type Interfaces = Readonly<Record<string, readonly { readonly address: string }[] | undefined>>;
 
-/** The node program tells a tunnel by the same names. */
+/** Names of network interfaces that belong to tunnels. The node program has the same list. */
 const TUNNELS = ['utun', 'ipsec', 'ppp', 'tun', 'wg', 'tap'];
 const ANSWERS_WITHIN_MS = 1000;
 const TRIES = 2;
@@ -32,7 +32,7 @@ export async function classifyNetwork(
   return gateway && publicAddress ? { kind: 'vpn-forwarding', gateway, publicAddress } : { kind: 'vpn' };
 }
 
-/** Beside a public address, such as a modem has that dials by itself, the first one is a stranger's. */
+/** Null for a public address, such as a modem has that dials by itself: its neighbour belongs to another customer. */
 function likelyGateway(bind: string): string | null {
   const gateway = bind.replace(/\d+$/, '1');
   return isPrivateAddress(bind) && gateway !== bind ? gateway : null;
@@ -78,6 +78,6 @@ function readPublicAddress(reply: Uint8Array): string | null {
     const { externalAddress } = readAddressReply(reply.subarray(0, ADDRESS_REPLY_BYTES));
     return isPublicAddress(externalAddress) ? externalAddress : null;
   } catch {
-    return null; // it refuses
+    return null; // the gateway refuses
   }
 }

@@ -23,7 +23,7 @@ export type PortmapReason = keyof typeof CANNOT_HOST_TEXT;
 
 export type UseCounts = {
   readonly allocations: number;
-  /** Since the run began. */
+  /** All bytes since the run began. */
   readonly bytesRelayed: number;
   readonly lastAllocation: number | null;
 };
@@ -37,7 +37,7 @@ export type RouterMapping = {
 
 type Addresses = { readonly urls: readonly string[]; readonly allocationPorts: number };
 
-/** What the node program says on its standard output, a line for each. */
+/** The messages that the node program writes to its standard output, one a line. */
 export type NodeStatusLine =
   | ({ readonly event: 'ready'; readonly endpoint: string; readonly pairing: string } & Addresses)
   | ({ readonly event: 'urls' } & Addresses)
@@ -53,7 +53,7 @@ const MOST_PORT_PAIRS = 64;
 const TURN_URL = /^turn:([\d.]{7,15}):(\d{1,5})\?transport=(?:udp|tcp)$/;
 const PAIRING = /^[\w-]{43}$/;
 
-/** Null for whatever this program does not know or need. */
+/** Null for a line that this program does not know or need. */
 export function readStatusLine(text: string): NodeStatusLine | null {
   const line = parseJson(text);
   if (!isRecord(line) || line.v !== 1) return null;
@@ -121,7 +121,7 @@ function isTurnUrl(value: unknown): boolean {
   return isIPv4(host) && isPort(Number(port));
 }
 
-/** Ports below belong to the system. */
+/** Whether the value is a port. Those below 1024 belong to the system, so they do not count. */
 export const isPort = (value: unknown): value is number => isWholeNumber(value) && value >= 1024 && value <= 65_535;
 
 const isCount = (value: unknown): value is number => isWholeNumber(value) && value >= 0;
@@ -132,7 +132,7 @@ const isReason = (value: unknown): value is PortmapReason =>
 const isOneOf = <T extends string>(list: readonly T[], value: unknown): value is T =>
   list.some((each) => each === value);
 
-/** Cuts what the node program writes into lines. One that is too long is dropped whole. */
+/** Cuts the node program's output into lines. A line that is too long is dropped whole. */
 export function createLineCutter(take: (line: string) => void): (text: string) => void {
   let line = '';
   let isTooLong = false;

@@ -7,13 +7,13 @@ import type { ProgramFiles } from '../program-files.ts';
 
 type Computer = { readonly platform: string; readonly arch: string };
 
-/** Where the node program is, if this computer has one at all. */
+/** Finds the node program of this computer. */
 export interface NodeProgram {
-  /** Its path. Throws when it is missing, or is not the one that belongs to this program. */
+  /** Gives the node program's path. Throws when it is missing, or is another one than this program was packaged with. */
   find(): Promise<string>;
 }
 
-/** Which node program belongs to this version of the program. Written when it is packaged. */
+/** The file that names the node program of this version by its digest. It is written when Quendle is packaged. */
 const MANIFEST = 'wirrel-manifest.json';
 
 const keyOf = ({ platform, arch }: Computer) => `${platform}-${arch}`;
@@ -21,8 +21,8 @@ const fileIn = (folder: string, platform: string) =>
   join(folder, 'wirrel', platform === 'win32' ? 'wirrel-node.exe' : 'wirrel-node');
 
 /**
- * Of an installed program: in a file of its own beside it, which somebody else may have replaced. Null when this version
- * has none for the computer.
+ * The node program of an installed Quendle. Another program may have replaced its file, so the digest is checked. Null when this
+ * version has no node for the computer.
  */
 export async function packagedNode(
   files: ProgramFiles,
@@ -51,7 +51,7 @@ function readDigest(manifest: string, key: string): string | null {
   return isHexKey(digest) ? digest : null;
 }
 
-/** Of a program that was built to try it: the one that the environment names, else one that lies beside it. */
+/** The node program of a development build: the one that the environment names, else one that lies beside the build. */
 export async function triedNode(
   named: string | undefined,
   folder: string,

@@ -2,7 +2,7 @@ import type { RelayHostState } from '../../../lib/desktop-bridge.ts';
 import { DAILY_LIMIT_BYTES } from './daily-use.ts';
 import type { RelayHosting } from './relay-hosting.ts';
 
-/** Shows one state of a hosted relay and runs nothing, for whoever works on the pages about it. */
+/** A state of the hosted relay that developers can have the pages show, while no relay runs. */
 export type RelayPreview = { readonly id: string; readonly reason: string; readonly check?: string };
 
 type Environment = Readonly<Record<string, string | undefined>>;
@@ -35,7 +35,7 @@ const failed = (code: string, more: Shown = {}): Shown => ({
   ...more,
 });
 
-/** By the names that the plan of the pages gives them. */
+/** The states by their codes in `app/src/call-relay-node/hosted/status.ts`. */
 const STATES: Readonly<Record<string, (reason: string) => Shown>> = {
   S1: () => ({ status: 'off' }),
   S13: () => ({ status: 'off', startOnOpen: true }),

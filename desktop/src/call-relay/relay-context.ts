@@ -4,7 +4,7 @@ import type { RelayContext } from '../../../lib/desktop-bridge.ts';
 const LONGEST_URL = 512;
 const MOST_RELAYS = 32;
 
-/** What the page says about the account on screen. Null when that is nothing. */
+/** Reads what the page tells about the account on screen. Null when that is no record. */
 export function sanitiseRelayContext(value: unknown): RelayContext | null {
   if (!isRecord(value)) return null;
   const { participant, relays, handPaired } = value;

@@ -1,6 +1,6 @@
 import { logFailure } from '../log-failure.ts';
 
-/** What can go wrong with the call relay, in the words that the page shows. */
+/** The failures of the call relay, in the words that the page shows. */
 const MESSAGES = {
   ERR_NO_ACCOUNT: 'Open Quendle with an account before turning on the call relay.',
   ERR_HAND_PAIRED:
@@ -37,7 +37,7 @@ export class RelayError extends Error {
   }
 }
 
-/** Also for errors of the system, such as a full disk. */
+/** Gives an error its code. Errors of the system, such as a full disk, have one already. */
 export function withCode(error: unknown): { readonly code: string; readonly message: string } {
   if (error instanceof Error && 'code' in error && typeof error.code === 'string') {
     return { code: error.code, message: error.message };

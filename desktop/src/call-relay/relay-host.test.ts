@@ -29,7 +29,7 @@ function createNode({ options, clock, changed }: RelayRunNeeds) {
   });
   const node = {
     options,
-    /** It ends at once when it is asked to. */
+    /** The node ends at once when it is asked to. */
     isObedient: true,
     exits: () => end(),
     isReady(bytesRelayed = 0) {
@@ -70,9 +70,9 @@ function createComputer(saved: Partial<RelayHostSettings> = {}) {
     nodes,
     address: '192.168.1.20' as string | null,
     network: { kind: 'direct' } as NetworkKind,
-    /** Asks the person something before it opens. */
+    /** The keyring asks the person before it opens. */
     keyring: Promise.resolve(),
-    /** Takes its time to say whether it forwards ports. */
+    /** The gateway takes its time to say whether it forwards ports. */
     gateway: Promise.resolve(),
     keys: KEYS as RelayIdentity | null,
     isDiskFull: false,
@@ -269,7 +269,7 @@ test('the relay follows its computer to another network, also while it starts', 
     await clock.pass(15 * SECOND);
     return nodes.map(({ options }) => options.bind);
   };
-  await computer.turnOn(); // and the node still sets up the router
+  await computer.turnOn(); // the node is still setting up the router
   expect(await move('10.0.0.7')).toEqual(['192.168.1.20', '10.0.0.7']);
   computer.node().isReady();
   expect(await move(null)).toHaveLength(2);

@@ -4,12 +4,26 @@ import { type Clock, every, pause } from '../../../lib/flow/clock.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { logFailure } from '../log-failure.ts';
 import { pickControlRelays } from './control-relays.ts';
-import { DAILY_LIMIT_BYTES, type DailyUse, untilTomorrow } from './daily-use.ts';
+import { DAILY_LIMIT_BYTES, type DailyUse } from './daily-use.ts';
+import {
+  afterExit,
+  afterRun,
+  type HostState,
+  hasFailedWith,
+  isUp,
+  OFF,
+  pairingOf,
+  restartsIn,
+  turnedOn,
+  whileHalting,
+  withFailure,
+} from './host-state.ts';
 import type { RelayIdentity, RelayIdentityStore } from './identity.ts';
 import type { NetworkKind } from './network-kind.ts';
 import type { NodeProgram } from './node-program.ts';
+import { createNodeSlot } from './node-slot.ts';
 import { sanitiseRelayContext } from './relay-context.ts';
-import { RelayError, type RelayErrorCode, withCode } from './relay-error.ts';
+import { RelayError, withCode } from './relay-error.ts';
 import type { RelayHosting } from './relay-hosting.ts';
 import { type RelayRunState, shownOf } from './run-state.ts';
 import type { RelayRun, RelayRunNeeds } from './supervisor.ts';
@@ -26,156 +40,109 @@ export type RelayHostNeeds = {
   changed(): void;
 };
 
-const RESTART_AFTER_CRASH_MS = 10_000;
 const LOOK_AT_NETWORK_MS = 15_000;
-/** After sleep a network may take its time. */
+/** A computer that wakes may have no network for a while. */
 const NETWORK_WITHIN_MS = 120_000;
 const TRY_NETWORK_MS = 5000;
 
 /**
- * Runs the call relay of this computer, or keeps it off. Two things decide that: whether the person wants it, which sleep,
- * a closing window and an update do not change, and whether the program holds it off for one of these.
+ * Runs the call relay of this computer, or keeps it off. `host-state.ts` has the rules for that, and this function carries them
+ * out.
  */
 export function createRelayHost(needs: RelayHostNeeds): RelayHosting {
   const { identity, use, program, clock } = needs;
-  let status: RelayRunState = { status: 'off' };
-  let wanted = false;
-  let blocked = false;
+  const node = createNodeSlot({ startRun: needs.startRun, clock, changed: followRun, exited: noteExit });
+  let state = OFF;
   let context: RelayContext = { relays: [], handPaired: false };
   let hasOpened = false;
-  /** The program holds the relay off no longer than until the node ends, which it did not do in time. */
+
+  /** Each start and each halt begins a new spell. Work of an earlier spell that still waited to start the relay ends with that. */
+  let spell = createLife();
+  let isStarting = false;
+  /** Lifts the program's hold once a node has ended that did not do so in time. */
   let resumesAtExit: (() => void) | undefined;
 
-  /** Each start and each halt begins a new one. What still waited to start the relay ends with the one before. */
-  let spell = createLife();
-  let startingIn: typeof spell | undefined;
-  let run: RelayRun | undefined;
-  /** A run that has failed or was halted. Until its exit was seen, its node holds the ports. */
-  let leaving: RelayRun | undefined;
-  let owner: RelayIdentity | undefined;
-  let via: 'vpn' | undefined;
-
-  let hasRestarted = false;
   let stopWatching: (() => void) | undefined;
-  /** Of the network to which the relay was last fitted. */
+  /** This computer's address in the network for which the relay was last started. */
   let address: string | undefined;
 
-  const isStarting = () => startingIn === spell;
-  const hasFailedWith = (code: RelayErrorCode) => status.error?.code === code;
+  function become(next: HostState): void {
+    const hasNews = next.run !== state.run;
+    state = next;
+    needs.changed();
+    const wait = hasNews ? restartsIn(state, clock.nowMs()) : null;
+    if (wait !== null) spell.onClose(clock.later(start, wait));
+    if (state.wanted) {
+      stopWatching ??= every(clock, LOOK_AT_NETWORK_MS, () => void followNetwork());
+    } else {
+      stopWatching?.();
+      stopWatching = undefined;
+    }
+  }
+
+  const fail = (error: unknown) => become(withFailure(state, withCode(error)));
 
   function newSpell() {
     void spell.close();
     spell = createLife();
+    isStarting = false;
     return spell;
   }
 
-  function show(next: RelayRunState): void {
-    status = next;
-    needs.changed();
-  }
-
-  function fail(error: unknown): void {
-    const { code, message } = withCode(error);
-    show({ status: 'failed', error: { code, message } });
-    if (hasFailedWith('ERR_DAILY_LIMIT') && wanted) startAfter(untilTomorrow(clock.nowMs()));
-  }
-
-  function startAfter(milliseconds: number): void {
-    spell.onClose(clock.later(start, milliseconds));
-  }
-
   function start(): void {
-    if (blocked || run || isStarting()) return;
-    if (wanted) stopWatching ??= every(clock, LOOK_AT_NETWORK_MS, () => void followNetwork());
+    if (state.blocked || node.isTaken || isStarting) return;
     const started = newSpell();
-    startingIn = started;
+    isStarting = true;
     void runAttempt(started, prepare)
       .catch(fail)
       .finally(() => {
-        if (startingIn === started) startingIn = undefined;
+        if (spell === started) isStarting = false;
       });
   }
 
-  async function prepare({ step }: Attempt): Promise<void> {
+  async function prepare(attempt: Attempt): Promise<void> {
+    const { step } = attempt;
     const { participant, relays, handPaired } = context;
     if (!participant) throw new RelayError('ERR_NO_ACCOUNT');
     if (handPaired) throw new RelayError('ERR_HAND_PAIRED');
     await step(use.load());
     if (use.isUsedUp()) throw new RelayError('ERR_DAILY_LIMIT');
-    show({ status: 'starting' });
+    become({ ...state, run: { status: 'starting' } });
 
-    const saved = await step(identity.load());
-    if (saved && saved.participant !== participant) throw new RelayError('ERR_OTHER_ACCOUNT');
-    const controlRelays = saved?.controlRelays ?? pickControlRelays(relays);
-    if (controlRelays.length === 0) throw new RelayError('ERR_NO_CONTROL_RELAYS');
-    const keys = saved ?? (await step(identity.create(participant, controlRelays)));
-    const executable = await step(findProgram());
-    address = undefined; // without a network now, any that comes is a new one
+    const owner = await keysOf(identity, participant, relays, attempt);
+    const executable = await step(pathOf(program));
+    address = undefined; // when there is no network now, the next one counts as new
     const bind = await step(needs.localAddress());
     address = bind;
     const network = await step(needs.classify(bind));
     if (network.kind === 'vpn') {
-      show({ status: 'cannot-host', reason: 'vpn' });
+      become({ ...state, run: { status: 'cannot-host', reason: 'vpn' } });
       return;
     }
-    if (leaving) await step(leaving.stop());
+    if (node.leaving) await step(node.leaving.stop());
 
+    const { turnSecret, pairingPublicKey, controlRelays, listenPort } = owner;
     const gateway = network.kind === 'vpn-forwarding' ? network.gateway : undefined;
-    const begun: RelayRun = needs.startRun({
-      executable,
-      options: {
-        turnSecret: keys.turnSecret,
-        pairingPublicKey: keys.pairingPublicKey,
-        stateFile: identity.stateFile,
-        controlRelays,
-        bind,
-        listenPort: keys.listenPort,
-        gateway,
-      },
-      clock,
-      changed: (next) => hear(begun, next),
-    });
-    run = begun;
-    owner = keys;
-    via = gateway ? 'vpn' : undefined;
+    const { stateFile } = identity;
+    node.start(executable, { turnSecret, pairingPublicKey, stateFile, controlRelays, bind, listenPort, gateway });
+    state = { ...state, owner, via: gateway ? 'vpn' : undefined };
     use.beginRun();
-    void begun.exit.then(() => noteExit(begun));
   }
 
-  async function findProgram(): Promise<string> {
-    try {
-      return await program.find();
-    } catch (error) {
-      logFailure('Call relay program', error);
-      throw new RelayError('ERR_HELPER');
-    }
-  }
-
-  function hear(from: RelayRun, next: RelayRunState): void {
-    if (from !== run) return;
-    if (next.counts) use.count(next.counts.bytesRelayed);
-    if (next.status === 'starting' || next.status === 'running') {
-      show(next);
+  function followRun(run: RelayRunState): void {
+    if (run.counts) use.count(run.counts.bytesRelayed);
+    if (isUp(run)) {
+      become({ ...state, run });
       if (use.isUsedUp()) void endForToday();
-      return;
+    } else {
+      node.release();
+      become(afterRun(state, run));
     }
-    leaving = run;
-    run = undefined;
-    const hasCrashed = next.error?.code === 'ERR_RELAY_EXITED' && wanted;
-    if (hasCrashed && hasRestarted) {
-      forgetWish();
-      fail(new RelayError('ERR_CRASHED_TWICE'));
-      return;
-    }
-    show(next);
-    if (!hasCrashed) return;
-    hasRestarted = true;
-    startAfter(RESTART_AFTER_CRASH_MS);
   }
 
-  function noteExit(gone: RelayRun): void {
-    if (leaving === gone) leaving = undefined;
-    if (status.status === 'stopping' || hasFailedWith('ERR_STOP_TIMEOUT')) show({ status: 'off' });
+  function noteExit(): void {
+    const next = afterExit(state);
+    if (next !== state) become(next);
     resumesAtExit?.();
   }
 
@@ -183,27 +150,15 @@ export function createRelayHost(needs: RelayHostNeeds): RelayHosting {
     if (await haltUndisturbed()) fail(new RelayError('ERR_DAILY_LIMIT'));
   }
 
-  function forgetWish(): void {
-    wanted = false;
-    stopWatching?.();
-    stopWatching = undefined;
-  }
-
-  /** False when the node did not end in time. What went wrong before stays on show. */
-  async function halt(): Promise<boolean> {
+  /** False when the node did not end in time. `next`: what else changes with the halt. */
+  async function halt(next = state): Promise<boolean> {
     const halted = newSpell();
-    if (run) {
-      leaving = run;
-      run = undefined;
-      show({ ...status, status: 'stopping' });
-    } else if (status.status === 'starting' || (hasFailedWith('ERR_DAILY_LIMIT') && !wanted)) {
-      show({ status: 'off' });
-    } else {
-      needs.changed();
-    }
-    if (!leaving) return true;
+    const hadRun = node.isTaken;
+    node.release();
+    become(whileHalting(next, hadRun));
+    if (!node.leaving) return true;
     try {
-      await leaving.stop();
+      await node.leaving.stop();
     } catch (error) {
       if (spell === halted) fail(error);
       return false;
@@ -212,7 +167,7 @@ export function createRelayHost(needs: RelayHostNeeds): RelayHosting {
     return true;
   }
 
-  /** True when the relay has stopped and nobody has started or halted it meanwhile. */
+  /** True when the relay has stopped and was not started or halted again meanwhile. */
   async function haltUndisturbed(): Promise<boolean> {
     const stopped = halt();
     const halted = spell;
@@ -221,25 +176,16 @@ export function createRelayHost(needs: RelayHostNeeds): RelayHosting {
 
   async function followNetwork(): Promise<void> {
     const found = await needs.localAddress().catch(() => undefined);
-    // a change during a start is still one afterwards
-    if (found === address || !wanted || blocked || isStarting()) return;
+    // a change during a start is found again after it
+    if (found === address || !state.wanted || state.blocked || isStarting) return;
     address = found;
-    if (run && !(await haltUndisturbed())) return;
+    if (node.isTaken && !(await haltUndisturbed())) return;
     if (found) start();
   }
 
   function startWithNetwork(): void {
-    const until = clock.steadyMs() + NETWORK_WITHIN_MS;
-    const hasNetwork = () =>
-      needs.localAddress().then(
-        () => true,
-        () => false,
-      );
-    runAttempt(spell, async ({ step }) => {
-      while (!(await step(hasNetwork))) {
-        if (clock.steadyMs() >= until) throw new RelayError('ERR_NO_NETWORK');
-        await step(pause(clock, TRY_NETWORK_MS));
-      }
+    runAttempt(spell, async (attempt) => {
+      await waitForNetwork(needs, attempt);
       start();
     }).catch(fail);
   }
@@ -254,9 +200,8 @@ export function createRelayHost(needs: RelayHostNeeds): RelayHosting {
       resumesAtExit = () => void resume(options);
       return false;
     }
-    blocked = false;
-    needs.changed();
-    if (options?.restart && wanted) startWithNetwork();
+    become({ ...state, blocked: false });
+    if (options?.restart && state.wanted) startWithNetwork();
     return true;
   }
 
@@ -264,49 +209,39 @@ export function createRelayHost(needs: RelayHostNeeds): RelayHosting {
     hasOpened = true;
     await use.load();
     needs.changed();
-    if (use.startsOnOpen() && !wanted) startForPerson();
+    if (use.startsOnOpen() && !state.wanted) startForPerson();
   }
 
   function startForPerson(): void {
-    if (blocked) return;
-    wanted = true;
-    hasRestarted = false;
+    if (state.blocked) return;
+    state = turnedOn(state); // the page hears of it when the relay starts or fails to
     start();
   }
 
   return {
     state: () => ({
       available: true,
-      blocked,
-      wanted,
+      blocked: state.blocked,
+      wanted: state.wanted,
       startOnOpen: use.startsOnOpen(),
       today: use.today(),
       dailyLimit: DAILY_LIMIT_BYTES,
-      ...shownOf(status),
-      ...(via && (status.status === 'starting' || status.status === 'running') && { via }),
+      ...shownOf(state.run),
+      ...(state.via && isUp(state.run) && { via: state.via }),
     }),
-    pairing() {
-      const { endpoint, pairing: id, local } = status;
-      if (status.status !== 'running' || !endpoint || !id || !local || !owner) return undefined;
-      return { v: 1, endpoint, id, secretKey: owner.pairingSecret, participant: owner.participant, local };
-    },
+    pairing: () => pairingOf(state),
     setContext(value) {
       context = sanitiseRelayContext(value) ?? context;
       if (context.participant && !hasOpened) void open();
     },
     start: startForPerson,
     stop(options) {
-      if (options?.block) {
-        blocked = true;
-        resumesAtExit = undefined;
-      } else {
-        forgetWish();
-      }
-      return halt();
+      if (options?.block) resumesAtExit = undefined;
+      return halt(options?.block ? { ...state, blocked: true } : { ...state, wanted: false });
     },
     resume,
     reopen() {
-      if (wanted && !blocked && !run && !isStarting()) startWithNetwork();
+      if (state.wanted && !state.blocked && !node.isTaken && !isStarting) startWithNetwork();
     },
     async setStartOnOpen(on) {
       const isKept = await use.setStartOnOpen(on);
@@ -314,12 +249,51 @@ export function createRelayHost(needs: RelayHostNeeds): RelayHosting {
       return isKept;
     },
     async removeKeys() {
-      if (blocked || isStarting() || !hasFailedWith('ERR_IDENTITY')) return false;
+      if (state.blocked || isStarting || !hasFailedWith(state, 'ERR_IDENTITY')) return false;
       const before = spell;
       await identity.remove();
       if (spell !== before) return false;
-      show({ status: 'off' });
+      become({ ...state, run: OFF.run });
       return true;
     },
   };
+}
+
+/** The keys of the account's relay. The first time, this makes them. */
+async function keysOf(
+  identity: RelayIdentityStore,
+  participant: string,
+  relays: readonly string[],
+  { step }: Attempt,
+): Promise<RelayIdentity> {
+  const saved = await step(identity.load());
+  if (saved && saved.participant !== participant) throw new RelayError('ERR_OTHER_ACCOUNT');
+  const controlRelays = saved?.controlRelays ?? pickControlRelays(relays);
+  if (controlRelays.length === 0) throw new RelayError('ERR_NO_CONTROL_RELAYS');
+  return saved ?? step(identity.create(participant, controlRelays));
+}
+
+async function pathOf(program: NodeProgram): Promise<string> {
+  try {
+    return await program.find();
+  } catch (error) {
+    logFailure('Call relay program', error);
+    throw new RelayError('ERR_HELPER');
+  }
+}
+
+async function waitForNetwork(
+  { clock, localAddress }: Pick<RelayHostNeeds, 'clock' | 'localAddress'>,
+  { step }: Attempt,
+): Promise<void> {
+  const until = clock.steadyMs() + NETWORK_WITHIN_MS;
+  const hasNetwork = () =>
+    localAddress().then(
+      () => true,
+      () => false,
+    );
+  while (!(await step(hasNetwork))) {
+    if (clock.steadyMs() >= until) throw new RelayError('ERR_NO_NETWORK');
+    await step(pause(clock, TRY_NETWORK_MS));
+  }
 }

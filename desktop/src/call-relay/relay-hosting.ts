@@ -14,7 +14,7 @@ export interface RelayHosting {
   stop(options?: { block: true }): Promise<boolean>;
   resume(options?: { restart: true }): Promise<boolean>;
   reopen(): void;
-  /** False when the choice could not be kept. */
+  /** False when the choice could not be stored. */
   setStartOnOpen(on: boolean): Promise<boolean>;
   removeKeys(): Promise<boolean>;
 }
@@ -29,7 +29,7 @@ const NOTHING_TO_HOST: RelayHostState = Object.freeze({
   status: 'off',
 });
 
-/** What a build without a call relay of its own uses: there is nothing to start, and nothing that could fail to stop. */
+/** The hosting of a build without a call relay: it has no relay to start, and none that could fail to stop. */
 export const noRelayHosting: RelayHosting = {
   state: () => NOTHING_TO_HOST,
   pairing: () => undefined,

@@ -1,7 +1,7 @@
 import type { RelayHostState } from '../../../lib/desktop-bridge.ts';
 import { CANNOT_HOST_TEXT, type PortmapReason, type RouterMapping, type UseCounts } from './node-lines.ts';
 
-/** What is known of one run of the node program. No secret is ever in it. */
+/** The state of one run of the node program. It never has a secret. */
 export type RelayRunState = {
   readonly status: RelayHostState['status'];
   readonly error?: { readonly code: string; readonly message: string };
@@ -16,7 +16,7 @@ export type RelayRunState = {
   readonly mapping?: RouterMapping & { readonly restored: number };
 };
 
-/** What the page is shown of it: without the address and the pairing, which are for those who may use the relay. */
+/** The part of the state that the page shows. Address and pairing are left out, because they let a device use the relay. */
 export function shownOf(run: RelayRunState) {
   const { status, error, reason, mapping, counts, control, urls, allocationPorts, local } = run;
   return {

@@ -4,7 +4,7 @@ import { isRecord, isWholeNumber } from '../../../lib/check.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { writeAtomically } from '../atomic-file.ts';
 
-/** What the hosted relay keeps of itself. None of it is secret. */
+/** The stored settings and counts of the hosted relay. None of them is secret. */
 export type RelayHostSettings = {
   readonly v: 1;
   readonly startOnOpen: boolean;
@@ -42,7 +42,7 @@ function readSettings(value: unknown): RelayHostSettings | null {
   return isWholeNumber(dayBytes) && dayBytes >= 0 ? { v: 1, startOnOpen, day, dayBytes } : null;
 }
 
-/** The date where the computer is. */
+/** The computer's own date, such as `2026-01-31`. */
 export function localDay(milliseconds: number): string {
   const date = new Date(milliseconds);
   const twoDigits = (value: number) => `${value}`.padStart(2, '0');

@@ -76,7 +76,7 @@ test.each<[string, Partial<RelayRunOptions>]>([
   expect(() => supervisedArgs({ ...OPTIONS, ...change })).toThrow('Invalid call relay settings.');
 });
 
-test('what the node says becomes its state', async () => {
+test('the lines that the node writes become its state', async () => {
   const { say, last } = createRun();
   await say({ event: 'portmap', state: 'restored', restored: 3 }, { event: 'control', relays: 2 });
   expect(last()).toEqual({ status: 'starting', local: { host: '192.168.1.20', port: 23_456 }, control: { relays: 2 } });

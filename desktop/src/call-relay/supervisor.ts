@@ -15,11 +15,11 @@ export type RelayRunOptions = {
   readonly controlRelays: readonly string[];
   readonly bind: string;
   readonly listenPort: number;
-  /** Of a VPN that forwards ports. Without one the node finds the router of the home network. */
+  /** The gateway of a VPN that forwards ports. Without one the node finds the router of the home network. */
   readonly gateway?: string | undefined;
 };
 
-/** What a run needs of the process. */
+/** The parts of a child process that a run needs. */
 export type NodeProcess = Pick<ChildProcess, 'stdin' | 'stdout' | 'kill'> & {
   on(event: 'exit' | 'close' | 'error', listener: (code: number | null) => void): unknown;
 };
@@ -36,13 +36,13 @@ export type RelayRunNeeds = {
 /** One run of the node program. It holds its ports until its exit was seen, also when it has failed. */
 export interface RelayRun {
   readonly exit: Promise<void>;
-  /** No state is told any more. Resolves at the exit, and rejects when that takes too long. */
+  /** Stops the node. The caller hears no state any more. Resolves at the exit, and rejects when that takes too long. */
   stop(): Promise<void>;
 }
 
-/** It may wait for a slow router. */
+/** The node may have to wait for a slow router. */
 const READY_WITHIN_MS = 120_000;
-/** It gives back its router ports first. */
+/** The node gives back its router ports before it exits. */
 const EXIT_WITHIN_MS = 6000;
 const KILLED_WITHIN_MS = 2000;
 
@@ -50,7 +50,7 @@ const CAPS = '--max-allocations 8 --max-per-user 2 --max-tcp-connections 16 --by
 /** The node's exit code where the network keeps it from working. */
 const CANNOT_HOST = 3;
 
-/** Throws when the node cannot be started. Whatever fails later is told as a state. */
+/** Throws when the node cannot be started. The caller hears of later failures by `changed`. */
 export function startRelayRun(needs: RelayRunNeeds): RelayRun {
   const { executable, options, clock, changed, spawn = spawnProcess } = needs;
   const args = supervisedArgs(options);
@@ -68,7 +68,7 @@ export function startRelayRun(needs: RelayRunNeeds): RelayRun {
   publish(state);
   const giveUpWaiting = clock.later(() => fail('ERR_START_TIMEOUT'), READY_WITHIN_MS);
   child.on('exit', exited);
-  child.on('close', exited); // alone when it could not be started
+  child.on('close', exited); // a node that could not be started sends only this event
   child.on('error', () => fail('ERR_START_FAILED'));
   child.stdin?.on('error', () => fail('ERR_RELAY_EXITED'));
   const cut = createLineCutter((text) => {
@@ -110,7 +110,7 @@ export function startRelayRun(needs: RelayRunNeeds): RelayRun {
     giveUpWaiting();
     const error = { code, message: new RelayError(code).message };
     publish(code === 'ERR_CANNOT_HOST' ? { status: 'cannot-host', error, reason } : { status: 'failed', error });
-    end().catch(() => {}); // whoever needs its ports asks for its exit
+    end().catch(() => {}); // a caller that needs the node's ports waits for its exit by `stop`
   }
 
   function exited(code: number | null): void {
@@ -172,7 +172,7 @@ function newsIn(
   }
 }
 
-/** The node's command line, which everybody on this computer can read. Throws on options that it would not take. */
+/** The node's command line, which every user of this computer can read. Throws on options that the node would refuse. */
 export function supervisedArgs(options: RelayRunOptions): string[] {
   const { turnSecret, pairingPublicKey, stateFile, controlRelays, bind, listenPort, gateway } = options;
   const isRight =
@@ -204,7 +204,7 @@ export function supervisedArgs(options: RelayRunOptions): string[] {
   ];
 }
 
-/** Nothing else of this process reaches the node. Windows finds its sockets by `SystemRoot`. */
+/** The node gets no other variable of this process. Windows needs `SystemRoot` to open sockets. */
 function childEnvironment(turnSecret: string): Record<string, string> {
   const { SystemRoot = process.env.SYSTEMROOT } = process.env;
   const isNeeded = process.platform === 'win32' && SystemRoot;

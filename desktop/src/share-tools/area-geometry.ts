@@ -1,6 +1,6 @@
 import type { Rect } from '../shell/shell.ts';
 
-/** What is shared lies within the frame: its border, the bar above and the line below are not. */
+/** The shared area lies within the frame, without its border, the bar above and the line below. */
 const BORDER = 8;
 const ABOVE = 52;
 const BELOW = 40;
@@ -12,7 +12,7 @@ const within = ({ x, y, width, height }: Rect): Rect => ({
   height: height - ABOVE - BELOW,
 });
 
-/** The part of the display that is shared. Null when it is not wholly on it. */
+/** The shared area, as parts of the display. Null when it does not lie wholly on the display. */
 export function areaRect(frame: Rect, display: Rect): Rect | null {
   const { x, y, width, height } = within(frame);
   const [left, top] = [x - display.x, y - display.y];
@@ -26,7 +26,7 @@ export function areaRect(frame: Rect, display: Rect): Rect | null {
   };
 }
 
-/** What there is of the frame. What is seen through it can be used. */
+/** The parts of the frame that are a window. The person can use the programs that they see between them. */
 export const areaShape = ({ width, height }: Pick<Rect, 'width' | 'height'>): readonly Rect[] => [
   { x: 0, y: 0, width, height: ABOVE },
   { x: 0, y: height - BELOW, width, height: BELOW },

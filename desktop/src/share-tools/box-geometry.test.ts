@@ -33,7 +33,7 @@ test('a box can be pressed at its bar, its edge and its corners, and nowhere els
   for (const small of [rect(0, 0, 36, 100), rect(0, 0, 200, 35)]) expect(boxShape(small)).toEqual([small]);
 });
 
-test('what is shared counts as known only when there is no doubt', () => {
+test('the program knows which display the person shares only when there is no doubt', () => {
   const two = [display('1'), display('2', rect(1920, 0, 1280, 800))];
   const cases = [
     [{ id: 'window:12:0' }, two, { kind: 'window', captureId: 'window:12:0' }],

@@ -3,7 +3,7 @@ import type { CaptureSource } from '../../../lib/desktop-bridge.ts';
 import type { Display, Point, Rect } from '../shell/shell.ts';
 import { intersect } from './displays.ts';
 
-/** Places and shapes of the boxes below which others see nothing. */
+/** Places and shapes of the boxes that hide a part of the shared screen from other members. */
 
 type Size = Pick<Rect, 'width' | 'height'>;
 
@@ -11,18 +11,18 @@ const CORNERS = ['nw', 'ne', 'sw', 'se'] as const;
 export type Corner = (typeof CORNERS)[number];
 export const isCorner = (value: unknown): value is Corner => CORNERS.some((corner) => corner === value);
 
-/** Across the top: to take hold of, and with its buttons. */
+/** The bar at the top of a box, with its buttons. The person moves the box by it. */
 const BAR = 30;
-/** In each corner, a square to resize it by. */
+/** The square in each corner by which the person resizes the box. */
 const GRIP = 18;
 const EDGE = 5;
 const SMALLEST: Size = { width: 160, height: 64 };
 const USUAL: Size = { width: 360, height: 220 };
 const LARGEST = 8000;
 const FARTHEST = 32_000;
-/** Between a new box and the edges of a small screen. */
+/** The space between a new box and the edges of a small screen. */
 const AROUND = 40;
-/** New ones never lie exactly upon each other, until there are many. */
+/** Each new box lies so far beside the one before. The seventh begins again in the middle. */
 const STEP = 24;
 const STEPS = 6;
 
@@ -42,7 +42,7 @@ export function placeBox(area: Rect, count = 0): Rect {
   return clampBox({ x, y, width, height });
 }
 
-/** What there is of a box: all else belongs to the programs beneath. */
+/** The parts of a box that are a window. Clicks elsewhere go to the programs beneath. */
 export function boxShape(size: Size): readonly Rect[] {
   const [width, height] = [Math.round(size.width), Math.round(size.height)];
   const middle = height - BAR - EDGE;
@@ -61,7 +61,7 @@ export function boxShape(size: Size): readonly Rect[] {
 export const moveTo = (cursor: Point, offset: Point, { width, height }: Rect): Rect =>
   clampBox({ x: cursor.x - offset.x, y: cursor.y - offset.y, width, height });
 
-/** The other corner stays where it is. */
+/** Resizes a box from one corner, while the opposite one stays where it is. */
 export function resizeFrom(corner: Corner, from: Rect, dx: number, dy: number): Rect {
   const [isWest, isNorth] = [corner.endsWith('w'), corner.startsWith('n')];
   const width = clamp(Math.round(from.width + (isWest ? -dx : dx)), SMALLEST.width, LARGEST);
@@ -84,12 +84,12 @@ export function onOneDisplay(bounds: Rect, display: Rect, isResized = false): Re
   return { x, y, width, height };
 }
 
-/** What somebody chose to share, as the engine names it. */
+/** The screen or window that the person has chosen to share, as the engine names it. */
 export type ChosenSource = { readonly id: string; readonly displayId?: string | undefined };
 
 const WINDOW = /^window:\d+:\d+$/;
 
-/** Null: nobody knows, and the page covers the share while there is something to hide. */
+/** Null when it is not known what the share shows. The page covers the whole share then while there is a box. */
 export function captureOf({ id, displayId }: ChosenSource, displays: readonly Display[]): CaptureSource | null {
   if (WINDOW.test(id)) return { kind: 'window', captureId: id };
   if (!id.startsWith('screen:')) return null;
@@ -98,6 +98,6 @@ export function captureOf({ id, displayId }: ChosenSource, displays: readonly Di
   return display ? { kind: 'screen', displayId: display.id } : null;
 }
 
-/** Where what others draw on a whole screen belongs. */
+/** The bounds of a shared screen, over which other members' drawings lie. */
 export const overlayBounds = (capture: CaptureSource | null, displays: readonly Display[]): Rect | undefined =>
   capture?.kind === 'screen' ? displays.find(({ id }) => id === capture.displayId)?.bounds : undefined;

@@ -19,7 +19,7 @@ async function open() {
   onTestFinished(marks.stop);
   const commands: CompositorCommand[] = [];
   const start = () => marks.start('screen', (command) => void commands.push(command));
-  /** As the companion does, with what it has read. */
+  /** Reads the state as the companion does. */
   async function read() {
     const { url, token } = JSON.parse(await readFile(join(folder, 'annotations.json'), 'utf8'));
     async function ask(path: string, body?: unknown, headers: Readonly<Record<string, string>> = {}) {
@@ -78,7 +78,7 @@ test('the latest marks are served, as many as one answer holds', async () => {
   expect((await state()).strokes).toHaveLength(27);
 });
 
-test('of two starts the later one counts, and nothing is left after the end', async () => {
+test('the later of two starts counts, and no file is left after the end', async () => {
   const { folder, marks, start, read } = await open();
   await start();
   const before = await read();

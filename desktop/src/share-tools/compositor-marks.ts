@@ -56,13 +56,13 @@ const onlyPlaces = (points: readonly MarkPoint[]) => points.map(({ x, y }) => ({
  */
 export function createCompositorMarks(folder: string): CompositorMarks {
   let current: Presentation | null = null;
-  /** Whatever a later start or stop has overtaken gives up. */
+  /** Raised by each start and stop. A start with an older number gives up. */
   let revision = 0;
   let queue: Promise<unknown> = Promise.resolve();
 
   function inTurn<T>(run: () => Promise<T>): Promise<T> {
     const done = queue.then(run);
-    queue = done.catch(() => {}); // whoever asked hears of it
+    queue = done.catch(() => {}); // the caller hears of a failure
     return done;
   }
 
@@ -156,7 +156,7 @@ const isStroke = (value: unknown): value is Stroke =>
   COLOUR.test(value.color) &&
   isPart(value.alpha);
 
-/** As many as one answer may hold. */
+/** The latest strokes, as many as one answer may hold. */
 function latestOf(strokes: readonly Stroke[]): readonly Stroke[] {
   const copied = strokes.map(({ points, color, alpha }) => ({ points: onlyPlaces(points), color, alpha }));
   const lengths = copied.map((stroke) => JSON.stringify(stroke).length + 1);
@@ -175,7 +175,7 @@ const listen = (server: Server): Promise<number> =>
 async function answer(shown: Presentation, request: IncomingMessage, response: ServerResponse): Promise<void> {
   response.setHeader('Cache-Control', 'no-store');
   const say = (status: number) => void response.writeHead(status).end();
-  // a page that the person visits names its origin
+  // a request with an origin comes from a website in the person's browser
   if (!shown.isActive || request.headers.origin !== undefined || !isCompanion(shown, request)) return say(403);
   if (request.method === 'GET' && request.url === '/state') {
     const { session, kind, strokes } = shown;
@@ -198,7 +198,7 @@ async function answer(shown: Presentation, request: IncomingMessage, response: S
   say(act(shown, body) ? 204 : 400);
 }
 
-/** False for what makes no sense. */
+/** What the companion can post. False for invalid values. */
 const POSTS: Readonly<Record<string, (shown: Presentation, body: Readonly<Record<string, unknown>>) => boolean>> = {
   '/stroke'({ emit }, { points }) {
     if (!validPoints(points)) return false;
@@ -222,7 +222,7 @@ function isCompanion({ token }: Presentation, { headers }: IncomingMessage): boo
   return given.length === expected.length && timingSafeEqual(given, expected);
 }
 
-/** Null when it is too long. */
+/** Reads the request's body. Null when it is too long. */
 async function readBody(request: IncomingMessage): Promise<string | null> {
   const parts: Buffer[] = [];
   let length = 0;
@@ -233,7 +233,7 @@ async function readBody(request: IncomingMessage): Promise<string | null> {
       parts.push(part);
     }
   } catch {
-    return ''; // it has hung up
+    return ''; // the companion has hung up
   }
   return Buffer.concat(parts).toString();
 }
@@ -247,7 +247,7 @@ async function writeCapability(folder: string, text: string): Promise<void> {
   await writeAtomically(join(folder, FILE), text);
 }
 
-/** Another program of this person may have put its own there since. */
+/** Removes the file of this share. Another program of this person may have replaced it by its own. */
 async function removeCapability(file: string, token: string): Promise<void> {
   let kept: unknown;
   try {

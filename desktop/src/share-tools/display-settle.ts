@@ -2,14 +2,14 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 
 /** After displays have changed, windows may go on moving by themselves, and frames may be older than the change. */
 export type DisplaySettle = {
-  /** Until then, no box is known to lie where it should. A time of day, and 0 before any change. */
+  /** Until this time of day, boxes may not lie where they should. 0 before any change. */
   readonly until: number;
   changed(): void;
   stop(): void;
 };
 
 const SETTLES_MS = 1000;
-/** Nobody tells of the windows that have moved meanwhile, so their places are reported again. */
+/** The system does not tell which windows it has moved, so their places are reported again. */
 const REPORTS_AFTER_MS = [SETTLES_MS / 4, SETTLES_MS + 50];
 
 export function createDisplaySettle(clock: Clock, report: () => void): DisplaySettle {

@@ -1,6 +1,6 @@
 import type { Display, Point, Rect } from '../shell/shell.ts';
 
-/** The one with most of it. Undefined when it lies on none. */
+/** The display with the largest part of these bounds. Undefined when they lie on none. */
 export function displayUnder(bounds: Rect, displays: readonly Display[]): Display | undefined {
   const [most] = displays
     .map((display) => ({ display, shared: sharedArea(bounds, display.bounds) }))

@@ -2,8 +2,8 @@ import type { MainRules, Shell } from '../shell/shell.ts';
 import type { ShareTools } from './share-tools.ts';
 
 /**
- * Hears what the person has chosen in the engine's list, before the page gets it. What may not be shared beside a box, the page
- * knows better: it says why.
+ * Hears what the person has chosen in the engine's list, before the page gets it. Whether the choice may be shared beside a box,
+ * the page judges: it can tell the person why not.
  */
 export const judgeShares =
   (shell: Pick<Shell, 'displayOf'>, { area, redaction }: ShareTools): MainRules['capture'] =>

@@ -68,7 +68,7 @@ test('marks on a window follow it, and go while it cannot be seen', async () => 
   expect(tools.isClosed).toBe(true);
 });
 
-test('whoever follows a window is believed only as long as they go on speaking', async () => {
+test('marks on a window go when no word of its place has come for a moment', async () => {
   const clock = createFakeClock();
   const reports: (Rect | null)[] = [];
   const launched: string[] = [];

@@ -7,9 +7,9 @@ import type { MarksOverlay } from './share-tools.ts';
 
 export type MarksOverlayNeeds = {
   readonly shell: Pick<Shell, 'displays' | 'onDisplays'>;
-  /** What is shared. */
+  /** The screen or window that the person shares. */
   capture(): CaptureSource | null;
-  /** Where a shared window stands. */
+  /** Reports the bounds of a shared window, and null while it cannot be seen. */
   watch(captureId: string, report: (bounds: Rect | null) => void): Off;
   send(channel: 'desktop:marks-drawing', isDrawing: boolean): void;
 };
@@ -17,7 +17,7 @@ export type MarksOverlayNeeds = {
 const TOOLS = { width: 290, height: 48 };
 
 /**
- * What everybody draws on a shared screen or window, over the real one. The page paints it, and a small bar with its
+ * The members' drawings on a shared screen or window, over the real one. The page paints them, and a small bar with their
  * buttons.
  */
 export function createMarksOverlay({ shell, capture, watch, send }: MarksOverlayNeeds): MarksOverlay {
@@ -32,7 +32,7 @@ export function createMarksOverlay({ shell, capture, watch, send }: MarksOverlay
     if (!board || on === isDrawing) return;
     isDrawing = on;
     board.takeMouse(on);
-    if (on) tools?.focus(); // its button hears Escape
+    if (on) tools?.focus(); // Escape works only while the bar has the focus
     send('desktop:marks-drawing', on);
     void placeTools();
   }
@@ -45,7 +45,7 @@ export function createMarksOverlay({ shell, capture, watch, send }: MarksOverlay
     void placeTools();
   }
 
-  /** Above the upper right corner of what is shared, where there is room. */
+  /** Places the bar above the upper right corner of the shared screen or window, where there is room. */
   async function placeTools(): Promise<void> {
     tools?.show(bounds !== null);
     if (!tools || !bounds) return;
@@ -71,7 +71,7 @@ export function createMarksOverlay({ shell, capture, watch, send }: MarksOverlay
     }
     window.above(shared.captureId);
     return watch(shared.captureId, (next) => {
-      // it is told several times a second
+      // the window's place is reported several times a second
       const isThere = next !== null && JSON.stringify(next) === JSON.stringify(bounds);
       if (!isThere) show(next);
     });

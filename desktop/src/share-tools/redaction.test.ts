@@ -48,10 +48,10 @@ test('a box follows the real pointer, and ends at the edge of its display', asyn
   };
   const box = await add('a');
   expect(box.bounds()).toEqual({ x: 780, y: 430, width: 360, height: 220 });
-  await act('drag'); // nobody holds it
+  await act('drag'); // the person does not hold the box
   await act('move-start');
   Object.assign(cursor, { x: 1200, y: 100 });
-  redactionActs('drag', 'drag-end'); // at once
+  redactionActs('drag', 'drag-end'); // the person lets go right after the movement
   await act('drag-end');
   // most of it lies on the other display
   expect(box.bounds()).toEqual({ x: 1920, y: 430, width: 360, height: 220 });

@@ -30,7 +30,7 @@ type Box = { readonly window: ChildWindow; on: boolean; isPlaced: boolean; drag:
 
 const ADDRESS = 'about:blank#quendle-redaction-box-';
 const ID = /^[a-z0-9-]{1,40}$/;
-/** Of one arrow key. */
+/** The farthest that one press of an arrow key moves a box. */
 const LONGEST_NUDGE = 50;
 
 /** The id of the box for which the page opens this address. */
@@ -39,7 +39,7 @@ export function boxId(url: string): string | undefined {
   return ID.test(id) ? id : undefined;
 }
 
-/** The page draws a box; where it lies on the screen is known here alone. */
+/** The boxes that hide parts of a shared screen. The page draws them, and only the desktop process knows where they lie. */
 export function createRedaction({ shell, clock, send }: RedactionNeeds): Redaction {
   const boxes = new Map<string, Box>();
   const settle = createDisplaySettle(clock, report);
@@ -64,7 +64,7 @@ export function createRedaction({ shell, clock, send }: RedactionNeeds): Redacti
     displays = await shell.displays();
   }
 
-  /** Frames are covered at once, and the new places follow. */
+  /** The page covers the whole share at once, until it gets the boxes' new places. */
   async function displaysChanged(): Promise<void> {
     settle.changed();
     await look();
@@ -98,7 +98,7 @@ export function createRedaction({ shell, clock, send }: RedactionNeeds): Redacti
     const [cursor] = await Promise.all([shell.cursor(), look()]);
     const display = displayNearest(cursor, displays);
     box.isPlaced = true;
-    // told first: what lies there is covered before the person counts on it
+    // the page hears of the box in the same turn, so the screen below it is covered before the person relies on that
     if (display) window.setBounds(placeBox(display.workArea, count));
     window.setShape(boxShape(window.bounds()));
     report();
@@ -128,7 +128,7 @@ export function createRedaction({ shell, clock, send }: RedactionNeeds): Redacti
     box.window.focus();
   }
 
-  /** After the real pointer: what a page hears of it lags behind a window that moves below it. */
+  /** Moves a box after the system's own pointer. The page's pointer events lag behind while the window moves below them. */
   async function drag(box: Box): Promise<void> {
     const holding = box.drag;
     const [held, cursor] = await Promise.all([holding, shell.cursor()]);
@@ -139,7 +139,7 @@ export function createRedaction({ shell, clock, send }: RedactionNeeds): Redacti
     else put(box, moveTo(cursor, { x: held.cursor.x - bounds.x, y: held.cursor.y - bounds.y }, bounds), null);
   }
 
-  /** Whoever lets go at once after a movement means that one, too. */
+  /** Ends a movement. The last step counts, too, when the person lets go right after it. */
   async function release(box: Box): Promise<void> {
     const holding = box.drag;
     await drag(box);

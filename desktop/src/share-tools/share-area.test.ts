@@ -40,7 +40,7 @@ async function open(displays: Display[], mode: 'frame' | 'preview' = 'frame') {
   return { area, window, sent, captured, displaysChange };
 }
 
-test('what is shared lies within the frame, and wholly on one display', () => {
+test('the shared area lies within the frame, and wholly on one display', () => {
   expect(areaRect(rect(312, 218, 976, 632), FULL_HD)).toEqual({ x: 1 / 6, y: 1 / 4, width: 1 / 2, height: 1 / 2 });
   expect(areaRect(rect(-8, -52, 1936, 1172), FULL_HD)).toEqual({ x: 0, y: 0, width: 1, height: 1 });
   expect(areaRect(rect(-9, -52, 1936, 1172), FULL_HD)).toBeNull();

@@ -26,7 +26,7 @@ export function createShareArea(mode: ShareAreaMode, { shell, owner, send }: Sha
   const isFrame = mode === 'frame';
   let window: ChildWindow | null = null;
   let displays: readonly Display[] = [];
-  /** The one that was chosen, as it was then. */
+  /** The display on which the person shares an area, as it was when they chose it. */
   let shared: Display | null = null;
   let refusal: AreaCheck['refusal'] = null;
   let isArmed = false;
@@ -105,14 +105,14 @@ export function createShareArea(mode: ShareAreaMode, { shell, owner, send }: Sha
     const below = displayBelow();
     const isKnown = displayId !== undefined || displays.length === 1;
     if (id.startsWith('screen:') && !isKnown) return refuse('source');
-    // with all else that is chosen, the frame would show one thing and others see another
+    // with any other choice, the frame would lie over another area than the one that members see
     if (!below || !id.startsWith('screen:') || (displayId ?? below.id) !== below.id) return refuse('placement');
     shared = below;
     report();
     return true;
   }
 
-  /** Over the frame, until the person goes on with something else. */
+  /** Shows the call's window over the frame until the person turns to another window. */
   function showOwner(): void {
     const main = owner();
     if (!main) return;
@@ -135,7 +135,7 @@ export function createShareArea(mode: ShareAreaMode, { shell, owner, send }: Sha
     frame.setBounds(clampFrame({ ...frame.bounds(), x: cursor.x - held.x, y: cursor.y - held.y }));
   }
 
-  /** Whoever lets go at once after a movement means that one, too. */
+  /** Ends a movement. The last step counts, too, when the person lets go right after it. */
   async function release(frame: ChildWindow): Promise<void> {
     const holding = offset;
     await move(frame);

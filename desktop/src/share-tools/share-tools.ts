@@ -25,10 +25,10 @@ export interface ShareArea {
 }
 
 export interface Redaction {
-  /** What the present share shows, as far as anybody knows. */
+  /** The screen or window of the present share, or null when it is not known. */
   readonly capture: CaptureSource | null;
   begin(): void;
-  /** From its first answer on, the page may open boxes. */
+  /** Gives the state. After the first answer, the page may open boxes. */
   state(): Promise<RedactionState>;
   captured(source: ChosenSource): Promise<void>;
   attach(window: ChildWindow, id: string): void;
@@ -37,7 +37,7 @@ export interface Redaction {
 }
 
 export interface MarksOverlay {
-  /** What the page draws on, over the shared window or screen. */
+  /** Takes over the window on which the page draws, over the shared window or screen. */
   attach(window: ChildWindow): void;
   attachTools(window: ChildWindow): void;
   action(action: unknown, value: unknown): void;

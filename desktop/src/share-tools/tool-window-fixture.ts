@@ -1,7 +1,7 @@
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { ChildWindow, Rect } from '../shell/shell.ts';
 
-/** A window that lies nowhere but in memory. */
+/** A window that exists only in memory. */
 export function fakeToolWindow() {
   const listeners = { move: createListeners(), resize: createListeners(), closed: createListeners() };
   const log: string[] = [];

@@ -4,7 +4,7 @@ import type { ShareTools } from './share-tools.ts';
 
 /** The windows that belong to a tool. The page writes them; by their address the tool knows what each is for. */
 export type ToolWindows = {
-  /** Null for an address that is none of theirs, or whose tool is not there. */
+  /** Null for an address that belongs to no tool, or to one that this computer does not have. */
   options(url: string): ChildOptions | null;
   opened(url: string, window: ChildWindow): void;
 };

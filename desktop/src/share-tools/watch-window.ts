@@ -11,12 +11,12 @@ export type WatchWindowNeeds = {
 const WINDOW = /^window:0*[1-9]\d*:\d+$/;
 const FARTHEST = 100_000;
 const LONGEST_LINE = 512;
-/** Marks must not stay over a window that moves on while nobody says so. */
+/** A window's last place counts for so long. Marks must not stay behind when the window moves and no report comes. */
 const FRESH_MS = 300;
 const LOOK_EVERY_MS = 150;
 const LINE_EVERY_MS = 100;
 
-/** Tells where a shared window stands, and null while nobody knows. */
+/** Reports the bounds of a shared window, and null while they are not known. */
 export function watchShareWindow(
   captureId: string,
   report: (bounds: Rect | null) => void,
@@ -45,7 +45,7 @@ export function watchShareWindow(
   };
 }
 
-/** Where the shell itself can follow windows. */
+/** Follows a window by the shell, on systems where that can do so. */
 export const followByShell =
   (shell: Pick<Shell, 'follow'>, clock: Clock): WatchWindowNeeds['launch'] =>
   (captureId, line) => {

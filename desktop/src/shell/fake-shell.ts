@@ -7,7 +7,7 @@ type Event = Parameters<MainWindow['on']>[0];
 export type FakeShell = Shell & {
   readonly log: string[];
   readonly asked: Question[];
-  /** How the next questions are answered, by button; 0, the safe one, when none is left. */
+  /** The numbers of the buttons that answer the next questions. Without any left, the safe one, 0, does. */
   readonly answers: number[];
   rules?: MainRules;
   options?: MainOptions;
@@ -16,7 +16,7 @@ export type FakeShell = Shell & {
   sleep(): Promise<unknown>;
   wake(): void;
   secondLaunch(args: readonly string[]): void;
-  /** What a press on the window's close button does. */
+  /** Presses the window's close button. */
   pressClose(): Promise<void>;
 };
 

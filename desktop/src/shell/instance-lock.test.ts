@@ -71,7 +71,7 @@ test('where sockets have no short paths, the folder tells the address', async ()
   expect(await readdir(folder)).toEqual(['instance.lock']);
 });
 
-test('takes over from a process that was killed', async () => {
+test('a start takes the folder over from a process that was killed', async () => {
   const holder = await otherHolder(
     `require('node:net').createServer().listen('instance.socket', () => console.log(1))`,
   );
@@ -83,7 +83,7 @@ test('takes over from a process that was killed', async () => {
   expect(received).toHaveLength(1);
 });
 
-test('takes over when the running program dies before it took the arguments', async () => {
+test('a start takes the folder over when the running program dies before it took the arguments', async () => {
   await otherHolder(`
     const server = require('node:net').createServer((peer) => peer.once('data', () => process.exit()));
     server.listen('instance.socket', () => console.log(1));

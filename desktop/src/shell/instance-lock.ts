@@ -64,13 +64,13 @@ export function createInstanceLock(folder: string, meeting = meetingPlace(folder
   };
 }
 
-/** Opening a file for oneself alone, which Linux does not know. Node has no names for these flags. */
+/** Flags that open a file for one process alone. Node has no names for them, and Linux has no such flags. */
 const ALONE: Readonly<Record<string, { readonly flags: number; readonly taken: string }>> = {
   win32: { flags: 0x10000000, taken: 'EBUSY' },
   darwin: { flags: 0x20 | constants.O_NONBLOCK, taken: 'EAGAIN' },
 };
 
-/** Null while another process has it. The file stays: whoever removed it would let two in. */
+/** Null while another process has the lock. The file is never removed: two processes could each lock one then. */
 async function takeLock(path: string, alone = ALONE[process.platform]): Promise<FileHandle | null> {
   if (alone) {
     try {
@@ -132,7 +132,7 @@ function readArguments(text: string): readonly string[] | null {
   }
 }
 
-/** False when nobody listens, or the listener died before it took the message. */
+/** False when no process listens, or when it died before it took the message. */
 async function handOver(meeting: MeetingPlace, message: string): Promise<boolean> {
   if (Buffer.byteLength(message) > LONGEST_MESSAGE) throw new Error('These arguments are too long to hand over');
   const place = await meeting.find();

@@ -5,11 +5,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { writeAtomically } from '../atomic-file.ts';
 
-/** Where a program that starts reaches the one that holds its folder. */
+/** The place at which a program that starts reaches the one that holds its folder. */
 export interface MeetingPlace {
-  /** For the holder: an address to listen at, and what to do once it does. */
+  /** Gives the holder an address to listen at. The holder calls `listening` once it does so. */
   open(): Promise<Address & { listening(): Promise<void> }>;
-  /** Null while nobody listens. */
+  /** Null while no process listens. */
   find(): Promise<Address | null>;
 }
 
@@ -36,7 +36,7 @@ function inFolder(folder: string): MeetingPlace {
   };
 }
 
-/** Elsewhere the address stands in the folder. Nobody can guess it, and take it before the program does. */
+/** On other systems the address stands in the folder. It is random, so that no other program can take it first. */
 function byAddress(folder: string, platform: string): MeetingPlace {
   const file = join(folder, ADDRESS);
   return {

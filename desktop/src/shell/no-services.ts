@@ -1,6 +1,6 @@
 import type { Shell } from './shell.ts';
 
-/** Of systems on which the program does not speak with these yet. */
+/** Stands for services of the system that the program does not use there yet. */
 export const NO_SERVICES: Pick<Shell, 'keepAwake' | 'badge'> = {
   keepAwake: () => () => {},
   badge() {},

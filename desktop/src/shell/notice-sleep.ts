@@ -3,12 +3,12 @@ import { logFailure } from '../log-failure.ts';
 import type { Off } from './shell.ts';
 
 const BEAT_MS = 10_000;
-/** A busy computer may be late, too. */
+/** A shorter gap may come from a busy computer. */
 const SLEPT_MS = 30_000;
 
 /**
  * For systems that tell only native programs when they fall asleep: the time of day then jumps from one beat to the next. Both is
- * told at waking, one after the other. Whoever sets the clock forward looks the same.
+ * told at waking, one after the other. A clock that the person sets forward looks the same.
  */
 export function noticeSleep(sleep: () => Promise<unknown>, wake: () => void, clock: Clock = systemClock): Off {
   let last = clock.nowMs();

@@ -12,34 +12,34 @@ export interface Screen {
   /** The displays, as captures name them. */
   outputs(): Promise<readonly { readonly captureId: string; readonly bounds: Rect }[]>;
   onOutputs(changed: () => void): Off;
-  /** Where another program's window stands, at each change; null while it cannot be seen. */
+  /** Reports the place of another program's window at each change. Null while the window cannot be seen. */
   follow(window: number, report: (bounds: Rect | null) => void): Off;
-  /** All that a process shows or could show. */
+  /** All windows of a process, also hidden ones. */
   windowsOf(process: number): Promise<readonly number[]>;
-  /** From here on, new windows of that process are seen only once somebody has said what they are. */
+  /** Hides new windows of that process until the caller has said what they are. */
   holdNew(process: number): Promise<NewWindows>;
   close(): void;
 }
 
 export interface NewWindows {
-  /** The next pop-up is to lie over everything. Undefined when there is none. */
+  /** Claims the next pop-up, to place it over all other windows. Undefined when there is none. */
   take(): Promise<FreeWindow | undefined>;
-  /** The next pop-up is a window like any other. */
+  /** Shows the next pop-up as a window like any other. */
   letGo(): void;
 }
 
 /** A window that belongs to the program alone: nothing else frames, moves or covers it. */
 export interface FreeWindow {
   place(bounds: Rect): void;
-  /** There is a window only in these parts of it; null: everywhere. */
+  /** Cuts the window to these parts. Null gives it back whole. */
   shape(parts: readonly Rect[] | null): void;
-  /** There the pointer does not go to what lies beneath; null: wherever there is a window. */
+  /** Sets the parts that take the pointer from the windows beneath. Null: all parts of the window. */
   press(parts: readonly Rect[] | null): void;
-  /** Over everything, or directly over or under another window. Holds until the next call. */
+  /** Keeps the window over everything, or directly over or under another window, until the next call. */
   order(place: Order): void;
-  /** Keys go to it. */
+  /** Gives the window the keyboard. */
   focus(): void;
-  /** All that the pointer does in `bounds` is told instead of going to any window there. */
+  /** Tells what the pointer does in `bounds`. No window there hears of it. */
   catchPointer(bounds: Rect, told: (event: PointerMove) => void): Off;
 }
 

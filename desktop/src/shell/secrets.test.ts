@@ -60,7 +60,7 @@ test('a program is given its input, and its failure is told', async () => {
   expect((await askProgram('/nowhere', [])).code).not.toBe(0);
 });
 
-test('where nobody tells of sleep, both is told at waking, and a late beat is none', async () => {
+test('where the system does not tell of sleep, the program hears of it at waking, and a late beat is none', async () => {
   const clock = createFakeClock();
   const told: string[] = [];
   const off = noticeSleep(

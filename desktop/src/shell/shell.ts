@@ -34,7 +34,7 @@ export type Reply = {
 /** A server on this computer that programs find by a name. */
 export type LocalName = {
   readonly name: string;
-  /** Where its website is, when that is not on the usual port. */
+  /** The port of the server's website, when it is not the usual one. */
   readonly port?: number;
 };
 
@@ -71,7 +71,7 @@ export type MenuItem = {
   readonly label?: string;
   readonly type?: 'separator' | 'radio' | 'submenu';
   readonly role?: MenuRole;
-  /** Such as `CmdOrCtrl+N`: Command on macOS, Control elsewhere. */
+  /** Keys such as `CmdOrCtrl+N`: Command on macOS, Control elsewhere. */
   readonly accelerator?: string;
   readonly enabled?: boolean;
   readonly checked?: boolean;
@@ -79,7 +79,7 @@ export type MenuItem = {
   readonly click?: () => void;
 };
 
-/** Where somebody asked for a context menu, in any window of the program. */
+/** The place at which the person has asked for a context menu, in any window of the program. */
 export type ContextClick = {
   readonly suggestions: readonly string[];
   readonly editable: boolean;
@@ -104,13 +104,13 @@ export interface Shell {
   cursor(): Promise<Point>;
   /** Whether windows without a frame can be placed over everything else. */
   hasScreen(): Promise<boolean>;
-  /** Wanted before the page opens the first of them. */
+  /** Prepares the screen for such windows. Called before the page opens the first of them. */
   openScreen(): Promise<void>;
   /** The display that a screen share names like this, such as `screen:356:0`. */
   displayOf(captureId: string): Promise<Display | undefined>;
-  /** How screen shares name the windows of the program, but for the last number: `window:<native id>:0`. */
+  /** The names that screen shares give the program's own windows, but for the last number: `window:<native id>:0`. */
   captureIds(): Promise<readonly string[]>;
-  /** Where another program's window stands, at each change; null while it cannot be seen. */
+  /** Reports the place of another program's window at each change. Null while the window cannot be seen. */
   follow(captureId: string, report: (bounds: Rect | null) => void): Off;
   /** `sleep` is awaited, for as long as the system lets a program hold it up. */
   power(sleep: () => Promise<unknown>, wake: () => void): Off;
@@ -132,12 +132,12 @@ export interface Shell {
   sayFailure(sentence: string): Promise<void>;
 }
 
-/** What the operating system does of it. Each system has a folder beside this file. */
+/** The part of the shell that differs between operating systems. Each one has a folder beside this file. */
 export type System = Pick<
   Shell,
   'power' | 'keepAwake' | 'badge' | 'openOutside' | 'claimScheme' | 'keys' | 'sayFailure'
 > & {
-  /** Where there can be one. */
+  /** The screen, on systems where programs may place their windows over all others. */
   readonly screen?: { isThere(): Promise<boolean>; open(): Promise<Screen> };
 };
 
@@ -184,7 +184,7 @@ export type MainRules = {
   localNetwork(): Promise<boolean>;
   /** Judges what the person chose to share; false ends the share before the page has it. */
   capture(source: { readonly id: string }, from: 'main' | 'area'): Promise<boolean>;
-  /** What an address that the page opens in a window becomes; null refuses the window. */
+  /** The window that the page gets for an address that it opens. Null refuses the window. */
   child(url: string): ChildOptions | null;
   opened(url: string, window: ChildWindow): void;
   /** A navigation or a window that was refused: the address may be one for the person's browser. */
@@ -226,25 +226,27 @@ export type ChildOptions = {
   readonly title: string;
   readonly bounds?: Partial<Rect>;
   readonly minimum?: { readonly width: number; readonly height: number };
-  /** Without a frame, the window is the program's own to place: over everything, on all workspaces, and seen once it has a shape. */
+  /**
+   * Without a frame, the window is the program's own to place: over everything, on all workspaces, and seen once it has a shape.
+   */
   readonly frame: boolean;
 };
 
 export interface ChildWindow {
   bounds(): Rect;
   setBounds(bounds: Rect): void;
-  /** There is a window only in these parts of it; null: everywhere. All else belongs to the programs beneath. */
+  /** Cuts the window to these parts. The pointer reaches the programs beneath elsewhere. Null gives the window back whole. */
   setShape(parts: readonly Rect[] | null): void;
-  /** There is a window, too, wherever something is painted on a canvas. The pointer goes through that. */
+  /** Adds the painted parts of the page's canvases to the window's shape. The pointer goes through those. */
   shapeByPicture(): void;
   /** The page hears of the pointer everywhere within the bounds. */
   takeMouse(on: boolean): void;
-  /** Over everything, or just below the program's main window. */
+  /** Keeps the window over everything, or just below the program's main window. */
   onTop(on: boolean): void;
-  /** Just above that window of another program, and below whatever lies over it. */
+  /** Keeps the window just above that one of another program, and below all windows that lie over that. */
   above(captureId: string): void;
   show(on: boolean): void;
-  /** Keys go to this window, after a press in it. */
+  /** Gives this window the keyboard, after a press in it. */
   focus(): void;
   close(): void;
   on(event: 'move' | 'resize' | 'closed', listener: () => void): Off;

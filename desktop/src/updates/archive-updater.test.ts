@@ -18,7 +18,7 @@ const UNVERIFIED = 'An update was offered that Quendle could not verify, so it w
 let top: string;
 let installed: string;
 let clock: FakeClock;
-/** What the server answers, by address; nothing for one at which it stays silent. */
+/** The server's answers by address. It does not answer at any other one. */
 let site: Map<string, () => BodyInit | undefined>;
 beforeEach(() => {
   top = mkdtempSync(join(tmpdir(), 'quendle-updater-'));
@@ -118,14 +118,14 @@ test('an update is unpacked beside the program, and runs when the person restart
   rmSync(join(top, copy), { recursive: true });
   expect(await updater.install()).toBe(true);
   expect(restarts[1]).toBeUndefined();
-  // the copy is gone, and nobody has installed it: it is fetched anew
+  // the unpacked copy is gone and was not installed, so it is fetched anew
   setVersion(installed, '0.1.207');
   expect(await updater.install()).toBe(false);
   await clock.pass(0);
   expect(await settled(updater)).toEqual({ phase: 'ready', version: '0.1.208' });
 });
 
-test('a restart leads into what is offered by then', async () => {
+test('a restart leads into the version that is offered by then', async () => {
   offer(archiveOf(...WHOLE));
   const { updater, restarts } = start();
   await clock.pass(30_000);
@@ -133,7 +133,7 @@ test('a restart leads into what is offered by then', async () => {
   const [first] = beside();
   const ready = (version: string) => ({ phase: 'ready', version });
 
-  // nothing new, and the server away
+  // the server offers nothing new, and then does not answer
   await clock.pass(3_600_000);
   site.set(MANIFEST, () => 'text');
   await clock.pass(3_600_000 + 60_000);
@@ -146,7 +146,7 @@ test('a restart leads into what is offered by then', async () => {
   expect(await updater.install()).toBe(true);
   expect(restarts).toEqual([join(top, beside()[0] as string, 'Quendle-linux-x64/quendle')]);
 
-  // withdrawn, with nothing in its place
+  // the release is withdrawn, without another in its place
   offer(archiveOf(...WHOLE), { version: '0.1.207' });
   await clock.pass(3_600_000);
   await expect.poll(updater.state).toEqual({ phase: 'idle' });
@@ -192,7 +192,7 @@ const cases: [string, () => void, { phase: string; message?: string; unverified?
   ],
 ];
 
-test.each(cases)('%s changes nothing, and the next check finds what is good', async (_, offered, state) => {
+test.each(cases)('%s changes nothing, and the next check finds a good release', async (_, offered, state) => {
   offered();
   const { updater } = start();
   await clock.pass(30_000);
@@ -206,7 +206,7 @@ test.each(cases)('%s changes nothing, and the next check finds what is good', as
   expect(await settled(updater)).toEqual({ phase: 'ready', version: '0.1.208' });
 });
 
-test('whoever checks while a release is being uploaded hears of no forgery', async () => {
+test('a check while a release is being uploaded reports no forgery', async () => {
   offer(whole());
   const signature = site.get(`${MANIFEST}.sig`);
   site.set(`${MANIFEST}.sig`, () => 'the one before');
@@ -217,7 +217,7 @@ test('whoever checks while a release is being uploaded hears of no forgery', asy
   expect(await settled(updater)).toEqual({ phase: 'ready', version: '0.1.208' });
 });
 
-test('copies that nobody took go after a day, and only those', async () => {
+test('copies that no program has installed go after a day, and no others', async () => {
   const names = [
     'Quendle.update-0.1.206.ab',
     'Quendle.update-0.1.208.cd',

@@ -27,7 +27,7 @@ import type { Updater, UpdaterNeeds } from './updater.ts';
 export type ArchiveNeeds = DownloadNeeds &
   ThisCopy & {
     readonly clock: Clock;
-    /** Where the program is installed, wherever it runs from. */
+    /** The folder in which the program is installed, which may be another one than it runs from. */
     readonly installed: string;
     /** A folder of the profile, for archives on their way. */
     readonly updatesFolder: string;

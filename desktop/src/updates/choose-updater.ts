@@ -14,9 +14,9 @@ type UpdaterChoice = Omit<UpdaterNeeds, 'log'> & {
   readonly copy: InstalledCopy;
   readonly currentVersion: string;
   readonly profile: string;
-  /** What was built into this copy about updates. */
+  /** The update settings that were built into this copy. */
   readonly settings: unknown;
-  /** On macOS, of the bundle's signature. */
+  /** On macOS, what the bundle's signature demands of later versions. */
   readonly requirement: string | null;
 };
 
@@ -67,7 +67,7 @@ export function chooseUpdater(choice: UpdaterChoice): Updater {
   });
 }
 
-/** Null in a copy that trusts nobody. */
+/** Null in a copy that trusts no release key. */
 function readSettings(value: unknown): { readonly origin: string; readonly keys: readonly string[] } | null {
   const { origin, keys } = isRecord(value) ? value : {};
   return typeof origin === 'string' && Array.isArray(keys) && keys.length > 0 ? { origin, keys } : null;

@@ -7,7 +7,7 @@ export type DownloadNeeds = { readonly fetch: typeof fetch; readonly clock: Cloc
 const MAX_MANIFEST_BYTES = 65_536;
 const SILENCE_MS = 60_000;
 
-/** What a server answers, part by part. One that says nothing for a minute is given up. */
+/** A server's answer, part by part. A server that sends nothing for a minute is given up. */
 async function* partsOf(address: string, { fetch, clock }: DownloadNeeds): AsyncGenerator<Uint8Array> {
   const end = new AbortController();
   const wait = () => clock.later(() => end.abort(new Error(`${address} fell silent`)), SILENCE_MS);
@@ -22,7 +22,7 @@ async function* partsOf(address: string, { fetch, clock }: DownloadNeeds): Async
     }
   } finally {
     heard();
-    end.abort(); // of an answer that nobody reads to its end
+    end.abort(); // ends the request when the caller does not read the whole answer
   }
 }
 
@@ -37,7 +37,7 @@ export async function fetchManifestFile(address: string, needs: DownloadNeeds): 
   return Buffer.concat(parts);
 }
 
-/** Writes what a server answers into a file, and tells what came. The file is gone when not all of it did. */
+/** Writes a server's answer into a file. Gives its length and digest. Removes the file when the answer breaks off. */
 export async function download(address: string, file: string, limit: number, needs: DownloadNeeds) {
   const digest = boundedDigest(limit);
   try {
@@ -57,7 +57,7 @@ export async function download(address: string, file: string, limit: number, nee
   }
 }
 
-/** The same for an archive, which has to be the one that was signed. */
+/** Downloads an archive, which has to be the one that was signed. */
 export async function downloadArchive(address: string, file: string, update: Update, needs: DownloadNeeds) {
   const { bytes, sha256 } = await download(address, file, update.bytes, needs);
   if (bytes === update.bytes && sha256 === update.sha256) return;

@@ -58,7 +58,7 @@ test('the relay stops before the restart, and stays off for it', async () => {
   expect(world.blocked).toBe(true);
 });
 
-test('nothing is touched during a call', async () => {
+test('no update is installed during a call, and the call relay goes on', async () => {
   const { install, log, world } = createProgram();
   world.call = true;
   expect(await install()).toBe(false);

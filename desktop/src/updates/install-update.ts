@@ -29,7 +29,7 @@ export function createInstallUpdate(needs: InstallUpdateNeeds) {
     return stopped && trusted() && !call.active && needs.stillRunning() && (await updates.install());
   }
 
-  /** Without this a relay that hung for a while would stay off, however often the person turns it on. */
+  /** Lets a relay run again that hung for a while. It would stay off otherwise, however often the person turns it on. */
   async function letRelayRun(): Promise<void> {
     while (!installing && needs.stillRunning() && hosting.state().blocked) {
       await hosting.resume({ restart: true });

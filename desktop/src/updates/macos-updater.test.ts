@@ -55,7 +55,7 @@ test('a bundle that its maker signed takes the installed place when the person r
   await clock.pass(30_000);
   await expect.poll(updater.state).toEqual({ phase: 'ready', version: '0.1.208' });
   expect(installed()).toBe('0.1.207');
-  // what comes after it is no good
+  // the version after that has no valid signature
   Object.assign(offer, { offered: '0.1.209', version: '0.1.209', signed: false });
   await clock.pass(600_000);
   await expect.poll(() => logged).toEqual([new Error('the update did not pass validation')]);

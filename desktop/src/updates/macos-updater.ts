@@ -18,7 +18,7 @@ export type BundleNeeds = DownloadNeeds & {
   readonly currentVersion: string;
   /** The installed `Quendle.app`. */
   readonly bundle: string;
-  /** Of the profile. */
+  /** The folder of the profile for updates. */
   readonly updatesFolder: string;
   readonly requirement: string;
   readonly origin: string;
@@ -30,7 +30,7 @@ type Offer = { readonly version: string; readonly url: string };
 const FEED = 'downloads/updates/darwin/arm64/RELEASES.json';
 const CODESIGN = '/usr/bin/codesign';
 
-/** What the maker's signature demands of every later version. Null for a bundle that nobody signed: it gets no updates. */
+/** What the maker's signature demands of every later version. Null for a bundle without a signature, which gets no updates. */
 export async function readRequirement(bundle: string, run: Run = promisify(execFile)): Promise<string | null> {
   const { stdout } = await run(CODESIGN, ['-d', '-r-', bundle]).catch(() => ({ stdout: '' }));
   return /^designated => (.+)$/m.exec(stdout)?.[1] ?? null;
@@ -54,7 +54,7 @@ function signedBundles(needs: BundleNeeds): UpdateSource<Offer, StagedCopy> {
     return compareVersions(version, currentVersion) > 0 ? { version, url: address.href } : null;
   }
 
-  /** Nobody signs the feed: so an old version, signed well, could be offered as a new one. */
+  /** The feed has no signature, so a server could offer an old version, signed well, as a new one. */
   async function judge(path: string, version: string): Promise<void> {
     const plist = join(path, 'Contents/Info.plist');
     try {

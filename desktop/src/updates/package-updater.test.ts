@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createPackageUpdater } from './package-updater.ts';
 
-test('a copy of the package manager offers the restart into whatever lies there by now', async () => {
+test('a copy of the package manager offers the restart into the version that is installed by then', async () => {
   const clock = createFakeClock();
   const told: unknown[] = [];
   const answers = [false, new Error('no'), true];

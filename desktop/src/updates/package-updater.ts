@@ -4,13 +4,13 @@ import type { Updater, UpdaterNeeds } from './updater.ts';
 export type PackageUpdaterNeeds = UpdaterNeeds & {
   readonly clock: Clock;
   readonly currentVersion: string;
-  /** What the package manager has put in place of the program that runs. */
+  /** The version that the package manager has installed. */
   installedVersion(): Promise<string | null>;
 };
 
 const LOOK_EVERY_MS = 60_000;
 
-/** For a copy that the system's package manager upgrades: offers the restart into what lies there by now. */
+/** The updater of a copy that the system's package manager upgrades: it offers the restart into the installed version. */
 export function createPackageUpdater(needs: PackageUpdaterNeeds): Updater {
   const { clock, notify, relaunch, log } = needs;
   let ready: string | undefined;

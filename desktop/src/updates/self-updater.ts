@@ -17,7 +17,7 @@ export type UpdateSource<Offer, Copy> = {
   /** Whether a restart would still lead into it. */
   stands(copy: Copy): Promise<boolean>;
   remove(copy: Copy): Promise<unknown>;
-  /** Asked when everything has closed. */
+  /** Gives what starts the update. Asked when all windows have closed. */
   next(copy: Copy): ReturnType<Next>;
 };
 
@@ -63,7 +63,7 @@ export function createSelfUpdater<Offer extends Versioned, Copy extends Versione
     needs.notify(next);
   }
 
-  /** What is ready stays so until something better is. */
+  /** An update that is ready stays on offer until a better one is ready. */
   function progress(next: UpdaterState): void {
     if (!staged) report(next);
   }
@@ -91,7 +91,7 @@ export function createSelfUpdater<Offer extends Versioned, Copy extends Versione
     }
   }
 
-  /** The person may have taken hours to answer, so this is about what is ready by now. */
+  /** Starts the update that is ready now: the person may have taken hours to answer. */
   async function next(): ReturnType<Next> {
     leaving = true;
     return staged && (await source.stands(staged)) ? source.next(staged) : undefined;

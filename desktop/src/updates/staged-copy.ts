@@ -11,9 +11,9 @@ import { compareVersions } from './update-manifest.ts';
 /** An update that was unpacked beside the installed folder. */
 export type StagedCopy = {
   readonly version: string;
-  /** Its folder there. */
+  /** The update's own folder. */
   readonly top: string;
-  /** What takes the installed place, or runs until it has. */
+  /** The executable or bundle that takes the installed place. The program runs from it until then. */
   readonly program: string;
 };
 
@@ -26,13 +26,15 @@ export type CopyPlace = {
 /** The last file to take the installed place: it tells that all the others are there. */
 export const ABOUT = join('resources', 'app.json');
 
-/** Stands in the name of what is still being unpacked. No program has this version, so nobody takes it for an update. */
+/**
+ * The version in the name of a folder that is still being filled. No release has it, so no program takes the folder for an update.
+ */
 const NOT_WHOLE = '0.0.0';
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 const run = promisify(execFile);
 
-/** One process at a time runs on a profile, and has this folder. */
+/** The place beside the installed folder for updates of one profile. Only one process at a time runs on a profile. */
 export const placeBeside = (installed: string, updatesFolder: string): CopyPlace => ({
   installed,
   mark: createHash('sha256').update(updatesFolder).digest('hex').slice(0, 12),
@@ -45,7 +47,7 @@ export async function addCopy(
   fill: (folder: string) => Promise<unknown>,
 ): Promise<string> {
   const top = unpackedPath(installed, version, mark);
-  // Windows moves no folder in which a scanner still reads, and nobody there looks for copies by their names
+  // Windows moves no folder in which a scanner still reads, and no program there looks for copies by their names
   const folder = process.platform === 'win32' ? top : unpackedPath(installed, NOT_WHOLE, mark);
   for (const old of [folder, top]) await removeCopy(installed, old);
   await mkdir(folder);
@@ -96,14 +98,14 @@ export async function keepCopy(installed: string, { top, program }: StagedCopy, 
   return true;
 }
 
-/** Somebody else's folder stays: while it is being removed, they could put a link in it that leads elsewhere. */
+/** Another user's folder stays: while it is being removed, they could put a link in it that leads elsewhere. */
 export async function removeCopy(installed: string, top: string): Promise<void> {
   if (await isOwn(installed, top)) await rm(top, { recursive: true, force: true });
 }
 
 /**
- * Where others may create folders, too, they could put one there that is named like an update. A link would lead to one that
- * this person has elsewhere.
+ * Whether a folder is the person's own, and no link. Where other users may create folders, too, they could name one like an update,
+ * or link to one that the person has elsewhere.
  */
 async function isOwn(installed: string, path: string): Promise<boolean> {
   const found = await lstat(path).catch(() => null);
@@ -147,9 +149,9 @@ export async function findRests(installed: string, version: string): Promise<rea
   return rests;
 }
 
-/** Removes what this program never took. What belongs to others goes when it is so old that nobody can need it. */
+/** Removes copies that this program never installed. Those of other programs go when they are too old to be needed. */
 export async function removeOldCopies({ installed, mark }: CopyPlace, currentVersion: string, now: number) {
-  const rests = await findRests(installed, currentVersion); // they could not be put in place, but the next start may
+  const rests = await findRests(installed, currentVersion); // this start could not put these files in place, but the next one may
   for await (const { path, mark: its } of copiesBeside(installed)) {
     const isOver = its === mark || now - (await stat(path)).mtimeMs > DAY_MS;
     if (isOver && !rests.includes(path)) await removeCopy(installed, path);

@@ -19,7 +19,7 @@ export async function syncNames(folder: string): Promise<void> {
 }
 
 async function sync(path: string): Promise<void> {
-  const file = await open(path, onWindows ? 'r+' : 'r'); // there only a writer may do it
+  const file = await open(path, onWindows ? 'r+' : 'r'); // on Windows only a writer may sync a file
   try {
     await file.sync();
   } finally {

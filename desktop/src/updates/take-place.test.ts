@@ -17,7 +17,7 @@ import { takePlace } from './take-place.ts';
 
 /** How many files can still be moved before the power fails. */
 let movesLeft = Number.POSITIVE_INFINITY;
-/** Folders that somebody else has made. */
+/** Folders that another user has made. */
 const foreign = new Set<unknown>();
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof files>();
@@ -64,7 +64,7 @@ const read = (name: string) => readFileSync(join(installed, name), 'utf8');
 const versions = () => [read('quendle'), JSON.parse(read('resources/app.json')).version, read('resources/helper/node')];
 const start = async (folder: string) => takePlace(await findInstalledCopy(join(folder, 'quendle')), read('quendle'));
 
-test('wherever it is cut short, a whole program stands there, and its next start finishes the update', async () => {
+test('wherever an update is cut short, the installed program is whole, and its next start finishes the update', async () => {
   for (let moves = 0; moves < 3; moves++) {
     movesLeft = moves;
     await expect(takePlace(await findInstalledCopy(join(update, 'quendle')), '0.1.208')).rejects.toThrow('power cut');
@@ -78,7 +78,7 @@ test('wherever it is cut short, a whole program stands there, and its next start
   }
 });
 
-test('of two that restart at once, both leave the newer one there and nothing beside it', async () => {
+test('two profiles that restart at once leave the newer version there, and nothing beside it', async () => {
   const newer = join(top, 'Quendle.update-0.1.209.cd34', 'Quendle-linux-x64');
   fill(newer, '0.1.209');
   const copies = await Promise.all([newer, update].map((folder) => findInstalledCopy(join(folder, 'quendle'))));
@@ -95,7 +95,7 @@ async function cutShort(folder = update, version = '0.1.208', moves = 1): Promis
   movesLeft = Number.POSITIVE_INFINITY;
 }
 
-test('nothing that somebody else has put beside the program is taken for the rest of an update', async () => {
+test('a folder that another user has put beside the program is not taken for the rest of an update', async () => {
   await cutShort();
   const rest = join(top, 'Quendle.update-0.1.208.ab12');
   const elsewhere = join(top, 'elsewhere');
@@ -124,7 +124,7 @@ test('an update that another profile was still unpacking is not taken for the re
   expect(versions()).toEqual(['0.1.208', '0.1.208', '0.1.208']);
 });
 
-test('of two that were cut short, with an older version in between, nothing is left out', async () => {
+test('two updates that were cut short, with an older version in between, are finished without a missing file', async () => {
   const [first, last] = ['aa00', 'cc00'].map((mark) =>
     join(top, `Quendle.update-0.1.209.${mark}`, 'Quendle-linux-x64'),
   );

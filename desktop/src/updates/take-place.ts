@@ -6,7 +6,7 @@ import { ABOUT, filesOf, findRests, isOlder, removeCopy } from './staged-copy.ts
 import { syncFolder, syncNames } from './sync-folder.ts';
 
 /**
- * Moves the update that runs into the installed folder, the executable first and in one step: so whoever starts the program
+ * Moves the update that runs into the installed folder, the executable first and in one step: so a person who starts the program
  * finds a whole one at any time. A run that was cut short is finished by the next, which is that same executable.
  */
 export async function takePlace(copy: InstalledCopy, version: string): Promise<void> {
@@ -26,7 +26,7 @@ export async function takePlace(copy: InstalledCopy, version: string): Promise<v
 }
 
 async function moveFiles(unpacked: readonly string[], installed: string): Promise<void> {
-  // of several runs that were cut short, only one has all that is missing; what they share is the same
+  // several runs may have been cut short: one has all the missing files, and files of the same name are equal
   const files = new Map((await Promise.all(unpacked.map(filesOf))).flatMap((each) => [...each]));
   const others = [...files.keys()].filter((name) => name !== PROGRAM && name !== ABOUT);
   for (const name of [PROGRAM, ...others, ABOUT]) {

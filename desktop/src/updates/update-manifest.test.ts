@@ -27,7 +27,7 @@ const FILE = {
 const write = (value: unknown) => new TextEncoder().encode(JSON.stringify(value));
 const MANIFEST = write({ version: '0.1.208', files: [FILE] });
 
-test('what is signed is the name and the exact bytes', () => {
+test('a signature covers the name and the exact bytes', () => {
   const message = signedMessage(LABEL, MANIFEST);
   expect(message).toHaveLength(238);
   expect(createHash('sha256').update(message).digest('hex')).toBe(
@@ -55,12 +55,12 @@ test('changed bytes, another label and keys in another form verify nothing', () 
   expect(verifyManifest('release.json', MANIFEST, SIGNED, KEYS)).toBe(false);
   expect(verifyManifest(LABEL, MANIFEST, SIGNED, [RELEASE.toUpperCase()])).toBe(false);
   expect(verifyManifest(LABEL, MANIFEST, SIGNED, [RELEASE.toUpperCase(), RELEASE])).toBe(true);
-  expect(verifyManifest(LABEL, MANIFEST, SIGNED)).toBe(false); // the program trusts nobody yet
+  expect(verifyManifest(LABEL, MANIFEST, SIGNED)).toBe(false); // this program has no release keys yet
 });
 
 const copy = { currentVersion: '0.1.207', platform: 'linux', arch: 'x64' };
 
-test('a copy takes only what is newer and made for it', () => {
+test('a copy takes only a newer version that is made for its system', () => {
   expect(desktopUpdate(MANIFEST, copy)).toEqual(FILE);
   for (const currentVersion of ['0.1.208', '0.2.0', '0.1.1000']) {
     expect(desktopUpdate(MANIFEST, { ...copy, currentVersion })).toBeNull();

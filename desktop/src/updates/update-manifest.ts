@@ -2,13 +2,13 @@ import { createHash, createPublicKey, verify } from 'node:crypto';
 import { isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { UPDATE_KEYS } from '../../../lib/config/endpoints.ts';
 
-/** What each signed file is for. The name is signed with it: so one never passes for the other. */
+/** The signed files by their purpose. Each one's name is signed with it, so one never passes for another. */
 export const MANIFESTS = { desktop: 'downloads/release.json', android: 'android-release.json' } as const;
 
 /** The most that any archive may have, whatever a manifest says. */
 export const MAX_ARCHIVE_BYTES = 512 * 1024 * 1024;
 
-/** Something was offered that nobody whom this copy trusts has signed. */
+/** An update was offered without the signature of a key that this copy trusts. */
 export class Unverified extends Error {}
 
 export type Update = {
@@ -24,7 +24,7 @@ export type ThisCopy = { readonly currentVersion: string; readonly platform: str
 const DOMAIN = 'quendle/v1/update-manifest';
 const SIGNATURE = /^([A-Za-z0-9+/]{86}==)\s*$/;
 const VERSION = /^(0|[1-9]\d{0,5})\.(0|[1-9]\d{0,5})\.(0|[1-9]\d{0,5})$/;
-/** What comes before the 32 bytes of an Ed25519 key in the form that Node reads. */
+/** The bytes before the 32 bytes of an Ed25519 key in the form that Node reads. */
 const KEY_HEAD = Buffer.from('302a300506032b6570032100', 'hex');
 
 export function signedMessage(label: string, bytes: Uint8Array): Uint8Array {

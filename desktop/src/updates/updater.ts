@@ -17,7 +17,7 @@ export type UpdaterNeeds = {
   relaunch(next?: Next): Promise<boolean>;
 };
 
-/** A copy that nobody updates: one run from its source, or built without an update origin. */
+/** The updater of a copy that gets no updates: one that runs from its source, or was built without an update origin. */
 export const noUpdates: Updater = {
   start: () => false,
   state: () => ({ phase: 'disabled' }),

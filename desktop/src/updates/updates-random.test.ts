@@ -155,6 +155,6 @@ async function play(seed: number): Promise<void> {
   }
 }
 
-test('whatever is cut short, a whole program stands there, and its next start makes it one version', async () => {
+test('whichever step is cut short, the installed program is whole, and its next start makes it one version', async () => {
   for (let seed = FIRST_RUN; seed < FIRST_RUN + RUNS; seed++) await play(seed);
 });

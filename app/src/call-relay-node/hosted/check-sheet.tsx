@@ -2,7 +2,7 @@ import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { HostedRelay } from './hosted-relay.ts';
 
-/** Asks who should check the relay. Closes when nobody in the room on screen could. */
+/** Asks the person which device should check the relay. Closes when no device in the room on screen could. */
 export function openCheckSheet(document: Document, relay: HostedRelay): void {
   if (!relay.room || relay.check?.kind === 'checking') return;
   let chosen: string | null = null;

@@ -8,16 +8,16 @@ import { type LocalRelayPairing, parseLocalRelayPairing } from './local-pairing.
 /** A device that could check the relay from where it is. */
 export type CheckCandidate = {
   readonly device: string;
-  /** In a list, and in sentences. */
+  /** The device's name in the list of candidates. `who` names it in sentences. */
   readonly label: string;
   readonly who: string;
 };
 
-/** Those in the room on screen. */
+/** The room on screen, with its devices that could check the relay. */
 export type CheckRoom = {
   readonly title: string;
   readonly candidates: readonly CheckCandidate[];
-  /** Null when nobody answers. Rejects with `NOT_HOSTING`, `HAS_LEFT` or anything else. */
+  /** Null when the device does not answer. Rejects with `NOT_HOSTING`, `HAS_LEFT` or anything else. */
   ask(device: string): Promise<RelayTestAnswer | null>;
 };
 
@@ -26,14 +26,14 @@ export const HAS_LEFT = 'That device is not in the room now.';
 
 /** The call relay that this computer can run, as the page knows it. */
 export type HostedRelay = {
-  /** Null where none can run. */
+  /** Null on a computer that can run no relay. */
   readonly state: RelayHostState | null;
   readonly isOn: boolean;
-  /** What lets this person's rooms use it while it runs. */
+  /** By this pairing the participant's rooms use the relay while it runs. */
   pairingOf(participant: string): LocalRelayPairing | null;
   readonly check: OutsideCheck | null;
   readonly room: CheckRoom | null;
-  /** Says who could check it, until the end that this gives. */
+  /** Offers a room whose devices could check the relay. Gives the way to take the offer back. */
   offerRoom(find: () => CheckRoom | null): () => void;
   checkFrom(candidate: CheckCandidate): Promise<void>;
   start(): Promise<boolean>;
@@ -46,7 +46,7 @@ export type HostedRelay = {
 export type HostedRelayNeeds = {
   readonly desktop: QuendleDesktop;
   readonly clock: Clock;
-  /** Whose rooms it serves, and over which relays it is reached. */
+  /** The account whose rooms the relay serves, and the Nostr relays over which devices reach it. */
   context(): RelayContext;
 };
 
@@ -61,7 +61,7 @@ export function createHostedRelay({ desktop, clock, context }: HostedRelayNeeds)
   let findRoom: () => CheckRoom | null = () => null;
   let told = '';
 
-  /** Nobody has to hear of it where no relay can run. */
+  /** The desktop process needs the context only on a computer that can run a relay. */
   function tellContext(): void {
     const next = context();
     const text = JSON.stringify(next);
@@ -122,7 +122,7 @@ export function createHostedRelay({ desktop, clock, context }: HostedRelayNeeds)
       changes.tell();
     },
     start() {
-      // somebody may have signed in just now
+      // the person may have signed in just now
       tellContext();
       return desktop.relayStart();
     },

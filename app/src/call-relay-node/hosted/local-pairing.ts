@@ -4,7 +4,7 @@ import { isOwnIpv4 } from '../../../../lib/call-relay-node/public-ipv4.ts';
 import { isOpenPort, type LocalAddress } from '../../../../lib/call-relay-node/turn-login.ts';
 import { isHexKey, isRecord } from '../../../../lib/check.ts';
 
-/** What makes the relay on this computer serve the rooms of one account. */
+/** The pairing by which the relay on this computer serves the rooms of one account. */
 export type LocalRelayPairing = NodePairing & { readonly participant: string; readonly local: LocalAddress };
 
 export function parseLocalRelayPairing(value: unknown): LocalRelayPairing | null {

@@ -66,13 +66,13 @@ test('the relay runs after the person has agreed to what that means, and until t
   await expect.element(page.getByText('In use now · Relayed today: 1.3 GB of 5 GB')).toBeVisible();
   const atStart = page.getByRole('switch');
   await userEvent.click(atStart);
-  // it could not be kept
+  // the desktop process could not keep the choice
   await expect.element(atStart).not.toBeChecked();
   await userEvent.click(button('Stop'));
   expect(desktop.relayStop).toHaveBeenCalledOnce();
 });
 
-test('somebody in the room checks it, and what they found goes with the relay', async () => {
+test('another member checks the relay, and their result goes away when the relay stops', async () => {
   const { relay, tell } = await open();
   const ask = vi.fn(async (device: string) => {
     if (device === 'gone') throw new Error(HAS_LEFT);

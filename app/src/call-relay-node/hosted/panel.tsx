@@ -24,7 +24,7 @@ export type HostedRelayPanelNeeds = {
 
 const REFRESH_MS = 3000;
 
-/** Drawn anew whenever something of it changes, and every few seconds for the times in it. Null where no relay can run. */
+/** The view of the relay, drawn anew at each change, and every few seconds for the times in it. Null where no relay can run. */
 export function useHostedRelay(
   needs: Pick<HostedRelayPanelNeeds, 'clock' | 'store' | 'pairedNode'> & { relay: HostedRelay | null },
 ) {
@@ -43,7 +43,7 @@ export function useHostedRelay(
   return hostStatusView({ ...needed, handPaired: pairedNode.state !== 'none' });
 }
 
-/** One that cannot be read counts as well. */
+/** True also when the saved server cannot be read. */
 function hasServer(store: DeviceStore): boolean {
   try {
     return loadCallRelayServer(store) !== null;

@@ -51,7 +51,7 @@ test('a relay that cannot run says why, and what can be done', () => {
   });
 });
 
-test('somebody is offered to check a relay that others can use', () => {
+test('the person can have the relay checked from another device while others can use it', () => {
   expect(viewOf(running(), { canCheck: true }).checkLabel).toBe('Check from another device…');
   expect(viewOf(running({ control: { relays: 0 } }), { canCheck: true }).checkLabel).toBeNull();
   expect(viewOf(running()).lines[0]).toContain('open a room you made');

@@ -13,10 +13,10 @@ export const CONTROL_LABELS: Readonly<Record<Exclude<HostControl, 'none'>, strin
 };
 
 type Said = {
-  /** In the row that leads to the page. */
+  /** The words in the settings row that leads to this page. */
   readonly row: string;
   readonly head: string;
-  /** What it means, and what one can do. */
+  /** What the status means, and what the person can do about it. */
   readonly lines: readonly string[];
   readonly control: HostControl;
 };
@@ -25,10 +25,10 @@ export type HostStatusView = Said & {
   readonly code: HostStatusCode;
   readonly running: boolean;
   readonly startOnOpen: { readonly isShown: boolean; readonly isOn: boolean };
-  /** What passed today, from 0 to 1 of what may. */
+  /** Today's traffic. `part` is its share of the daily limit, from 0 to 1. */
   readonly use: { readonly text: string; readonly part: number } | null;
   readonly checkLabel: 'Check from another device…' | 'Checking…' | null;
-  /** Each with its name, or without one for a sentence. */
+  /** Facts with their names. A fact that is a whole sentence has an empty name. */
   readonly details: readonly Fact[];
   readonly ownCalls: string | null;
 };
@@ -36,10 +36,10 @@ export type Fact = readonly [name: string, text: string];
 
 export type HostStatusNeeds = {
   readonly state: RelayHostState;
-  /** The account uses a node of its own. */
+  /** The account uses a node that the person has paired by its link. */
   readonly handPaired: boolean;
   readonly check: OutsideCheck | null;
-  /** Somebody in the room on screen could check. */
+  /** A device in the room on screen could check the relay. */
   readonly canCheck: boolean;
   /** The person's own relay server comes first in their calls. */
   readonly serverSaved: boolean;
@@ -54,7 +54,7 @@ const COULD_NOT_START: Said = {
   control: 'turn-on',
 };
 
-/** The states in which it does not run. */
+/** What the page says in states in which the relay does not run. */
 const STOPPED = {
   S1: { row: 'Off', head: 'Off', lines: [RELAY_WORDS.intro], control: 'turn-on' },
   S13: {

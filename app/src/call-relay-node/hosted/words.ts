@@ -1,6 +1,6 @@
 import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
 
-/** What the settings say of the call relay on this computer. */
+/** The words of the settings about the call relay on this computer. */
 export const RELAY_WORDS = {
   intro:
     'When two people can’t connect directly, a call relay passes their encrypted audio and video along. Turn this on to let people in rooms you made use this computer as their relay. It uses your upload bandwidth while they’re on a call, and they’ll see your internet address. You run it, and you can stop it at any time.',

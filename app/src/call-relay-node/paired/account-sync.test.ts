@@ -60,7 +60,7 @@ function account() {
   return { clock, relay, settled, device };
 }
 
-test('a node that is paired on one device is on all, and so is that it was unpaired', async () => {
+test('a node that the person pairs or unpairs on one device is paired or unpaired on all', async () => {
   const { relay, settled, device } = account();
   const [laptop, phone] = [device(), device()];
   const [onLaptop] = [laptop.start(), phone.start()];
@@ -70,7 +70,7 @@ test('a node that is paired on one device is on all, and so is that it was unpai
   expect(phone.pairing).toEqual(pairing('a'));
   expect(phone.said).toEqual([expect.stringContaining('Wirrel loaded')]);
   expect(relay.events[0]?.content).not.toContain('node.example');
-  // what this device wrote, or has taken over, needs no signer
+  // a device asks the signer to open no copy that it wrote or has taken over itself
   laptop.start();
   phone.start();
   await settled();
@@ -107,7 +107,7 @@ test('an unpaired node does not come back from the account, however long signer 
   expect([laptop.pairing, phone.pairing, relay.events.length]).toEqual([null, null, 2]);
 });
 
-test('of two devices the later one holds, also against what waited', async () => {
+test('the later change of two devices holds, also against a change that waited to be sent', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { clock, relay, settled, device } = account();
   const [laptop, phone] = [device(), device()];

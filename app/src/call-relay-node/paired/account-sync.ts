@@ -13,26 +13,26 @@ import {
 } from '../../records/call-relay-pairing.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
-/** Brings the pairing to the person's other devices, sealed to their own key, and takes over what those have changed. */
+/** Brings the pairing to the person's other devices, sealed to their own key, and takes over the changes of those. */
 export type PairingSync = {
-  /** Gives false while no relay has it; then it is sent later. */
+  /** False when no relay took the pairing. It is sent later then. */
   save(pairing: NodePairing): Promise<boolean>;
-  /** Sends what has not arrived so far, also that the node was unpaired. */
+  /** Sends the last change again if no relay has it, also when that was to unpair the node. */
   retry(): Promise<void>;
   close(): void;
 };
 
 export type PairingSyncNeeds = {
   readonly signer: Pick<Signer, 'pubkey' | 'signEvent'> & Required<Pick<Signer, 'nip44'>>;
-  /** To the account's own relays. */
+  /** The connection to the account's own relays. */
   readonly transport: Pick<Transport, 'publish' | 'subscribe' | 'close'>;
   readonly records: PersonStore;
   readonly clock: Clock;
-  /** What stands on this device. While it has a pairing, the signer need not open the copy again. */
+  /** The pairing on this device. While there is one, the signer need not open the account's copy again. */
   current(): NodePairing | null;
   /** Another device has paired a node, or with null unpaired it. */
   adopt(pairing: NodePairing | null): void;
-  /** How it stands. */
+  /** Shows the person how the sync stands. */
   say(text: string): void;
 };
 
@@ -64,11 +64,11 @@ export function createPairingSync(needs: PairingSyncNeeds): PairingSync {
   let isClosed = false;
   let last: Promise<unknown> = Promise.resolve();
 
-  // read anew each time: another window may have written it
+  // the state is read anew each time: another window may have written it
   const state = () => pairingSyncState(records, pubkey);
   const change = (next: Partial<PairingSyncState>) => savePairingSyncState(records, pubkey, { ...state(), ...next });
 
-  /** A removal here waits for what was heard before it, or it would end a newer pairing. */
+  /** One change after the other: a removal on this device must not end a newer pairing that it is just reading. */
   function inTurn<T>(work: () => Promise<T>): Promise<T> {
     const turn = last.then(work);
     last = turn.catch(() => {});
@@ -106,7 +106,7 @@ export function createPairingSync(needs: PairingSyncNeeds): PairingSync {
     content.length <= LONGEST_CONTENT &&
     created_at <= nowSeconds(clock) + AHEAD_SECONDS;
 
-  /** The person may have unpaired the node while it was on its way. */
+  /** The person may have unpaired the node while this event was on its way. */
   function settle(event: NostrEvent): void {
     const { removalAt } = state();
     const isRemoved = removalAt !== null && removalAt > event.created_at;
@@ -155,7 +155,7 @@ export function createPairingSync(needs: PairingSyncNeeds): PairingSync {
       const { pending, removalAt } = state();
       if (isClosed) return;
       if (pending && pending.created_at >= (removalAt ?? 0)) await send(pending);
-      else if (removalAt !== null) await write(current()); // another one may have come since
+      else if (removalAt !== null) await write(current()); // this device may have another pairing since
     });
 
   function receive(event: NostrEvent): void {

@@ -16,7 +16,7 @@ import { createPairedNode, type PairedNodeNeeds } from './paired-node.ts';
 
 const ANN = publicKeyOf(new Uint8Array(32).fill(1));
 const endpoint = 'https://node.example';
-/** Its signer only says who the person is. */
+/** An account whose signer only tells the person's key. */
 const annsAccount = { pubkey: ANN, method: 'redirect', signer: {} } as unknown as Account;
 
 function world() {
@@ -74,7 +74,7 @@ function world() {
   };
 }
 
-test('a visitor pairs a node for themselves, and is asked about one link at a time', async () => {
+test('a guest pairs a node for themselves, and is asked about one link at a time', async () => {
   const { node, said, questions, link } = world();
   const paired = node.pair(link());
   await node.pair(link());
@@ -103,7 +103,7 @@ test('a node that is gone for good can be forgotten, after a question', async ()
   expect([node.state, said.at(-1)]).toEqual(['none', expect.stringContaining('pairing forgotten')]);
 });
 
-test('whoever has become somebody else meanwhile has agreed to nothing', async () => {
+test('a person who changes the account while they are asked has agreed to nothing', async () => {
   const { account, node, asked, said, questions, link } = world();
   const paired = node.pair(link());
   await expect.poll(() => questions.length).toBe(1);

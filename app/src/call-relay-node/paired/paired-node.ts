@@ -23,22 +23,22 @@ import {
 import { keptVisitor } from '../../records/participant-key.ts';
 import type { PairingSync } from './account-sync.ts';
 
-/** The call-relay node that whoever acts at this window has paired by its link. */
+/** The call-relay node that the person at this window has paired by its link. */
 export type PairedNode = {
   readonly state: 'none' | 'paired' | 'unreadable';
-  /** Where it is reached. Null unless it is paired. */
+  /** The node's address. Null unless a node is paired. */
   readonly endpoint: string | null;
-  /** When it did not answer a room, in milliseconds. */
+  /** When the node last failed to answer a room, in milliseconds. */
   readonly failedAt: number | null;
-  /** How pairing and the other devices stand. */
+  /** What the settings say about the pairing and its way to the other devices. */
   readonly status: string;
   readonly isBusy: boolean;
-  /** The account can bring it to the person's other devices. */
+  /** The account can bring the pairing to the person's other devices. */
   readonly maySync: boolean;
-  /** What lets the rooms of this participant use it. */
+  /** By this pairing the participant's rooms use the node. */
   pairingOf(participant: string): NodePairing | null;
   failed(): void;
-  /** Takes what stands after the address of a link that the node shows, and asks the person. */
+  /** Pairs the node after the person has agreed. `fragment` is the part of the node's link from the "#" on. */
   pair(fragment: string): Promise<void>;
   sync(): Promise<void>;
   unpair(): Promise<void>;
@@ -48,7 +48,7 @@ export type PairedNode = {
 export type PairedNodeNeeds = Pick<Page, 'window' | 'clock' | 'network' | 'dialogs' | 'showStatus'> & {
   readonly people: Pick<ActingPerson, 'account' | 'current'>;
   readonly ask: AskNode;
-  /** To the account's own relays. */
+  /** Opens the connection to the account's own relays. */
   openPool(): ReturnType<Page['relays']['pool']>;
 };
 
@@ -92,7 +92,7 @@ export function createPairedNode(needs: PairedNodeNeeds): PairedNode {
   let status = '';
   let isBusy = false;
   let failedAt: number | null = null;
-  /** Of the account that is signed in, while it can encrypt. */
+  /** The sync of the account that is signed in. Null unless its signer can encrypt. */
   let sync: Promise<PairingSync> | null = null;
   let followed: readonly unknown[] = [];
 
@@ -101,7 +101,7 @@ export function createPairedNode(needs: PairedNodeNeeds): PairedNode {
     changes.tell();
   }
 
-  /** Whoever acts here now. Without an account they are who they are in rooms. */
+  /** The person at this window. Guests have no account, so they are the participant as whom they enter rooms. */
   function owner() {
     const { records } = people.current;
     return { records, participant: account.remembered?.pubkey ?? keptVisitor(records) };
@@ -155,7 +155,7 @@ export function createPairedNode(needs: PairedNodeNeeds): PairedNode {
     changes.tell();
   }
 
-  /** One at a time: a second link that comes meanwhile is not asked about. */
+  /** Runs one change at a time. The person is not asked about a second link that comes meanwhile. */
   async function run(progress: string, failure: string, work: () => Promise<string | null>): Promise<void> {
     if (isBusy) return;
     isBusy = true;
@@ -207,7 +207,7 @@ export function createPairedNode(needs: PairedNodeNeeds): PairedNode {
     return isRevoked ? UNPAIRED : FORGOTTEN;
   }
 
-  /** Gives whether the node has heard of it: one that is gone for good never does. Rejects when the person keeps the pairing for now. */
+  /** False when the person forgets a node that does not answer. Rejects when they keep the pairing for now. */
   async function revoke(pairing: NodePairing): Promise<boolean> {
     try {
       await removeWirrelPairing(ask, pairing);
@@ -223,7 +223,7 @@ export function createPairedNode(needs: PairedNodeNeeds): PairedNode {
     startSync();
     changes.tell();
   });
-  // another window has paired a node, or unpaired it
+  // another window may have paired or unpaired a node
   window.addEventListener('storage', ({ key }) => key?.endsWith(CALL_RELAY_PAIRING) && changes.tell());
   follow();
 

@@ -13,15 +13,15 @@ import type { PlaceInRoom, WorkInRoom } from './work-in-rooms.ts';
 export type ConnectedWork = {
   /** The person is in that room, until `signal` aborts. */
   entered(roomId: string, room: EnteredRoom, signal: AbortSignal): void;
-  /** There may be something else to show. */
+  /** Draws the panel anew, because rooms or projects have changed. */
   changed(): void;
-  /** In place of the tasks, which the same press in the rail brings back. */
+  /** Shows the person's own boards in the place of the tasks. The same button in the rail brings the tasks back. */
   showOwnBoards(): void;
 };
 
 type EnteredRoom = {
   readonly tasks: RoomTasks;
-  /** Leads to it, in the room's own conversation. */
+  /** Scrolls the room's conversation to the message. */
   showMessage(message: SentMessage): void;
 };
 
@@ -36,10 +36,10 @@ export type WorkNeeds = {
   openSaved(roomId: string): void;
 };
 
-/** Together with others that come at once. */
+/** Changes that come together are drawn once. */
 const DRAWN_AFTER_MS = 50;
 
-/** Shows what there is to do in all rooms, while somebody looks at it. */
+/** Shows the tasks and mentions of all rooms while the panel is on screen. */
 export function connectWork(person: Person, page: Page, needs: WorkNeeds): ConnectedWork {
   const { shell, place, list, blocked, projects, showDestination } = needs;
   const { clock, stage, largeRecords } = page;
@@ -47,7 +47,7 @@ export function connectWork(person: Person, page: Page, needs: WorkNeeds): Conne
   const rooms = new Map<string, EnteredRoom>();
   let look: (() => readonly WorkInRoom[]) | null = null;
   let panel: typeof import('./work-panel.tsx') | null = null;
-  /** Null until the person chooses: whoever has nothing to decide sees all. */
+  /** Null until the person chooses a tab. Until then, a person who has nothing to decide sees all tasks. */
   let isAll: boolean | null = null;
   let project = '*';
   let wanted: { readonly roomId: string; readonly place: PlaceInRoom } | null = null;

@@ -12,7 +12,7 @@ export const workspaceDecision = (assignment: Assignment, person: string): strin
   (assignment.owner === person && OF_OWNER[assignment.status]) ||
   null;
 
-/** As the columns stand on screen. Cancelled work is in none of them. */
+/** The columns in their order on screen. Cancelled work is in none of them. */
 export const COLUMNS = ['Queued', 'In progress', 'Blocked', 'Review', 'Done', 'Stopped'] as const;
 export type Column = (typeof COLUMNS)[number];
 
@@ -27,7 +27,7 @@ const COLUMN_OF: { readonly [Status in AssignmentStatus]?: Column } = {
 export const columnOf = ({ status }: Assignment): Column | null =>
   status === 'cancelled' ? null : (COLUMN_OF[status] ?? 'Stopped');
 
-/** For a row: what is asked, in a word. */
+/** The word with which a row says what the person has to decide. */
 export const DECISION_WORDS: Readonly<Record<AssignmentStatus, string>> = {
   offered: 'Offered',
   running: 'In progress',

@@ -12,7 +12,7 @@ export type Mention = {
 
 const LONGEST_TEXT = 400;
 
-/** What people have said to the reader and they have not read, the newest first. */
+/** Unread messages that reply to the reader or mention them, the newest first. */
 export const workspaceMentions = (unread: readonly UnreadMessage[], reader: Oneself): readonly Mention[] =>
   unread
     .filter(({ by, isForReader }) => by === 'person' && isForReader())

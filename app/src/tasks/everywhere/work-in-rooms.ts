@@ -14,7 +14,7 @@ import type { RoomList } from '../../rooms/list/room-list.ts';
 import type { RoomTasks } from '../room-tasks.tsx';
 import { type Mention, workspaceMentions } from './mentions.ts';
 
-/** What there is to do in one room. */
+/** The tasks and mentions of one room. */
 export type WorkInRoom = {
   readonly roomId: string;
   readonly title: string;
@@ -23,11 +23,11 @@ export type WorkInRoom = {
   readonly assignments: readonly Assignment[];
   readonly mentions: readonly Mention[];
   readonly isLoading: boolean;
-  /** Why it has to be opened for that. Null where all of it can be seen. */
+  /** Why the person has to open the room to see them. Null when all of them are here. */
   readonly reason: string | null;
 };
 
-/** What somebody wants to see of a room. */
+/** The task or message at which a room opens. */
 export type PlaceInRoom = { readonly taskId: string } | { readonly message: SentMessage };
 
 export type WorkInRoomsNeeds = {
@@ -35,9 +35,9 @@ export type WorkInRoomsNeeds = {
   readonly records: LargeRecordStore;
   readonly blocked: BlockList;
   readonly open: typeof openAssignmentLog;
-  /** As whom the person goes into rooms. */
+  /** The person's key in rooms that have no other one saved for them. */
   me(): string;
-  /** Of a room in which they are. */
+  /** The tasks of a room in which the person is. */
   tasksIn(roomId: string): RoomTasks | undefined;
   now(): number;
   onChange(): void;
@@ -47,12 +47,12 @@ const QUIET = 'Open this quiet conversation to read its messages and work.';
 const NOT_WATCHED = 'Open this room to refresh your account’s admission before viewing its work.';
 const UNSENT = 'Saved updates need checking in this room.';
 
-/** Reads the rooms over which this device watches anyway, and those that are open. No relay hears of another connection. */
+/** Reads the rooms that are open or that this device watches anyway, so no relay gets another connection for it. */
 export function createWorkInRooms(needs: WorkInRoomsNeeds): () => readonly WorkInRoom[] {
   const { list, records, blocked, open, tasksIn, onChange } = needs;
   const logs = new WeakMap<RoomChannel, AssignmentLog>();
 
-  /** It ends with the watch. */
+  /** The task log of a room that is only watched. It ends with the watch. */
   function watched(channel: RoomChannel, participant: string): AssignmentLog {
     const known = logs.get(channel);
     if (known) return known;

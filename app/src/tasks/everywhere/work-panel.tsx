@@ -7,16 +7,16 @@ import { COLUMNS, columnOf, DECISION_WORDS, workspaceDecision } from './decision
 import type { PlaceInRoom, WorkInRoom } from './work-in-rooms.ts';
 
 export type WorkPanelProps = {
-  /** Null for whoever is not signed in. */
+  /** Null for a person who is not signed in. */
   readonly rooms: readonly WorkInRoom[] | null;
   readonly isAll: boolean;
   readonly projects: readonly ProjectInList[];
-  /** The `key` of the chosen one, "*" for all rooms, or nothing for those in none. */
+  /** The `key` of the chosen project, "*" for all rooms, or empty for rooms in no project. */
   readonly project: string;
   readonly hasOpenRoom: boolean;
   showAll(isAll: boolean): void;
   chooseProject(key: string): void;
-  /** Where the person has stopped reading, or at a task or a message. */
+  /** Opens the room at a task or a message, or where the person has stopped reading. */
   openRoom(roomId: string, place?: PlaceInRoom): void;
   openTasks(): void;
   openOwnBoards(): void;
@@ -27,7 +27,7 @@ const SIGN_IN = 'Sign in with Nostr to see your projects and work across convers
 const COVERAGE = 'Showing recent activity and saved tasks. Older or missing updates may appear when you open a room.';
 const NOTHING = 'No matching items in the recent activity loaded here. Open a room to check older work.';
 
-/** What there is to do in all rooms of a person. */
+/** The tasks and mentions in all rooms of a person. */
 export function WorkPanel(props: WorkPanelProps) {
   const { rooms, isAll, projects, project, showAll, chooseProject } = props;
   const shown = (rooms ?? []).filter(({ roomId }) => isIn(project, projects, roomId));
@@ -114,7 +114,7 @@ export function WorkPanel(props: WorkPanelProps) {
 
 type RoomsProps = { readonly rooms: readonly WorkInRoom[] } & Pick<WorkPanelProps, 'openRoom'>;
 
-/** What the person has to decide or answer, a row each. */
+/** The decisions and messages that wait for the person, a row for each. */
 const Waiting = ({ rooms, openRoom }: RoomsProps) => (
   <ul id="workspaceWorkCards" class="rows">
     {rooms.flatMap((room) => [

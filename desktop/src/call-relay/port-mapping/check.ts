@@ -39,7 +39,7 @@ export async function runMappingCheck(args: readonly string[], needs: CheckNeeds
       output({ status: 'validated-only', networkRequests: 0, mappingCount, routeQualified: false });
       return 0;
     }
-    // before anything is asked of the gateway: a file that is there already stays as it is
+    // the report's file is opened before the gateway is asked, and an existing file is never overwritten
     const privateReport = reportFile === undefined ? undefined : await open(reportFile, 'wx', 0o600);
     try {
       const client = clientFor(config);
@@ -81,7 +81,7 @@ function readFlags(args: readonly string[]): Flags {
 export async function loadMappingConfig(path: string): Promise<MappingConfig> {
   try {
     const config = readConfig(JSON.parse(await readSmallFile(path)));
-    clientFor(config); // it knows which addresses may be asked
+    clientFor(config); // the client refuses addresses that may not be asked
     return config;
   } catch {
     throw Object.assign(new Error('Invalid mapping diagnostic configuration.'), { code: 'ERR_CONFIG' });
@@ -89,7 +89,7 @@ export async function loadMappingConfig(path: string): Promise<MappingConfig> {
 }
 
 async function readSmallFile(path: string): Promise<string> {
-  // a pipe would keep whoever opens it waiting
+  // a pipe in the file's place would make this program wait for ever
   const file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK);
   try {
     if (!(await file.stat()).isFile()) throw new Error('This is no file');

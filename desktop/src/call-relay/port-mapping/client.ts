@@ -109,7 +109,7 @@ function send(socket: Socket, { source, gateway, port, request, replyBytes }: Qu
       else reject(new NatPmpError('ERR_RESPONSE'));
     });
     socket.bind({ address: source, port: 0, exclusive: true }, () => {
-      // connected, it learns that nobody listens there
+      // a connected socket learns when no program listens there
       socket.connect(port, gateway, (error?: Error) => {
         if (error) fail(error);
         else socket.send(request, fail);

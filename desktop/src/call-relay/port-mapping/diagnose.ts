@@ -12,7 +12,7 @@ import {
 
 /**
  * Watches whether a gateway grants, and renews, the ports that a call relay would need. A reply is no more than the
- * gateway's word: it does not prove that anybody can reach them.
+ * gateway's word: it does not prove that other members can reach them.
  */
 
 type Phase = 'initial' | 'after-initial-mappings' | 'before-renewal' | 'renewal' | 'after-renewal';
@@ -67,7 +67,7 @@ export type MappingReport = Awaited<ReturnType<typeof diagnoseMappings>>;
 
 const RENEW_AFTER_MS = 45_000;
 const SHORTEST_LEASE_SECONDS = 50;
-/** A mapping that ends so soon may be gone before it is renewed. */
+/** A mapping with less time left may be gone before it is renewed. */
 const NEARLY_OVER_MS = 1000;
 
 export const mappingPlan = ({ listenPort, relayPorts }: MappingPorts): readonly PlanItem[] => [
@@ -82,7 +82,7 @@ export async function diagnoseMappings({ client, clock, signal, ...ports }: Diag
   const elapsed = () => clock.steadyMs() - startedAt;
   const observations: (AddressObservation | MappingObservation)[] = [];
   const attempts: Attempt[] = [];
-  /** What the gateway has granted, by its place in the plan. */
+  /** The ports that the gateway has granted, by their place in the plan. */
   const active = new Map<PlanItem, MappingObservation>();
   let epoch: { readonly seconds: number; readonly atMs: number } | undefined;
   let address: string | undefined;
@@ -222,7 +222,7 @@ function checkPorts(granted: readonly MappingObservation[]): void {
 const codeOf = (error: unknown): string =>
   error instanceof NatPmpError || error instanceof DiagnosticError ? error.code : 'ERR_NETWORK';
 
-/** Without any address or port: the only part that is printed. */
+/** The report without any address or port. Only this is printed. */
 export function summariseMappingDiagnostic(report: MappingReport) {
   const { status, reason, portTranslationRequired, observations, cleanup } = report;
   const mappings = observations.filter(({ type }) => type === 'mapping');

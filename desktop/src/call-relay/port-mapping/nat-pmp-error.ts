@@ -16,7 +16,7 @@ export type NatPmpErrorCode = keyof typeof MESSAGES;
 /** The report of the diagnostic names the code. */
 export class NatPmpError extends Error {
   readonly code: NatPmpErrorCode;
-  /** Why the gateway refused, in its own numbers. */
+  /** The gateway's own number for the reason why it refused. */
   readonly resultCode: number | undefined;
 
   constructor(code: NatPmpErrorCode, resultCode?: number) {

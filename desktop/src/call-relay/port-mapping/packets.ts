@@ -1,7 +1,7 @@
 import { isWholeNumber } from '../../../../lib/check.ts';
 import { NatPmpError } from './nat-pmp-error.ts';
 
-/** What NAT-PMP (RFC 6886) says to a router and hears from it, byte by byte. */
+/** The requests and replies of NAT-PMP (RFC 6886), byte by byte. */
 
 export const NAT_PMP_PORT = 5351;
 export const LONGEST_LEASE_SECONDS = 60;
@@ -24,7 +24,7 @@ export type AddressReply = { readonly externalAddress: string; readonly epochSec
 export type MappingReply = { readonly returned: MappingGrant; readonly epochSeconds: number };
 
 const OPCODES = { udp: 1, tcp: 2 } as const;
-/** A reply names the operation that it answers, and this. */
+/** A reply carries the number of the operation that it answers, plus this. */
 const IS_REPLY = 128;
 export const ADDRESS_REPLY_BYTES = 12;
 export const MAPPING_REPLY_BYTES = 16;

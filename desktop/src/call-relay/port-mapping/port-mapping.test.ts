@@ -40,11 +40,11 @@ test.each<[string, Partial<MappingRequest>]>([
   ['all ports', { internalPort: 0 }],
   ['an end', { lifetimeSeconds: 0 }],
   ['more than a minute', { lifetimeSeconds: 61 }],
-])('nobody is asked for %s', (_name, change) => {
+])('the program asks no gateway for %s', (_name, change) => {
   expect(() => mappingRequest({ ...PORT, ...change })).toThrow('Invalid NAT-PMP diagnostic configuration.');
 });
 
-/** Whoever waits long finds that the time has passed. */
+/** A clock that leaps ahead when a caller waits long. */
 function createLeapingClock(): Clock {
   let now = 0;
   return {
@@ -113,7 +113,7 @@ test('a gateway that grants and renews its ports is observed, and nothing is del
   });
   const mappings = asked.filter((request) => request.length > 4);
   expect(mappings.every((request) => request.endsWith('0000003c'))).toBe(true);
-  expect(mappings.at(4)).toBe('000100005ba05ba10000003c'); // asks for the port that it had
+  expect(mappings.at(4)).toBe('000100005ba05ba10000003c'); // the renewal asks for the port that the first request was given
 });
 
 test.each<[string, Omit<Gateway, 'clock'>, string, object]>([
@@ -154,7 +154,7 @@ test('a client asks private addresses alone, and one question at a time', async 
   expect(await first).toMatchObject({ externalAddress: '203.0.113.9' });
 });
 
-test('a gateway where nobody listens refuses, and a silent one is given up', async () => {
+test('a gateway without a NAT-PMP service counts as refusing, and a silent one is given up', async () => {
   const clock = createFakeClock();
   const silent = createSocket('udp4').bind(0, '127.0.0.1');
   await once(silent, 'listening');
@@ -173,7 +173,7 @@ test('a gateway where nobody listens refuses, and a silent one is given up', asy
   });
 });
 
-test('the command checks what it is given before it asks anybody', async () => {
+test('the command checks its arguments before it asks a gateway', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-mapping-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const file = join(folder, 'owner.json');

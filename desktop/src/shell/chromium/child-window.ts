@@ -18,7 +18,7 @@ export function createChildWindow(page: Page, place: WindowPlace, { bounds = {} 
   return {
     bounds: () => place.bounds,
     setBounds: (to) => done(place.move(to)),
-    // these are for windows without a frame
+    // only windows without a frame need the following
     setShape() {},
     shapeByPicture() {},
     takeMouse() {},

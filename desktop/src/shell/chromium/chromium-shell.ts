@@ -23,13 +23,13 @@ export type ChromiumShellOptions = {
   readonly profile: string;
   readonly files: ProgramFiles;
   readonly origin: string;
-  /** None for a program that was built to try it. */
+  /** Absent in a development build. */
   readonly installed?: InstalledCopy | undefined;
   readonly headless?: boolean;
   readonly extraFlags?: readonly string[];
   /** Base64 SHA-256 of the public key of a certificate that counts as valid: servers on this computer use one. */
   readonly trustedCertificate?: string;
-  /** Names of those servers. */
+  /** Names of the servers with that certificate. */
   readonly localNames?: readonly LocalName[];
   /** Connections to this computer and its network need no question. */
   readonly grantLocalNetwork?: boolean;
@@ -39,7 +39,7 @@ export type ChromiumShellOptions = {
   exit?(): void;
 };
 
-/** For tests and measurements: what the program itself never needs. */
+/** The shell with what only tests and measurements need. */
 export type ChromiumShell = Shell & {
   /** The main window's page. */
   page(): Session;
@@ -56,7 +56,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
   const system = createSystem(platform, installed);
   const instance = createInstanceLock(profile);
   const scripts = createPageScripts(options.files);
-  /** Ends with the main window; a later window starts another one. */
+  /** The running engine. It ends with the main window, and a later window starts another one. */
   let engine: Promise<Engine> | undefined;
   let engineEnds: Promise<void> | undefined;
   let windows: Windows | undefined;
@@ -83,7 +83,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
     return started;
   }
 
-  /** Asked before there is a window, the engine starts with the place that it remembers itself. */
+  /** Reads the displays from the engine. Before there is a window, this starts the engine, which opens it where it was last. */
   const displays = async () => {
     const running = engine ?? startEngine({ title: 'Quendle', bounds: {}, maximized: false });
     return readDisplays((await running).connection);
@@ -95,7 +95,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
     engine: async () => (await engine)?.pid,
   });
 
-  /** The engine has opened the window where it had it last. */
+  /** Moves the window to its place, because an engine that was started early has opened it where it was last. */
   async function takePlace({ page, place }: Windows, { bounds, maximized }: MainOptions): Promise<void> {
     try {
       await place.move(bounds);
@@ -122,7 +122,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
       if (windows && !(await windows.answers())) await windows.page.destroy();
       const asked = windows;
       if (await allowQuit()) return !windows || (await windows.close());
-      // what was asked over a window that has closed since, nobody answered
+      // the person has not answered a question over a window that has closed since
       return asked !== windows && (await mayQuit());
     } catch (error) {
       logFailure('Quitting', error);
@@ -171,7 +171,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
         screen,
         run,
       });
-      opening.catch(() => {}); // the engine knows better what went wrong
+      opening.catch(() => {}); // `running.started` rejects with the reason
       await running.started;
       const opened = await opening;
       windows = opened;
@@ -181,7 +181,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
         engine = undefined;
         engineEnds = running.close();
       });
-      // meanwhile its page loads
+      // the page loads meanwhile
       if (isEarly) void takePlace(opened, wanted);
       return opened.main;
     },

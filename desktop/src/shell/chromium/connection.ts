@@ -26,7 +26,7 @@ export class Connection {
   #next = 1;
   #open = true;
   readonly #waiting = new Map<number, Waiting>();
-  /** By `<session> <event>`. */
+  /** The listeners of each session's events, by `<session> <event>`. */
   readonly #listeners = new Map<string, Listeners<[params: unknown]>>();
 
   constructor(
@@ -36,7 +36,7 @@ export class Connection {
     this.browser = this.session(undefined);
     this.closed = new Promise((resolve) => {
       const end = () => {
-        // first, so that whoever waits for an answer finds out why none comes
+        // resolved first, so that callers whose commands fail now can see that the engine has gone
         resolve();
         this.#end();
       };
@@ -54,7 +54,7 @@ export class Connection {
     };
   }
 
-  /** Ends what waits on a target that is gone: the engine answers it no more. */
+  /** Fails all commands to a target that is gone: the engine answers them no more. */
   forget(session: string): void {
     for (const [id, call] of this.#waiting) if (call.session === session) this.#fail(id, 'The target is gone');
     for (const key of this.#listeners.keys()) if (key.startsWith(`${session} `)) this.#listeners.delete(key);

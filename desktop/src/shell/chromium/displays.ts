@@ -19,7 +19,7 @@ export async function readDisplays(connection: Connection): Promise<readonly Dis
   }));
 }
 
-/** The engine tells nobody about a display that comes or goes, so whoever wants to know has it looked up. */
+/** Reads the displays again and again, because the engine does not tell when one comes or goes. */
 export function watchDisplays(read: () => Promise<readonly Display[]>, changed: () => void): Off {
   let known: string | undefined;
   const timer = setInterval(async () => {

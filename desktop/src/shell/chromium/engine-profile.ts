@@ -5,7 +5,7 @@ import { isRecord } from '../../../../lib/check.ts';
 import { writeAtomically } from '../../atomic-file.ts';
 import { FIRST_PREFERENCES } from './flags.ts';
 
-/** Where engines write down the addresses of pages. Ours is told not to, but a profile may be older than that. */
+/** The files in which engines write down the addresses of pages. Ours is told not to, but a profile may be older than that. */
 const ADDRESSES = [
   ...['Favicons', 'History', 'Network Action Predictor', 'Shortcuts', 'Top Sites'].flatMap((name) => [
     name,
@@ -39,7 +39,7 @@ async function readPreferences(file: string): Promise<unknown> {
   try {
     return JSON.parse(await readFile(file, 'utf8'));
   } catch {
-    return {}; // the engine would begin anew as well
+    return {}; // the engine, too, replaces preferences that it cannot read
   }
 }
 

@@ -28,10 +28,10 @@ const OFF = [
   'OptimizationGuideModelDownloading',
   'OptimizationHintsFetching',
   'OptimizationHints',
-  // they write the addresses of pages to the disk
+  // these features write the addresses of pages to the disk
   'SegmentationPlatform',
   'SegmentationPlatformUkmEngine',
-  // a second copy of each window's state, under a key that everybody knows
+  // this feature stores a second copy of each window's state, under a key that is public
   'EncryptSessionStorage',
 ];
 
@@ -56,7 +56,7 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
 ];
 
-/** Everybody on the computer can read these: no link and no secret may ever be among them. */
+/** The engine's command line. Every user of the computer can read it, so it must never have a link or a secret. */
 export function engineFlags(options: EngineOptions, isRoot: boolean): string[] {
   const { x, y, width, height } = options.bounds;
   return [
@@ -73,8 +73,8 @@ export function engineFlags(options: EngineOptions, isRoot: boolean): string[] {
     ...(options.maximized ? ['--start-maximized'] : []),
     ...(options.headless ? ['--headless', '--disable-gpu'] : []),
     ...(options.trustedCertificate ? [`--ignore-certificate-errors-spki-list=${options.trustedCertificate}`] : []),
-    ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []), // or it asks for the person's own
-    ...(isRoot ? ['--no-sandbox'] : []), // as root the engine starts only without
+    ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []), // otherwise the engine asks for the person's own keychain
+    ...(isRoot ? ['--no-sandbox'] : []), // as root the engine starts only without a sandbox
     ...options.extraFlags,
   ];
 }

@@ -10,7 +10,7 @@ import type { WindowPlace } from './window-place.ts';
 
 const WIDTH = 440;
 const HEIGHT = 220;
-/** What the small window asks for when a button in it is pressed. */
+/** The addresses that the small window requests when the person presses one of its buttons. */
 const CLOSE = '/close';
 const WAIT = '/wait';
 
@@ -45,7 +45,7 @@ export function careForHanging(needs: HangingNeeds) {
   return silence;
 }
 
-/** In a window of its own, with a process of its own: true when the person gives the page up. */
+/** Asks in a window with a process of its own. True when the person gives the page up. */
 async function askInWindow({ connection, place, origin, files }: HangingNeeds, answered: Promise<void>) {
   const { x, y, width, height } = place.bounds;
   let decide = (_close: boolean) => {};

@@ -22,7 +22,7 @@ const CLOSES_WITHIN = 10_000;
 /** An engine whose program was killed needs a moment to notice. */
 const EARLIER_RUN_ENDS_WITHIN = 10_000;
 const LONGEST_COMPLAINT = 2000;
-/** The pages are built for it. */
+/** The oldest version of the engine for which the pages are built. */
 const OLDEST_VERSION = 133;
 
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
@@ -56,7 +56,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
     ended,
     async close() {
       // killed, it would lose the last seconds of what pages stored
-      connection.browser.send('Browser.close').catch(() => {}); // it may be gone before it answers
+      connection.browser.send('Browser.close').catch(() => {}); // the engine may be gone before it answers
       const timer = setTimeout(() => engine.kill('SIGKILL'), CLOSES_WITHIN);
       await ended;
       clearTimeout(timer);

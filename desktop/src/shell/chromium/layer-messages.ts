@@ -19,11 +19,11 @@ export type DrawnItem = {
 export type Click = Omit<ContextClick, 'replaceMisspelling' | 'copyText'> & { readonly x: number; readonly y: number };
 
 export type FromLayer =
-  /** The engine is about to ask what to share, within this window, or has done so. Answered once there is room. */
+  /** The engine begins or ends to ask in this window what to share. The desktop answers once the window has room for that. */
   | { readonly is: 'choosing'; readonly call: number; readonly on: boolean }
   /** The page wants to share this source: answered like a request. */
   | { readonly is: 'capture'; readonly call: number; readonly source: string }
-  /** Where something is painted, in a window that is only there. */
+  /** The painted parts of a window that exists only there. */
   | { readonly is: 'painted'; readonly parts: readonly Rect[] }
   /** Something about the window itself. `held`: the layer kept it from closing, so that the desktop can ask first. */
   | { readonly is: 'window'; readonly event: 'focus' | 'blur' | 'shown' | 'moved' | 'held' }

@@ -6,7 +6,7 @@ import type { Page } from './page.ts';
 export type LeavingNeeds = {
   readonly page: Page;
   readonly rules: Pick<MainRules, 'close' | 'unload'>;
-  /** Awaited before `rules.close`, which wants to know where the window stands. */
+  /** Reads the window's place before `rules.close`, which stores it. */
   look(): Promise<void>;
 };
 
@@ -16,9 +16,9 @@ type Objection = 'page' | 'layer';
 const CLOSE_TRIES = 100;
 const BETWEEN_TRIES_MS = 50;
 
-/** How the main window closes: once the program agrees, and the page, or the person in its place. */
+/** Closes the main window once the program has agreed, and then the page, or the person in its place. */
 export function createLeaving({ page, rules, look }: LeavingNeeds) {
-  /** Told of an objection to a close that the program has agreed to. */
+  /** Hears an objection to a close that the program has agreed to. */
   let object: ((by: Objection) => void) | undefined;
   let held = false;
   let closing: Promise<void> | undefined;
@@ -33,7 +33,7 @@ export function createLeaving({ page, rules, look }: LeavingNeeds) {
       // a key that makes a browser load again is no command of this program
       if (!page.leaving) void close();
     }
-    // else the page goes elsewhere by itself and objects to it: that is between the engine and the person
+    // otherwise the page itself goes elsewhere and objects to that: the engine asks the person about it
     held = false;
   });
 

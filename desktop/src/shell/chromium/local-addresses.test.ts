@@ -33,7 +33,7 @@ const hasNetwork = Object.values(networkInterfaces()).some((addresses) => addres
 
 test('calls hide the addresses of the local network', () => check([]));
 
-test.runIf(hasNetwork)('an engine that shows them is found out', async () => {
+test.runIf(hasNetwork)('an engine that shows those addresses is found out', async () => {
   const shown = check(['--webrtc-ip-handling-policy=default']);
   await expect(shown).rejects.toThrow('Desktop could not hide local network addresses from calls');
 });

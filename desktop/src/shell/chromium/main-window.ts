@@ -19,7 +19,7 @@ export type MainWindowNeeds = {
   menu: MainWindow['menu'];
 };
 
-/** The answer to a question that nobody can answer any more. */
+/** The answer to a question whose document is gone. */
 const SAFE = 0;
 
 /** The main window as the program sees it, and what its layer tells of questions, notices and the window itself. */
@@ -29,7 +29,7 @@ export function createMainWindow({ page, place, requests, leaving, hidesAddresse
   const notices = new Map<number, ReturnType<typeof createEvents<NoticeEvent>>>();
   let lastId = 0;
 
-  /** What was open in a document ends with it. */
+  /** Answers the questions and closes the notices of a document that is gone. */
   function documentEnds(): void {
     for (const [id, answer] of asked) {
       asked.delete(id);
@@ -79,7 +79,7 @@ export function createMainWindow({ page, place, requests, leaving, hidesAddresse
     };
     notices.set(notice, { on, emit });
     if (page.layer) page.send({ is: 'notice', notice, ...content }).catch(fail);
-    else queueMicrotask(fail); // whoever asked for it listens by then
+    else queueMicrotask(fail); // the caller has added its listener by then
     return { on, close: () => void page.send({ is: 'close-notice', notice }) };
   }
 

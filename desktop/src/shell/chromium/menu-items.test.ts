@@ -14,7 +14,7 @@ test('standard items get their label and keys, unless the menu names its own', (
   expect(labels('win32')[0]).toEqual(['Redo', 'Ctrl+Y']);
 });
 
-test('what only a menu of macOS has is left out, and no separator is left over', () => {
+test('items that only macOS has are left out, and so are separators that would be left over', () => {
   const menu = [
     { label: 'About' },
     SEPARATOR,

@@ -26,7 +26,7 @@ const STANDARD: Record<MenuRole, Standard | null> = {
   unhide: null,
 };
 
-/** What differs from the table on one system. */
+/** The standard items that differ from the table on one system. */
 const ELSEWHERE: Partial<Record<string, Partial<Record<MenuRole, Standard>>>> = {
   darwin: { togglefullscreen: { label: 'Toggle Full Screen', accelerator: 'Ctrl+Cmd+F' } },
   win32: { redo: { label: 'Redo', accelerator: 'Ctrl+Y' }, quit: { label: 'Exit' } },

@@ -6,13 +6,13 @@ import { startTestShell, TEST_ORIGIN } from '../../../../testing/test-shell.ts';
 import type { ChildWindow } from '../shell.ts';
 
 useOwnDisplay();
-/** Other systems have no such displays. */
+/** Only Linux has displays of which a test can have its own. */
 const testOnScreen = test.runIf(process.platform === 'linux');
 
 const BAR = { x: 0, y: 0, width: 200, height: 30 };
-/** Where the engine opens windows, unless somebody says where. */
+/** The place at which the engine opens a window when it is given none. */
 const OPENS_AT = { x: 900, y: 600, width: 500, height: 300 };
-/** The main window goes there: it turns grey for a moment whenever its page opens a window. */
+/** The place of the main window, which turns grey for a moment whenever its page opens a window. */
 const MAIN = { x: 1000, y: 20, width: 502, height: 322 };
 
 testOnScreen('a window lies over all programs, and only where it has a shape', async () => {
@@ -43,7 +43,7 @@ testOnScreen('a window lies over all programs, and only where it has a shape', a
   const before = await screen.read();
 
   let isOpening = true;
-  // compared later, since whoever counts points keeps this process from all else
+  // the pictures are compared later, because to count their points keeps this process from all other work
   const shown: Uint32Array[] = [];
   const watching = (async () => {
     while (isOpening) shown.push(await screen.read());
@@ -78,7 +78,7 @@ testOnScreen('a window lies over all programs, and only where it has a shape', a
   await shell.evaluate('plain.close()');
   await pause(300);
 
-  // resized, the engine takes the shape off; a program fills the screen; the person goes to another workspace
+  // the engine takes the shape off a resized window; then a program fills the screen; then the person goes to another workspace
   tool.setBounds({ x: 300, y: 250, width: 260, height: 140 });
   await pause(300);
   await click(400, 370);
@@ -94,7 +94,7 @@ testOnScreen('a window lies over all programs, and only where it has a shape', a
   await expect.poll(pressed).toBe(3);
 });
 
-testOnScreen('what is painted lies over the program that it is about, and takes the pointer at times', async () => {
+testOnScreen('painted marks lie over the shared program, and take the pointer at times', async () => {
   const windows: ChildWindow[] = [];
   const bounds = { x: 200, y: 150, width: 400, height: 300 };
   const shell = await startTestShell({

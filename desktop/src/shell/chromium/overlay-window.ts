@@ -11,9 +11,9 @@ export type OverlayNeeds = {
 };
 
 const NOWHERE: Rect = { x: 0, y: 0, width: 1, height: 1 };
-/** Until a page has loaded its styles, it is painted on white otherwise. */
+/** The ground of a page that has not loaded its styles yet. The engine would paint it white. */
 const GROUND = { r: 16, g: 23, b: 22, a: 1 };
-/** For the engine's list. */
+/** The room that the engine's list of screens needs. */
 const ROOM = { width: 640, height: 560 };
 const MOUSE = { down: 'mousePressed', move: 'mouseMoved', up: 'mouseReleased' } as const;
 
@@ -29,7 +29,7 @@ export function createOverlayWindow({ page, screen, options }: OverlayNeeds) {
   let letMouseGo: Off | undefined;
 
   const freed = screen.newWindows?.take() ?? Promise.resolve(undefined);
-  /** What is asked of the window before it is ours waits for that. */
+  /** Runs once the window belongs to this program alone. */
   function use(run: (window: FreeWindow) => unknown): void {
     void freed.then((window) => window && !page.closed && run(window));
   }
@@ -47,7 +47,7 @@ export function createOverlayWindow({ page, screen, options }: OverlayNeeds) {
     use((window) => window.place(screen.toScreen(isAsking ? screen.onDisplay(withRoom(bounds)) : bounds)));
   }
 
-  /** The engine draws its list of screens within the window, which nobody else is to notice. */
+  /** Makes room in the window for the engine's list of screens while the person chooses there. The page does not notice that. */
   async function choosing(on: boolean): Promise<void> {
     isAsking = on;
     place();

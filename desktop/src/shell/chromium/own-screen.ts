@@ -4,24 +4,24 @@ import type { Display, Rect, Shell, System } from '../shell.ts';
 
 /** The screen in the units of the program, in which the engine and its pages reckon as well. */
 export type OwnScreen = Pick<Shell, 'cursor' | 'hasScreen' | 'openScreen' | 'displayOf' | 'captureIds' | 'follow'> & {
-  /** Told at once, where the system says so. */
+  /** Hears at once of displays that come or go, on systems that tell. */
   onOutputs: Screen['onOutputs'];
   readonly newWindows: NewWindows | undefined;
-  /** With the engine. The next one may get the same numbers for its windows. */
+  /** Closes with the engine, because the next one may get the same numbers for its windows. */
   close(): void;
   /** The program's main window, by the system's number. */
   main(): Promise<number | undefined>;
-  /** In real pixels. */
+  /** The bounds in real pixels. */
   toScreen(bounds: Rect): Rect;
   toScreen(bounds: readonly Rect[]): readonly Rect[];
-  /** Moved so that all of it is seen, where it fits. */
+  /** The bounds moved onto a display, with all of them on it if they fit. */
   onDisplay(bounds: Rect): Rect;
-  /** And back. */
+  /** A length in real pixels, in the page's units. */
   toPage(length: number): number;
 };
 
 export type OwnScreenNeeds = {
-  /** Null where nobody sees the windows. */
+  /** Null when the windows are not shown on a screen. */
   readonly system: System['screen'] | null;
   displays(): Promise<readonly Display[]>;
   /** The engine's process. */
@@ -121,7 +121,7 @@ export function createOwnScreen({ system, displays, engine }: OwnScreenNeeds): O
       return () => {};
     },
     close() {
-      opening?.then((screen) => screen.close()).catch(() => {}); // it was never open
+      opening?.then((screen) => screen.close()).catch(() => {}); // the screen was never open
       opening = undefined;
       newWindows = undefined;
     },

@@ -8,7 +8,7 @@ export type PageScripts = { readonly layer: string; readonly mainWorld: string }
 export function createPageScripts(files: ProgramFiles) {
   const read = (name: string) => readText(files, `desktop/page/${name}.js`);
   const built = Promise.all([read('layer'), read('main-world')]);
-  built.catch(() => {}); // whoever asks for them hears of it
+  built.catch(() => {}); // the caller that waits for the scripts hears of a failure
 
   return async (window: 'main' | 'child', preload: Preload, platform: string): Promise<PageScripts> => {
     const [layer, mainWorld] = await built;

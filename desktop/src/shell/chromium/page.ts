@@ -28,7 +28,7 @@ const json = createJson({
 /** The page of one window, as the engine knows it. */
 export class Page {
   readonly session: Session;
-  /** What the engine calls the main frame too. */
+  /** The id that the engine gives the page and its main frame. */
   readonly id: string;
   /** Resolves once every document to come gets its scripts. Until then none may be let in. */
   readonly ready: Promise<unknown>;
@@ -68,7 +68,7 @@ export class Page {
     this.#receivers = receivers;
   }
 
-  /** What every new document is told first. */
+  /** Sets the message that every new document gets first. */
   greet(message: () => ToLayer): void {
     this.#greeting = message;
   }
@@ -97,7 +97,7 @@ export class Page {
     }
   }
 
-  /** Counts as a click of the person: a page that nobody has touched yet may not object to being left. */
+  /** Counts as a click of the person: a page that the person has not touched yet may not object to being left. */
   touch(): Promise<void> {
     return this.#evaluate('0', { userGesture: true });
   }
@@ -116,7 +116,7 @@ export class Page {
   async destroy(): Promise<void> {
     if (this.closed) return;
     const closing = this.connection.browser.send('Target.closeTarget', { targetId: this.id });
-    closing.catch(() => {}); // it is closing already
+    closing.catch(() => {}); // the window is closing already
     await this.ended;
   }
 
@@ -144,12 +144,12 @@ export class Page {
     await this.#whileThere(layer, this.session.send('Runtime.evaluate', script));
   }
 
-  /** What is asked of a document that goes meanwhile comes to nothing, and that is no failure. */
+  /** A command to a document that goes before it has answered is dropped without a failure. */
   async #whileThere(layer: Layer, asked: Promise<unknown>): Promise<void> {
     try {
       await asked;
     } catch (error) {
-      // the engine fails what was asked first, and tells only then that the document has gone
+      // the engine fails the command first, and tells only then that the document has gone
       const isLeft = error instanceof EngineError && error.message === 'Inspected target navigated or closed';
       if (!isLeft && this.#layers.get(layer.context) === layer) throw error;
     }

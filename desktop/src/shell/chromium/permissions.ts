@@ -6,7 +6,7 @@ import type { Page } from './page.ts';
 type Permission = Protocol.Browser.PermissionType;
 
 const LOCAL_NETWORK: readonly Permission[] = ['localNetwork', 'loopbackNetwork', 'localNetworkAccess'];
-/** What the engine says of a socket, and of a request. */
+/** The engine's words for a blocked socket and a blocked request. */
 const BLOCKED = /ERR_BLOCKED_BY_LOCAL_NETWORK_ACCESS_CHECKS|to access the `(?:local|loopback)` address space/;
 
 export type PermissionNeeds = {
@@ -17,7 +17,7 @@ export type PermissionNeeds = {
   readonly localNetwork: boolean;
 };
 
-/** What the program's own origin may do. The engine denies it all the rest without asking anybody. */
+/** The permissions of the program's own origin. The engine denies it all the rest without a question. */
 export function createPermissions({ connection, origin, rules, localNetwork }: PermissionNeeds) {
   let asking: Promise<void> | undefined;
 
@@ -37,7 +37,7 @@ export function createPermissions({ connection, origin, rules, localNetwork }: P
     watch: ({ session }: Page) =>
       session.on('Log.entryAdded', ({ entry }) => {
         if (!BLOCKED.test(entry.text)) return;
-        // relays dial side by side: whoever comes while the question is open shares its answer
+        // the page dials several relays at a time: all that are blocked while the question is open share its answer
         if (!asking) asking = ask().finally(() => (asking = undefined));
       }),
   };

@@ -58,7 +58,7 @@ export class Requests {
     const isWindow = isDocument && rules.isWindow(frameId);
     const admitted = isOwn && (!isWindow || rules.admits(request.url, frameId));
     const reply = admitted ? await this.#reply(request) : null;
-    // what is not shipped with the program is no page of it
+    // a document that is not shipped with the program is no page of it
     if (!admitted || (isDocument && reply === 'network')) {
       await this.#fail(requestId, 'Aborted'); // the page that is there stays
       if (isWindow) rules.refused(request.url + (request.urlFragment ?? ''));
@@ -93,11 +93,11 @@ export class Requests {
   }
 }
 
-/** One picture after the other, each in place of the one before: whoever sends them could fill the memory of the page. */
+/** A stream of pictures, each in place of the one before. The server that sends it could fill the memory of the page. */
 const isEndless = (headers: readonly Protocol.Fetch.HeaderEntry[]) =>
   headers.some(({ name, value }) => /^content-type$/i.test(name) && /^\s*multipart\//i.test(value));
 
-/** These belong to the connection, which is another one from here. */
+/** Headers of the engine's own connection, which do not belong to the one that this program makes. */
 const OF_THE_CONNECTION =
   /^(host|connection|keep-alive|proxy-connection|content-length|transfer-encoding|accept-encoding|te|trailer|upgrade|expect)$/i;
 

@@ -45,7 +45,7 @@ test('a page that hangs is asked about after 15 seconds, and a minute after each
   await clock.pass(6000);
   expect(page.questions).toBe(2);
 
-  // it speaks, and hangs again: that is a new silence
+  // the page answers, and hangs again: that is a new silence
   wakes();
   await clock.pass(3000);
   page.hangs = true;
@@ -66,7 +66,7 @@ test('a sleeping computer and an open dialog are no silence', async () => {
   expect(page.questions).toBe(0);
 });
 
-test('whoever quits waits ten seconds for a page that hangs, and not at all for one that has a dialog open', async () => {
+test('a person who quits waits ten seconds for a page that hangs, and not at all for one that has a dialog open', async () => {
   const { clock, page, watch } = start();
   expect(await watch.answers()).toBe(true);
   page.hangs = true;

@@ -2,9 +2,9 @@ import { type Clock, every, pause } from '../../../../lib/flow/clock.ts';
 
 export type SilenceNeeds = {
   readonly clock: Clock;
-  /** Settles as soon as the page has a moment for it. */
+  /** Settles as soon as the page can answer. */
   signOfLife(): Promise<unknown>;
-  /** True while nobody can expect an answer: a dialog of the engine is open, or the page has crashed. */
+  /** True while no answer can be expected: a dialog of the engine is open, or the page has crashed. */
   excused(): boolean;
   /** Asks whether to give the page up. The answer counts no more once `answered` has resolved. */
   ask(answered: Promise<void>): Promise<boolean>;
@@ -12,7 +12,9 @@ export type SilenceNeeds = {
 };
 
 const LOOK_EVERY_MS = 3000;
-/** Looks are counted, not time: while the computer sleeps nobody looks. */
+/**
+ * The page hangs after so many looks without an answer. Time does not count, because there are no looks while the computer sleeps.
+ */
 const SILENT_LOOKS = 5;
 const SILENT_LOOKS_AFTER_WAIT = 20;
 const ANSWERS_WITHIN_MS = 10_000;
@@ -42,14 +44,14 @@ export function watchSilence({ clock, signOfLife, excused, ask, giveUp }: Silenc
 
   async function askPerson(answered: Promise<void>): Promise<void> {
     if (await ask(answered)) return giveUp();
-    if (answer !== answered) return; // it has spoken meanwhile
+    if (answer !== answered) return; // the page has answered meanwhile
     silent = 0;
     patience = SILENT_LOOKS_AFTER_WAIT;
   }
 
   return {
     stop,
-    /** False when the page says nothing for so long that nobody needs to wait for it. */
+    /** False when the page has not answered for so long that the caller need not wait for it. */
     answers: async () =>
       excused() || Promise.race([answers().then(() => true), pause(clock, ANSWERS_WITHIN_MS).then(excused)]),
   };

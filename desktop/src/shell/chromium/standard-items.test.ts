@@ -33,7 +33,7 @@ test('editing items work on the field with the focus, and need no permission for
   }
 });
 
-test('zoom and full screen', async () => {
+test('the menu’s items zoom the page and fill the screen', async () => {
   const zoom = async () => (await shell.page.send('Page.getLayoutMetrics')).cssVisualViewport.zoom;
   await run('zoomIn');
   await expect.poll(zoom).toBeCloseTo(1.1);

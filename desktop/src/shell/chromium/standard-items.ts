@@ -10,7 +10,7 @@ export type StandardItemNeeds = {
   quit(): void;
 };
 
-/** Done by the engine's own editing commands of the same names: pasting then needs no permission to read the clipboard. */
+/** Items that run the engine's own editing commands of the same names. So pasting needs no permission to read the clipboard. */
 const EDITING: readonly MenuRole[] = [
   'undo',
   'redo',

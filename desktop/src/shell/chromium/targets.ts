@@ -24,22 +24,22 @@ export async function watchTargets({ connection, opened }: TargetNeeds): Promise
     browser.on('Target.attachedToTarget', (attached) => {
       const { sessionId, targetInfo } = attached;
       const { targetId, browserContextId, openerId = '' } = targetInfo;
-      if (seen.has(targetId)) return; // somebody looks at it a second time
+      if (seen.has(targetId)) return; // a second debugging session of the same window
       seen.add(targetId);
       connection.session(sessionId).on('Page.windowOpen', ({ url }) => void opening.set(targetId, url));
       if (context === undefined) {
         context = browserContextId;
         resolve(attached);
       } else if (browserContextId !== context) {
-        resume(sessionId); // a viewer's, which looks after itself
+        resume(sessionId); // the window of an attachment, which `viewer.ts` looks after
       } else if (!opened(attached, takeAddress(openerId), openerId)) {
-        resume(sessionId); // or the page that opens it would hang
-        browser.send('Target.closeTarget', { targetId }).catch(() => {}); // it has closed already
+        resume(sessionId); // otherwise the page that opens the window would hang
+        browser.send('Target.closeTarget', { targetId }).catch(() => {}); // the window has closed already
       }
     });
   });
 
-  /** A window that floats over all others is opened without one. */
+  /** Gives the address once. It is empty for a window that floats over all others. */
   function takeAddress(opener: string): string {
     const url = opening.get(opener) ?? '';
     opening.delete(opener);
@@ -48,7 +48,7 @@ export async function watchTargets({ connection, opened }: TargetNeeds): Promise
 
   function resume(session: string): void {
     const resumed = connection.session(session).send('Runtime.runIfWaitingForDebugger');
-    resumed.catch(() => {}); // it has closed already
+    resumed.catch(() => {}); // the window has closed already
   }
 
   const filter = [{ type: 'page' }];

@@ -25,10 +25,10 @@ beforeAll(async () => {
     headless: true,
     extraFlags: [],
   });
-  // as beside the program's other windows: none of a viewer's requests may get there
+  // requests of the program's other windows are answered here, and none of a viewer's may arrive among them
   const { browser } = engine.connection;
   browser.on('Fetch.requestPaused', ({ requestId }) => {
-    browser.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {}); // it may be gone already
+    browser.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {}); // the request may be gone already
   });
   await browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
   await browser.send('Target.setAutoAttach', {
@@ -43,7 +43,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** One window at a time. */
+/** The open window. Each test has one at a time. */
 let viewer: Viewer | undefined;
 afterEach(async () => {
   viewer?.close();
@@ -80,7 +80,7 @@ const open = async (script = '') => {
   return { asked, page, evaluate, targetId };
 };
 
-test('everything comes from the answers, with the range that the page asked for', async () => {
+test('the program answers all requests of a viewer, with the range that its page asked for', async () => {
   const { asked, evaluate } = await open();
   const film = 'https://media.example/film';
   expect(await evaluate(`fetch('${film}', { headers: { Range: 'bytes=5-' } }).then((each) => each.text())`)).toBe(
@@ -90,7 +90,7 @@ test('everything comes from the answers, with the range that the page asked for'
   expect(asked).toContainEqual({ url: film, method: 'GET', range: 'bytes=5-' });
 });
 
-test('its page gets no permission, opens no window and leads nowhere else', async () => {
+test('a viewer’s page gets no permission, opens no window and leads nowhere else', async () => {
   const { asked, evaluate } = await open();
   const states = `Promise.all(['geolocation', 'notifications', 'camera'].map((name) => navigator.permissions.query({ name })))`;
   expect(await evaluate(`${states}.then((all) => all.map(({ state }) => state).join())`)).toBe('denied,denied,denied');
@@ -103,7 +103,7 @@ test('its page gets no permission, opens no window and leads nowhere else', asyn
   expect(asked).not.toContainEqual(expect.objectContaining({ url: 'https://app.example/j/' }));
 });
 
-test('it tells that the person closed it or that its page crashed, and leaves nothing behind', async () => {
+test('a viewer tells when the person has closed it or its page has crashed, and leaves nothing behind', async () => {
   const heard: string[] = [];
   const { browser } = engine.connection;
   const contexts = async () => (await browser.send('Target.getBrowserContexts')).browserContextIds;
@@ -119,7 +119,7 @@ test('it tells that the person closed it or that its page crashed, and leaves no
   expect(heard).toEqual(['closed', 'gone']);
 });
 
-test('a page that cannot be had opens no window', async () => {
+test('a page that cannot be loaded opens no window', async () => {
   const answer = () => Promise.reject(new Error('no such file'));
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await expect(openViewer(engine.connection, { url: URL, title: '', answer })).rejects.toThrow('did not load');

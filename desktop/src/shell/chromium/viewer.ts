@@ -6,7 +6,7 @@ import { type Connection, EngineError, type Session } from './connection.ts';
 import { createEvents } from './events.ts';
 
 const USUAL_SIZE: Protocol.Browser.Bounds = { width: 1000, height: 750 };
-/** Whatever slipped past our answers would have to go through here, where nobody listens. */
+/** A proxy address at which no program listens: it stops all requests that this program does not answer. */
 const NO_NETWORK = 'http://127.0.0.1:9';
 
 /** Opens a window whose storage is its own, in memory, and gone with it. All that it loads comes from `options.answer`. */

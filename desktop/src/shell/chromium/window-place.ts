@@ -32,7 +32,7 @@ export class WindowPlace {
     page.on('closed', () => clearTimeout(this.#correction));
   }
 
-  /** Asks the engine, which tells nobody when a window moves. */
+  /** Asks the engine for the window's place, because it does not tell when a window moves. */
   async look(): Promise<void> {
     try {
       await this.#read();

@@ -19,7 +19,7 @@ export type WindowServiceNeeds = {
   choosing?(on: boolean): Promise<void>;
 };
 
-/** What the layer asks for in every window of the program. */
+/** Answers the requests of the layer in every window of the program. */
 export function createWindowServices({
   page,
   mainWindow,

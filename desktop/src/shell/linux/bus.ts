@@ -7,7 +7,7 @@ export type Remote = { readonly name: string; readonly path: string; readonly in
 /** The little of D-Bus that this program speaks. */
 export interface Bus {
   call(remote: Remote, member: string, signature?: string, ...body: readonly unknown[]): Promise<unknown[]>;
-  /** Tells everybody on the bus. */
+  /** Sends a signal to all programs on the bus. */
   announce(path: string, name: string, member: string, signature: string, ...body: readonly unknown[]): void;
   /** Resolves once the bus passes on this signal. */
   listen(remote: Remote, member: string, heard: (...body: unknown[]) => void): Promise<void>;
@@ -19,7 +19,7 @@ export interface Bus {
 /** Null where there is no such bus. */
 export type ConnectBus = () => Promise<Bus | null>;
 
-/** Whoever passes on the messages. */
+/** The bus itself, which passes on the messages. */
 export const DAEMON: Remote = {
   name: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',
@@ -30,12 +30,12 @@ export const connectSystemBus: ConnectBus = () => connect('systemBus');
 export const connectSessionBus: ConnectBus = () => connect('sessionBus');
 
 async function connect(kind: 'systemBus' | 'sessionBus'): Promise<Bus | null> {
-  // loading the library takes a tenth of a second, which only those pay who need it
+  // the library takes a tenth of a second to load, so it is loaded only when the bus is needed
   const library = await import('@jellybrick/dbus-next');
   const connection = library[kind]();
   const connected = await new Promise<boolean>((resolve) => {
     connection.once('connect', () => resolve(true));
-    // stays on: a later error that nobody hears would end the program
+    // this listener stays, because a later error without one would end the program
     (connection as EventEmitter).on('error', () => resolve(false));
   });
   return connected ? createBus(library, connection) : null;
@@ -58,7 +58,7 @@ function createBus({ Message, Variant }: typeof import('@jellybrick/dbus-next'),
       // not through the library's own objects: they know only signals that the other side describes
       connection.on('message', async (message: Message) => {
         if (message.member !== member || message.path !== path || message.interface !== of) return;
-        // anybody on the bus may send us such a signal
+        // any program on the bus may send us such a signal
         const [owner] = await call(DAEMON, 'GetNameOwner', 's', name).catch(() => []);
         if (message.sender === owner) heard(...message.body);
       });

@@ -37,7 +37,7 @@ const POINTER: Readonly<Record<string, PointerMove['type']>> = {
 };
 const MAIN_BUTTON = 1;
 const UNMAPPED = 0;
-/** The engine asks for that by itself. */
+/** The engine asks by itself to show a window, and does so within this time. */
 const SHOWN_WITHIN_MS = 100;
 const SETTLES_MS = 1500;
 const LOOK_EVERY_MS = 20;
@@ -55,7 +55,7 @@ export function createFreeWindows(x: XConnection): FreeWindows {
       all.delete(window);
       client.DestroyWindow(held.holder, ignoreGone);
     }
-    // whoever raises a window undoes the order, and tells nobody but by this
+    // a program that raises its window undoes the order, and only this event tells of that
     const isRaised = (name === 'ConfigureNotify' || name === 'MapNotify') && !overrideRedirect;
     if (!isRaised || held || window === root || parent || all.size === 0 || isOrdering) return;
     isOrdering = true;
@@ -70,7 +70,7 @@ export function createFreeWindows(x: XConnection): FreeWindows {
     let place: { stackMode: number; sibling?: number } = { stackMode: OVER };
     if (order !== 'top') {
       const sibling = await frameOf(x, 'over' in order ? order.over : order.under);
-      // it may have got another order meanwhile
+      // the window may have got another order meanwhile
       if (sibling === null || held.order !== order) return;
       place = { sibling, stackMode: 'over' in order ? OVER : UNDER };
     }
@@ -117,7 +117,7 @@ export function createFreeWindows(x: XConnection): FreeWindows {
     return id;
   }
 
-  /** Null: the whole window. */
+  /** Gives the window a shape. Null gives it back whole. */
   function cut(window: number, kind: number, parts: readonly Rect[] | null): void {
     if (!parts) {
       shape.Mask(SET, kind, window, 0, 0, NO_BITMAP);

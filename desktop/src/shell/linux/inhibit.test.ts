@@ -13,7 +13,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-test('holds until let go, and does no harm where the system has no such program', async () => {
+test('the computer stays awake until the caller lets go, and a system without the program for that is no failure', async () => {
   const program = join(folder, 'systemd-inhibit');
   const said = join(folder, 'said');
   await writeFile(

@@ -67,7 +67,7 @@ async function openKeyring() {
   return keyring;
 }
 
-test('what one run seals the next can read, and changed or foreign bytes are refused', async () => {
+test('a run of the program can read what the one before has sealed, and refuses changed or foreign bytes', async () => {
   await openKeyring();
   const text = 'a relay’s keys \0 and more';
   const keys = createKeyStorage();

@@ -46,7 +46,7 @@ test('a copy in a folder enters the menu, and a package takes its entry away', a
   await leaveMenuToPackage(installed, file);
   expect(() => readFileSync(file)).toThrow();
 
-  // what the person made of the package's own entry stays
+  // a change that the person made to the package's own entry stays
   const own = `${menuEntry({ program: installed.program, icon: 'mine' })}Keywords=mine;\n`;
   writeFileSync(file, own);
   await leaveMenuToPackage(installed, file);

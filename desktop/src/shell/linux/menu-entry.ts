@@ -5,7 +5,7 @@ import { writeAtomically } from '../../atomic-file.ts';
 import type { InstalledCopy } from '../../installed-copy.ts';
 import { DESKTOP_ENTRY } from './desktop-entry.ts';
 
-/** What an `Exec` line takes only in quotes. */
+/** Characters that an `Exec` line takes only in quotes. */
 const NEEDS_QUOTES = /[\s"'\\><~|&;$*?#()`]/;
 
 /** The program's line in the system's menu, which also opens links with it. Null for a path that no such line can name. */

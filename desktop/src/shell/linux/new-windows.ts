@@ -9,11 +9,11 @@ export type NewWindowNeeds = {
   free(window: number): FreeWindow;
 };
 
-/** By then a new window has said what it is. */
+/** A new window names its role within this time. */
 const SAYS_ROLE_WITHIN_MS = 15;
-/** A pop-up of which nobody speaks is shown after all. */
+/** A pop-up that the program has not claimed by then is shown like any other window. */
 const HELD_MS = 3000;
-/** Whoever speaks of a window may be heard before the window. */
+/** The program may claim a window before the server tells of it, so it waits so long for one. */
 const MADE_WITHIN_MS = 1000;
 const LOOK_EVERY_MS = 2;
 const SHOWN_WITHIN_MS = 300;
@@ -21,7 +21,7 @@ const UNMAPPED = 0;
 
 /**
  * The engine makes a window some 30 ms before it shows it, and just before it tells that a page has opened one. Until it is
- * known what a pop-up is for, it lies in a window that nobody sees: otherwise a white one flashes.
+ * known what a pop-up is for, it lies in a window that is not shown: otherwise a white one flashes.
  */
 export async function holdNewWindows({ x, free }: NewWindowNeeds, process: number): Promise<NewWindows> {
   const { client, root } = x;
@@ -29,7 +29,7 @@ export async function holdNewWindows({ x, free }: NewWindowNeeds, process: numbe
   const own = await windowsOf(x, process);
   const unseen = openHolder(x, { x: 0, y: 0, width: 1, height: 1 }, false);
   const held = new Set<number>();
-  /** They come in the order in which the page has opened them. */
+  /** The claims, one after the other: windows come in the order in which the page has opened them. */
   let turn: Promise<unknown> = Promise.resolve();
 
   async function isPopUp(window: number): Promise<boolean> {
@@ -57,7 +57,7 @@ export async function holdNewWindows({ x, free }: NewWindowNeeds, process: numbe
     client.ReparentWindow(window, root, place.xPos, place.yPos, ignoreGone);
     await pause(SHOWN_WITHIN_MS);
     const now = await ask<{ readonly mapState: number }>((answer) => client.GetWindowAttributes(window, answer));
-    // the engine has asked for that while nobody could do it
+    // the engine has asked to show the window while that could not be done
     if (now?.mapState === UNMAPPED) client.MapWindow(window, ignoreGone);
   }
 
@@ -71,7 +71,7 @@ export async function holdNewWindows({ x, free }: NewWindowNeeds, process: numbe
 
   function inTurn<T>(use: (window: number | undefined) => T): Promise<T> {
     const used = turn.then(next).then(use);
-    turn = used.catch(() => {}); // whoever asked hears of it
+    turn = used.catch(() => {}); // the caller hears of a failure
     return used;
   }
 

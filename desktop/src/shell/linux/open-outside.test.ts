@@ -20,14 +20,14 @@ async function installXdgOpen(script: string) {
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
 }
 
-test('hands the address over as one argument, and waits for no browser to end', async () => {
+test('the program hands the address over as one argument, and waits for no browser to end', async () => {
   const said = join(folder, 'said');
   await installXdgOpen(`printf '%s\\n' "$#" "$@" > '${said}'; exec sleep 3`);
   expect(await openOutside('https://example.org/?a=$(id)&b=";c')).toBe(true);
   expect(await readFile(said, 'utf8')).toBe('1\nhttps://example.org/?a=$(id)&b=%22;c\n');
 });
 
-test('false when nothing opens the address, or when there is no address or no xdg-open', async () => {
+test('the caller gets false when no program opens the address, and without an address or xdg-open', async () => {
   vi.stubEnv('PATH', folder);
   expect(await openOutside('https://example.org/')).toBe(false);
   await installXdgOpen('exit 3');

@@ -6,7 +6,7 @@ const NOTICES = {
   interface: 'org.freedesktop.Notifications',
 };
 const CRITICAL = 2;
-/** 0: until the person has seen it. */
+/** The notice stays until the person has seen it. */
 const STAYS = 0;
 
 /** Tells the person, without a window of the program's own, why there is none. */

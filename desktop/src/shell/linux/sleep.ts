@@ -4,7 +4,7 @@ import { connectSystemBus } from './bus.ts';
 import { inhibit } from './inhibit.ts';
 
 export type SleepNeeds = {
-  /** Awaited before the computer sleeps, for as long as the system allows. */
+  /** Called before the computer sleeps, which waits for it as long as the system allows. */
   sleep(): Promise<unknown>;
   wake(): void;
 };

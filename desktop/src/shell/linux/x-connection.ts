@@ -10,7 +10,7 @@ export type XConnection = {
   readonly root: number;
   /** Whether one program has made both windows. */
   isSameProgram(one: number, other: number): boolean;
-  /** Told with the window that an event is about. */
+  /** Hears all events, each with the window that it is about. */
   on(listener: (event: XEvent, window: number) => void): Off;
   close(): void;
 };
@@ -65,5 +65,5 @@ export const ask = <T>(send: (answer: Answer<T>) => void): Promise<T | null> =>
     }),
   );
 
-/** Whatever is asked of a window may come after its end. */
+/** Ignores the failure of a request for a window that has closed meanwhile. */
 export const ignoreGone = (): boolean => true;

@@ -71,7 +71,7 @@ async function readOutputs({ client, randr, root }: XConnection) {
       const info = await ask<{ readonly crtc: number; readonly name: string }>((answer) =>
         randr.GetOutputInfo(output, 0, answer),
       );
-      if (!info?.crtc) return []; // nothing is plugged in
+      if (!info?.crtc) return []; // no display is plugged in
       const [bounds, atom] = await Promise.all([
         ask<Rect>((answer) => randr.GetCrtcInfo(info.crtc, 0, answer)),
         ask<number>((answer) => client.InternAtom(false, info.name, answer)),

@@ -1,13 +1,13 @@
 import type { Rect } from '../shell.ts';
 import { ask, ignoreGone, type XConnection } from './x-connection.ts';
 
-/** What X tells of windows. The window manager puts most of them into frames of its own. */
+/** Reads windows from the X server. The window manager puts most of them into frames of its own. */
 
 const VIEWABLE = 2;
 const INPUT_OUTPUT = 1;
-/** What happens to the windows within is told. */
+/** With this event mask, the server tells what happens to the windows within. */
 const OF_CHILDREN = 0x80000;
-/** And what they want, such as to be shown or to have another size, happens only when it is done here. */
+/** With this one, it also leaves their requests to this program, such as to be shown or resized. */
 const FOR_CHILDREN = 0x100000;
 const GROUND = 0x101716;
 const ANY_TYPE = 0;
@@ -33,7 +33,7 @@ export async function readProperty({ client }: XConnection, window: number, name
   return property?.data ?? null;
 }
 
-/** The window itself where nobody has framed it. Null when it is gone. */
+/** The window manager's frame around a window, or the window itself when it has none. Null when it is gone. */
 export async function frameOf({ client, root }: XConnection, window: number): Promise<number | null> {
   for (let frame = window; ; ) {
     const tree = await ask<{ readonly parent: number }>((answer) => client.QueryTree(frame, answer));
@@ -43,7 +43,7 @@ export async function frameOf({ client, root }: XConnection, window: number): Pr
   }
 }
 
-/** Null while nobody can see it: closed, minimised, or on another workspace. */
+/** A window's place on the screen. Null while the person cannot see it: closed, minimised, or on another workspace. */
 export async function readPlace(x: XConnection, window: number): Promise<Rect | null> {
   const { client, root } = x;
   const [attributes, size, place, isHidden] = await Promise.all([

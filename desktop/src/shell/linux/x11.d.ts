@@ -1,4 +1,4 @@
-/** What the program uses of this package, which comes without types. */
+/** Types for the parts of this package that the program uses. It comes without any. */
 declare module 'x11' {
   /** Gives true when the error was taken care of; any other goes to `error` listeners. */
   type Reply<T> = (error: Error | null, value: T) => boolean;
@@ -6,12 +6,12 @@ declare module 'x11' {
 
   export type XEvent = {
     readonly name: string;
-    /** Where it was heard. Most events are about that window, and `ConfigureNotify` about `wid1`. */
+    /** The window whose listener got the event. Most events are about that one, and `ConfigureNotify` about `wid1`. */
     readonly wid: number;
     readonly wid1?: number;
     readonly parent?: number;
     readonly overrideRedirect?: boolean | number;
-    /** Of the pointer: the button, and its place in the window. */
+    /** For events of the pointer: the button, and the pointer's place in the window. */
     readonly keycode?: number;
     readonly x?: number;
     readonly y?: number;

@@ -6,7 +6,7 @@ import type { KeyStorage } from '../shell.ts';
 const SECURITY = '/usr/bin/security';
 /** The program's one entry in the person's keychain. */
 const ENTRY = ['-s', 'invalid.quendle.quendle', '-a', 'sealing-key'];
-/** There is no such entry. Any other failure says nothing about that. */
+/** The exit code when there is no such entry. After any other failure there may be one. */
 const NOT_FOUND = 44;
 
 /** The key lies in the person's keychain. */

@@ -52,7 +52,7 @@ export function startAccelerators(port: LayerPort): void {
   });
 }
 
-/** After all that the page has registered until the key is pressed. */
+/** Listens after all listeners that the page has added before the key was pressed. */
 const listenLast = (listener: (event: KeyboardEvent) => void) =>
   listen('keydown', () => addEventListener('keydown', listener, { once: true }));
 
@@ -69,7 +69,7 @@ export function readAccelerator(text: string, platform: string): Chord {
   };
 }
 
-/** As a menu shows it: `Ctrl+Shift+Z`, on macOS `⇧⌘Z`. */
+/** The keys as a menu shows them: `Ctrl+Shift+Z`, on macOS `⇧⌘Z`. */
 export function acceleratorLabel(text: string, platform: string): string {
   const { ctrl, alt, shift, meta, key } = readAccelerator(text, platform);
   const name = key.length > 1 ? key.charAt(0).toUpperCase() + key.slice(1) : key.toUpperCase();
@@ -98,11 +98,11 @@ const isSameChord = (one: Chord, other: Chord) =>
   one.shift === other.shift &&
   one.meta === other.meta;
 
-/** What a browser takes for its own windows, tabs, history and tools. */
+/** Whether a browser would take the key for its own windows, tabs, history or tools. */
 function isBrowserKey({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent, platform: string): boolean {
-  if (/^(F\d+|Browser.+)$/.test(key)) return !(altKey && key === 'F4'); // which closes the window
+  if (/^(F\d+|Browser.+)$/.test(key)) return !(altKey && key === 'F4'); // Alt+F4 closes the window
   if (platform === 'darwin') return metaKey && !TEXT_KEYS.test(key);
-  if (ctrlKey && altKey) return false; // a character, on many keyboards
+  if (ctrlKey && altKey) return false; // on many keyboards these keys type a character
   if (altKey) return /^(ArrowLeft|ArrowRight|Home|[a-z])$/i.test(key);
   if (shiftKey && key === 'Escape') return true;
   return ctrlKey && (!TEXT_KEYS.test(key) || (shiftKey && key === 'Delete'));

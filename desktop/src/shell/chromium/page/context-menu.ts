@@ -22,7 +22,7 @@ export function startContextMenu(port: LayerPort): void {
   });
 }
 
-/** What the engine's own menu would offer there. It never checks spelling, so there is nothing to suggest. */
+/** Describes the clicked place as the engine's own menu would. The engine never checks spelling, so there are no suggestions. */
 function describeClick(event: MouseEvent): Click {
   const path = event.composedPath().filter((node) => node instanceof Element);
   const link = path.find((element) => element.matches('a[href], area[href]'));

@@ -1,6 +1,6 @@
 import type { FromLayer, ToLayer } from '../layer-messages.ts';
 
-/** How the pieces of the layer speak with the desktop process. Made once in each document, before any of them. */
+/** By this port the parts of the layer speak with the desktop process. Each document has one, made before those parts. */
 export interface LayerPort {
   send(message: FromLayer): void;
   on<K extends ToLayer['is']>(is: K, listener: (message: Extract<ToLayer, { is: K }>) => void): void;

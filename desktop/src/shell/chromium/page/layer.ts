@@ -49,7 +49,7 @@ const port: LayerPort = {
   platform,
 };
 
-// the engine takes as long to open the page's databases as to fetch its scripts. Whoever reads them hears of a failure
+// the engine takes as long to open the page's databases as to fetch its scripts. The code that reads them hears of a failure
 if (port.main && location.protocol === 'https:') indexedDB.databases().catch(() => {});
 
 globalThis.quendleReceive = (text) => {

@@ -33,7 +33,7 @@ const waiting: FromLayer[] = [];
 let calls = 0;
 let send: Send = (message) => void waiting.push(message);
 
-/** The layer answers before `dispatchEvent` returns, so nobody else can take the port. */
+/** The layer answers before `dispatchEvent` returns, so no other script can take the port. */
 function connect(): boolean {
   let port: MessagePort | undefined;
   const take = (event: Event) => {

@@ -79,7 +79,7 @@ test('the pointer opens menus, passes over disabled items, and closes them besid
   expect(layer.labels()).toEqual([]);
 });
 
-test('it opens over a modal dialog of the page', async () => {
+test('the menu bar opens over a modal dialog of the page', async () => {
   document.body.innerHTML = '<dialog><input></dialog>';
   document.querySelector('dialog')?.showModal();
   await userEvent.keyboard('{Alt}{ArrowDown}{Enter}');

@@ -13,7 +13,7 @@ export type Row = {
 /** Space that a menu keeps to the window's edges and to the bar. */
 const MARGIN = 4;
 
-/** Beside what opened it, or below where neither side has room. Always inside the window. */
+/** Places a menu beside the item that opened it, or below when neither side has room, and always inside the window. */
 export function place(list: HTMLElement, opener: DOMRect, side: 'beside' | 'below'): void {
   const { width, height } = list.getBoundingClientRect();
   const lastLeft = innerWidth - width - MARGIN;

@@ -28,7 +28,7 @@ export class Menu {
     return this.#cover !== null;
   }
 
-  /** Across the top of the window, with the first item chosen, or the one with this access key opened. */
+  /** Opens the bar across the top of the window, with the first item chosen, or the one with this access key opened. */
   openBar(items: readonly DrawnItem[], letter = ''): void {
     const level = this.#open('menubar', items);
     const named = level?.rows.find((row) => row.access && row.letter === letter);
@@ -41,7 +41,7 @@ export class Menu {
     if (level) place(level.list, new DOMRect(point.x, point.y), 'beside');
   }
 
-  /** The focus goes back to where it was, so that an editing item finds its field. */
+  /** Closes the menu. The focus goes back to where it was, so that an editing item finds its field. */
   close(): void {
     if (!this.#cover) return;
     this.#surface.close(this.#cover);
@@ -147,7 +147,7 @@ export class Menu {
     else this.#focus(this.#levels[depth - 1]?.rows.find(({ button }) => button.ariaExpanded === 'true'));
   }
 
-  /** To the neighbouring menu of the bar, open if this one was. */
+  /** Goes to the neighbouring menu of the bar, and opens it if this one was open. */
   #turn(by: 1 | -1): void {
     const bar = this.#levels[0];
     if (!bar || !this.#hasBar) return;

@@ -1,7 +1,7 @@
 import type { LayerPort } from './layer-port.ts';
 import { listen } from './listen.ts';
 
-/** What a page makes itself: files to keep, and empty windows that it writes. */
+/** The schemes of what a page makes itself: files to keep, and empty windows that it writes. */
 const OWN_SCHEMES = ['blob:', 'about:', 'javascript:', 'data:'];
 
 /** Hands links that lead out of the program to the desktop, before the engine opens an empty window for them. */

@@ -1,9 +1,9 @@
 import type { Rect } from '../../shell.ts';
 import type { LayerPort } from './layer-port.ts';
 
-/** In CSS pixels: finer shapes cost more than one sees of them. */
+/** How fine the shapes are, in CSS pixels. Finer ones would cost more, and look the same to the person. */
 const STEP = 2;
-/** Half of a point is painted. */
+/** A point counts as painted when it is at least half opaque. */
 const SEEN = 128;
 
 type Run = { readonly from: number; readonly to: number; readonly top: number };
@@ -20,7 +20,7 @@ export function startPaintedParts(port: LayerPort): void {
       latest = now;
       port.send({ is: 'painted', parts });
     }
-    // whoever paints a canvas anew sets its size before
+    // the page sets a canvas's size before it paints it anew
     const changes = { attributes: true, attributeFilter: ['width', 'height'], childList: true, subtree: true };
     new MutationObserver(look).observe(document, changes);
     look();

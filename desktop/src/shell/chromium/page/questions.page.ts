@@ -38,7 +38,7 @@ test.each([
   await expect.poll(() => layer.sent).toEqual([{ is: 'answer', question, button: 0 }]);
 });
 
-test('the page can neither press, hide nor overhear it', async () => {
+test('the page can neither press, hide nor overhear a question', async () => {
   const heard: string[] = [];
   const hear = (event: Event) => void heard.push(event.type);
   for (const type of ['keydown', 'click', 'pointerdown']) addEventListener(type, hear, true);
@@ -67,7 +67,7 @@ test('a question that comes on top of another leaves it open', async () => {
   expect(layer.sent[1]).toEqual({ is: 'answer', question: first, button: 1 });
 });
 
-test('keys of a browser do nothing while it is open', async () => {
+test('keys of a browser do nothing while a question is open', async () => {
   await userEvent.keyboard('{Control>}u{/Control}');
   expect(keys.at(-1)?.defaultPrevented).toBe(true);
   await userEvent.keyboard('{Escape}');

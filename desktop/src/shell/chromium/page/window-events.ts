@@ -4,7 +4,7 @@ import { listen } from './listen.ts';
 
 type WindowEvent = Extract<FromLayer, { is: 'window' }>['event'];
 
-/** Tells the desktop what the engine says of a window only in here. */
+/** Tells the desktop of window events that the engine sends only to documents. */
 export function startWindowEvents(port: LayerPort): void {
   const tell = (event: WindowEvent) => port.send({ is: 'window', event });
   let place = '';
@@ -26,7 +26,7 @@ export function startWindowEvents(port: LayerPort): void {
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') tell('shown');
   });
-  // in the empty page with which the engine begins, nobody has anything to lose, and nobody would answer
+  // the empty page with which the engine begins has no unsent work, and no listener that would answer
   if (port.main && window.origin !== 'null') holdWindow(port, tell);
 }
 

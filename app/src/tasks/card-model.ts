@@ -1,0 +1,45 @@
+import type { AssignmentsView } from '../../../lib/assignments/settle-send.ts';
+import type { Assignment } from '../../../lib/assignments/transitions.ts';
+import { type CardAction, cardActions } from './card-actions.ts';
+import { labelsOfNotes, type RoomDrafts } from './kept-drafts.ts';
+import type { TaskPerson } from './offers.ts';
+
+/** What the person can do with a task now. */
+export type CardModel = {
+  readonly assignment: Assignment;
+  readonly actions: readonly CardAction[];
+  /** Why nothing can be done with the task, beside what the card says anyway. */
+  readonly problem: string | null;
+  readonly isBusy: boolean;
+  /** Notes for steps that the task has passed, by the labels of their actions. */
+  readonly leftNotes: readonly string[];
+};
+
+export type CardSources = {
+  readonly log: AssignmentsView;
+  readonly drafts: RoomDrafts;
+  readonly people: readonly TaskPerson[];
+  /** The person who looks at the card. */
+  readonly me: string;
+  /** An update is on its way, perhaps of another task. */
+  readonly isBusy: boolean;
+  newId(): string;
+};
+
+const HISTORY_MISSING = 'Some assignment history is missing. Restore it before acting.';
+
+export function cardModel(assignment: Assignment, sources: CardSources): CardModel {
+  const { log, drafts, people, me, isBusy, newId } = sources;
+  const { id } = assignment;
+  const isAgent = people.some(({ pubkey, agent }) => pubkey === me && agent);
+  const actions = cardActions(assignment, { pubkey: me, agent: isAgent }, people, newId);
+  const isMissing = log.incomplete.includes(id);
+  const isWaiting = log.unsent.some(({ step }) => step.assignment === id);
+  return {
+    assignment,
+    actions,
+    problem: isMissing ? HISTORY_MISSING : null,
+    isBusy: isBusy || !log.isReady || isMissing || isWaiting,
+    leftNotes: labelsOfNotes(drafts, id).filter((label) => !actions.some((action) => action.label === label)),
+  };
+}
