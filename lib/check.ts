@@ -17,14 +17,14 @@ export const hasOnly = (value: object, names: readonly string[]): boolean =>
 export const hasExactly = (value: object, names: readonly string[]): boolean =>
   Object.keys(value).length === names.length && hasOnly(value, names);
 
-/** A key, hash or identifier of 32 bytes, in lower case as this program and events have it. */
+/** A key, hash or identifier of 32 bytes as hex text in lower case, which is how events and this program write it. */
 export const isHexKey = (value: unknown): value is string => typeof value === 'string' && HEX_KEY.test(value);
 
-/** The same where others may write capitals. To be compared with `hexEquals`. */
+/** The same for texts in which other programs may write capitals. Compare such keys with `hexEquals`. */
 export const isHexKeyInAnyCase = (value: unknown): value is string =>
   typeof value === 'string' && HEX_KEY_IN_ANY_CASE.test(value);
 
-/** Takes capitals as well, and gives it in lower case. */
+/** Accepts capitals as well and returns the key in lower case. Null for anything else. */
 export const readHexKey = (value: unknown): string | null => (isHexKeyInAnyCase(value) ? value.toLowerCase() : null);
 
 export const isMessageId = (value: unknown): value is string =>
@@ -32,7 +32,7 @@ export const isMessageId = (value: unknown): value is string =>
 
 export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
 
-/** One that is exact, also below zero. */
+/** A whole number that JavaScript holds exactly. It may be negative. */
 export const isWholeNumber = (value: unknown): value is number => Number.isSafeInteger(value);
 
 export const isPositiveInteger = (value: unknown): value is number => isWholeNumber(value) && value > 0;

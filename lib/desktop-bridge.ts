@@ -1,8 +1,8 @@
 import type { MenuCommand, RoomMenuState } from './menu-commands.ts';
 
 /**
- * The one way from a page into the desktop process, and the values that travel it. The web build has no such object:
- * a page decides by its presence alone that it runs on the desktop.
+ * The only way from a page into the desktop process, and the types of the values that cross it. The web build has no such
+ * object: a page that finds it runs on the desktop.
  */
 
 export type Rect = { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
@@ -72,11 +72,11 @@ export type RelayHostState = {
   readonly allocationPorts?: number;
   readonly local?: { readonly host: string; readonly port: number };
   readonly via?: 'vpn';
-  /** The outcome of a check from another device, played for whoever works on the page. */
+  /** A made-up outcome of a check from another device, for developers who work on the page. */
   readonly preview?: { readonly check: string };
 };
 
-/** This computer's own call relay, as the page reaches it. */
+/** The call relay of this computer, as the page reaches it. */
 export type RelayPairing = {
   readonly v: 1;
   readonly endpoint: string;
@@ -123,7 +123,7 @@ export type QuendleDesktop = {
   notify(content: NoticeContent): void;
   clearRoomNotices(roomId: string): void;
   clearNotice(tag: string): void;
-  /** Told the id of a room, from a notice, or the address of an invitation that the system opened. */
+  /** The listener gets the id of a room from a notice, or the address of an invitation that the system opened. */
   onOpenRoom(listener: (room: string) => void): Remove;
   setRoomMenuState(state: RoomMenuState): void;
   onMenuCommand(listener: (command: MenuCommand) => void): Remove;

@@ -1,4 +1,4 @@
-/** Every command that a menu item can send to the page, by name. Nothing else ever travels from the menu. */
+/** Every command that a menu item can send to the page, by name. The menu sends nothing else. */
 export const MENU_COMMANDS = [
   'new-room',
   'open-link',
@@ -33,7 +33,7 @@ export const MENU_COMMANDS = [
 
 export type MenuCommand = (typeof MENU_COMMANDS)[number];
 
-/** Pressed together with the command key, or Control, they send a command. */
+/** Keys that send a command when they are pressed together with the command key or Control. */
 export const MENU_KEYS = {
   'new-room': 'N',
   settings: ',',
@@ -46,10 +46,10 @@ export const MENU_KEYS = {
   shortcuts: '/',
 } as const satisfies Partial<Record<MenuCommand, string>>;
 
-/** How people write the key that goes with those. */
+/** How this platform writes the key that is pressed together with those. */
 export const commandKey = (platform: string | undefined): string => (platform === 'darwin' ? '⌘' : 'Ctrl');
 
-/** Such as "Ctrl+I", for an item that does the same. A browser keeps most of these keys for itself, and has only the search. */
+/** The shortcut of a menu item, such as "Ctrl+I". Browsers keep most of these keys for themselves and leave only the search. */
 export function menuKey(
   command: keyof typeof MENU_KEYS,
   desktop: { readonly platform: string } | undefined,
@@ -61,7 +61,7 @@ export function menuKey(
 
 export const TEXT_SIZES = ['standard', 'large', 'huge'] as const;
 export const NOTIFY_MODES = ['all', 'mentions', 'off', 'inherit'] as const;
-/** What somebody wants to hear of a room, as every menu says it. */
+/** The choices of which messages of a room the person is notified of, as every menu writes them. */
 export const NOTIFY_LABELS = {
   all: 'Every message',
   mentions: 'Only mentions and replies',
@@ -80,11 +80,11 @@ export const LEAVE_LABELS = ['Leave room…', 'Leave private chat…'] as const;
 export const leaveLabel = (isPrivateChat: boolean): (typeof LEAVE_LABELS)[number] =>
   LEAVE_LABELS[isPrivateChat ? 1 : 0];
 
-/** What the room on screen allows, as the menu shows it. */
+/** What the menu allows in the room on screen. */
 export type RoomMenuState = {
   readonly room: boolean;
   readonly people: boolean;
-  /** Somebody keeps short codes for rooms. */
+  /** This build has a service for short codes that stand for a room. */
   readonly codes: boolean;
   readonly call: (typeof CALL_LABELS)[number];
   readonly search: boolean;
@@ -97,7 +97,7 @@ export type RoomMenuState = {
   readonly leaveLabel: (typeof LEAVE_LABELS)[number];
 };
 
-/** Nobody is signed in, and no room is open. */
+/** The menu's state while no person is signed in and no room is open. */
 export const EMPTY_STATE: RoomMenuState = Object.freeze({
   room: false,
   people: false,

@@ -1,4 +1,4 @@
-/** Remembers the latest entries. Whoever outside may add entries can so never fill the memory. */
+/** A map that keeps only the latest entries, so that other people cannot fill the memory by adding more. */
 export class RecentMap<Key, Value> extends Map<Key, Value> {
   readonly #capacity: number;
 
@@ -7,7 +7,7 @@ export class RecentMap<Key, Value> extends Map<Key, Value> {
     this.#capacity = capacity;
   }
 
-  /** Makes the entry the newest. The oldest makes room. */
+  /** Makes this entry the newest. The oldest entry is removed when the map is full. */
   override set(key: Key, value: Value): this {
     this.delete(key);
     super.set(key, value);

@@ -5,7 +5,7 @@ import { readStrictJson } from './strict-json.ts';
 const read = (text: string) => readStrictJson(utf8(text));
 const nested = (lists: number) => '['.repeat(lists) + ']'.repeat(lists);
 
-test('reads what everybody reads alike', () => {
+test('reads JSON that every parser reads in the same way', () => {
   const text = String.raw` { "a\"b\\" : [ 0, 9007199254740991, true ,false,null ] ,"":{}, "ü\u00fc": "\\" }${'\n'}`;
   expect(read(text)).toEqual(JSON.parse(text));
   expect(read(nested(9))).toEqual(JSON.parse(nested(9)));
@@ -16,7 +16,7 @@ test('reads what everybody reads alike', () => {
   expect('toString' in odd).toBe(false);
 });
 
-test('refuses what could be read in two ways', () => {
+test('refuses JSON that two parsers could read differently', () => {
   const wrong: Record<string, readonly string[]> = {
     'JSON integer': ['1.0', '-1', '01', '1e3', '9007199254740992', '', 'True', '[1,]', '[,1]', 'undefined'],
     'Duplicate JSON key': ['{"a":1,"a":1}', String.raw`{"a":1,"\u0061":2}`, '[{"b":{"__proto__":1,"__proto__":1}}]'],

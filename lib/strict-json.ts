@@ -1,10 +1,10 @@
 import { fromUtf8 } from './crypto/bytes.ts';
 
-/** How far lists and objects may lie inside the value. */
+/** How deep lists and objects may be nested. */
 const DEEPEST = 8;
 
 const SPACE = /[ \r\n\t]*/y;
-/** A number or a name goes up to here. */
+/** A number or a word ends before one of these characters. */
 const WORD = /[^ \r\n\t,\]}]*/y;
 const WHOLE_NUMBER = /^(0|[1-9]\d{0,15})$/;
 const NAMES = new Map<string, unknown>([
@@ -14,8 +14,8 @@ const NAMES = new Map<string, unknown>([
 ]);
 
 /**
- * Reads JSON that everybody reads alike: no name stands twice in an object, and all numbers are whole ones that are exact. Throws
- * an error for anything else. What an object inherits elsewhere, these lack.
+ * Reads JSON that every parser reads in the same way: no name occurs twice in an object, and all numbers are exact whole
+ * numbers. Throws an error for anything else. The objects it returns inherit nothing.
  */
 export function readStrictJson(bytes: Uint8Array): unknown {
   const text = fromUtf8(bytes);
@@ -28,7 +28,7 @@ export function readStrictJson(bytes: Uint8Array): unknown {
     return found;
   }
 
-  /** Whether the text goes on with this sign. */
+  /** Whether the text continues with this character. */
   function isNext(sign: string): boolean {
     take(SPACE);
     if (text[at] !== sign) return false;
@@ -36,7 +36,7 @@ export function readStrictJson(bytes: Uint8Array): unknown {
     return true;
   }
 
-  /** Of a list or an object, which has begun. */
+  /** Reads the items of a list or an object, after its opening bracket. */
   function readItems(end: string, readItem: () => void): void {
     if (isNext(end)) return;
     do readItem();
@@ -46,7 +46,7 @@ export function readStrictJson(bytes: Uint8Array): unknown {
 
   function readText(): string {
     const start = at - 1;
-    // a sign after an odd number of backslashes is part of the text
+    // a quotation mark after an odd number of backslashes is part of the text
     for (let end = text.indexOf('"', at); end >= 0; end = text.indexOf('"', end + 1)) {
       let before = end;
       while (text[before - 1] === '\\') before--;

@@ -4,7 +4,7 @@ import type { AssignmentOperation } from '../lib/assignments/step.ts';
 import type { Assignment } from '../lib/assignments/transitions.ts';
 import type { ControlOperation } from '../lib/chat/control-message.ts';
 import { ASSIGNMENTS_CHANNEL } from '../lib/chat/message.ts';
-import { nowSeconds, systemClock } from '../lib/flow/clock.ts';
+import { nowSeconds, type Seconds, systemClock } from '../lib/flow/clock.ts';
 import type { EventSigner } from '../lib/nostr/event.ts';
 import { RelayPool } from '../lib/nostr/relay-pool.ts';
 import { generateDeviceKeys, localIdentity } from '../lib/room/credentials/local-identity.ts';
@@ -37,8 +37,8 @@ export const connectHere = (relays: readonly string[]) =>
 
 /** A program that comes into a room by its link and offers one agent, which people can call in and send away. */
 export async function startAgent(link: string, agent?: AgentSelf) {
-  /** Whole seconds. Null while nobody has called it in. */
-  let since: number | null = null;
+  /** Null while nobody has called it in. */
+  let since: Seconds | null = null;
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const room = await joinRoomAgent({
     link,

@@ -5,6 +5,7 @@ import { WebSocket } from 'ws';
 import { concatBytes, toBase64url, utf8 } from '../lib/crypto/bytes.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../lib/crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../lib/flow/clock.ts';
 import { type NostrEvent, signEvent } from '../lib/nostr/event.ts';
 import { certificate } from './tls.ts';
 
@@ -29,8 +30,7 @@ type BoxNeeds = {
   /** Where the keeper lays things by. */
   readonly stash?: string;
   say(event: NostrEvent): unknown;
-  /** Whole seconds. */
-  now(): number;
+  now(): Seconds;
 };
 
 const REQUEST_KIND = 24_644;

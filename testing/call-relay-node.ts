@@ -3,6 +3,7 @@ import { isStandardNode, readCallAccess } from '../lib/call-relay-node/call-acce
 import { isRecord } from '../lib/check.ts';
 import { conversationKey, encryptNip44, openNip44Object } from '../lib/crypto/nip44.ts';
 import { publicKeyOf } from '../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../lib/flow/clock.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../lib/nostr/event.ts';
 import { verifyEventUncached } from '../lib/nostr/event-verifier.ts';
 import type { OpenSocket, RelaySocket } from '../lib/nostr/relay-client.ts';
@@ -16,8 +17,7 @@ export type CallRelayNodeOptions = {
   readonly relays: readonly string[];
   /** The TURN server, which takes logins that are signed with the secret. */
   readonly turn: { readonly urls: readonly string[]; readonly secret: string };
-  /** Whole seconds. */
-  readonly now?: () => number;
+  readonly now?: () => Seconds;
   /** Told each request, without its secrets. */
   readonly log?: (line: string) => void;
   /** Told how many relays it is connected to. */
@@ -30,7 +30,7 @@ type Grant = {
   readonly pairing: string;
   readonly scope: string;
   readonly token: string;
-  expiresAt: number;
+  expiresAt: Seconds;
   sealed: boolean;
   revision: number;
 };

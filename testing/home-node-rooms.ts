@@ -1,6 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { isRecord } from '../lib/check.ts';
 import { publicKeyOf } from '../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../lib/flow/clock.ts';
 import { type NodeGrant, type NodeReset, parseNodeAccessEvent } from '../lib/node-grants/access-event.ts';
 import { type NostrEvent, signEvent, tagValue } from '../lib/nostr/event.ts';
 import type { Journal } from './event-journal.ts';
@@ -13,14 +14,14 @@ export type NodeChange =
   | { readonly owner: string }
   | { readonly enrolled: { readonly room: string; readonly authority: string; readonly ends?: number } }
   | { readonly access: NostrEvent }
-  | { readonly closing: { readonly room: string; readonly closure: NostrEvent; readonly deadline: number } };
+  | { readonly closing: { readonly room: string; readonly closure: NostrEvent; readonly deadline: Seconds } };
 
 export type NodeRoom = {
   readonly authority: string;
   readonly ends: number;
   readonly grants: Map<string, NodeGrant>;
   reset: NodeReset | null;
-  closing: { readonly closure: NostrEvent; readonly deadline: number } | null;
+  closing: { readonly closure: NostrEvent; readonly deadline: Seconds } | null;
   /** Ids of what was said there. */
   readonly events: Set<string>;
 };
@@ -45,8 +46,8 @@ export type HomeNodeNeeds = {
   readonly origin: string;
   /** Where its TURN server listens, when that is not the usual port. */
   readonly turnPort?: number | undefined;
-  /** By the node's own clock, in whole seconds. */
-  now(): number;
+  /** By the node's own clock. */
+  now(): Seconds;
   readonly mood: NodeMood;
   readonly journal?: Journal<NodeChange> | undefined;
   /** Its own relay. */

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
+import type { Seconds } from '../lib/flow/clock.ts';
 import { startServer } from './local-server.ts';
 import { certificate } from './tls.ts';
 
@@ -12,7 +13,7 @@ import { certificate } from './tls.ts';
  *     GET    /codes/<code>                             → { link }, or { envelope, expires }
  *     DELETE /codes/<code>  { deleteToken }            → 204
  *
- * `expires` counts whole seconds since 1970, and may come sooner than was asked for. 404 is the answer for a code that leads
+ * `expires` may come sooner than was asked for. 404 is the answer for a code that leads
  * nowhere, 403 for a wrong token. A code without words has 40 bits and leads into a room: whoever asks for 20 wrong ones within
  * a minute gets 429.
  */
@@ -68,7 +69,7 @@ export async function startMeetingCodes() {
 type Kept = {
   readonly link?: string;
   envelope?: object;
-  readonly expires: number;
+  readonly expires: Seconds;
   readonly deleteToken: string;
   readonly uploadToken: string;
 };

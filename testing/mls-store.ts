@@ -4,6 +4,7 @@ import { fromHex, fromUtf8, toBase64, toHex, utf8 } from '../lib/crypto/bytes.ts
 import { sha256 } from '../lib/crypto/hash.ts';
 import type { LinkAnswer, LinkRequest } from '../lib/device-link/ports.ts';
 import { encodePackageRegistration } from '../lib/mls/formats/package-registration.ts';
+import { isSameTags } from '../lib/nostr/event.ts';
 import { toBase32 } from '../lib/nostr/onion-host.ts';
 import type { Journal } from './event-journal.ts';
 import type { createMlsBox } from './mls-box.ts';
@@ -41,7 +42,7 @@ export function createMlsStore(box: ReturnType<typeof createMlsBox>, now: () => 
     ];
     const isRight =
       event?.kind === HTTP_AUTHORISATION &&
-      JSON.stringify(event.tags) === JSON.stringify(tags) &&
+      isSameTags(event.tags, tags) &&
       event.created_at > now() - LIFETIME &&
       event.created_at <= now() + MOST_AHEAD &&
       verifyEvent(event);

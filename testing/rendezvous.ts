@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { encrypt, getConversationKey } from 'nostr-tools/nip44';
 import { getPublicKey } from 'nostr-tools/pure';
+import type { Seconds } from '../lib/flow/clock.ts';
 
 /** What a signer is asked for: the key with this number, for one device. */
 export type Provision = {
@@ -8,8 +9,7 @@ export type Provision = {
   readonly device: string;
   readonly index: number;
   readonly nonce: string;
-  /** Whole seconds. */
-  readonly expiry: number;
+  readonly expiry: Seconds;
 };
 
 /** As a signer does it that derives such keys from the person’s own: the same number gives the same key, sealed to the device. */

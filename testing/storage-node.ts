@@ -1,5 +1,6 @@
 import { toHex } from '../lib/crypto/bytes.ts';
 import { sha256 } from '../lib/crypto/hash.ts';
+import type { Seconds } from '../lib/flow/clock.ts';
 import { parseNodeAccessEvent } from '../lib/node-grants/access-event.ts';
 import { createGrantLedger, type NodeGrantLedger } from '../lib/node-grants/grant-ledger.ts';
 import { readAuthorisation } from './blob-authorisation.ts';
@@ -12,8 +13,8 @@ export type StorageNodeOptions = {
   /** The key whose grants count. */
   readonly authority: string;
   readonly roomId: string;
-  /** By the node's own clock, in whole seconds. */
-  readonly now: () => number;
+  /** By the node's own clock. */
+  readonly now: () => Seconds;
   /** Answers in the node's place. It may throw, as when nobody answers, or keep the request waiting. */
   readonly fault?: (method: string, path: string, init: RequestInit) => Response | Promise<Response> | undefined;
 };

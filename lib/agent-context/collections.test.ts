@@ -29,7 +29,7 @@ function identityOf(seed: number): ContextIdentity {
 }
 const [ann, ben] = [identityOf(1), identityOf(5)];
 
-/** Ann vouches for a program, for as long as anybody may. */
+/** Ann vouches for a program, for the longest allowed time. */
 function agentOfAnn(seed: number): ContextGrant {
   const [agent, issuedAt, expiresAt] = [publicKeyOf(keyOf(seed)), DAY_ONE, DAY_ONE + 30 * DAY];
   const text = [LABELS.agentOwner, agent, ann.pubkey, issuedAt, expiresAt, ''].join(':');
@@ -46,7 +46,7 @@ async function twoDevices() {
   return { clock, files, open, anns: open(ann), bens: open(ben) };
 }
 
-test('policy and snapshot have the ids that other programs give them', async () => {
+test('policy and snapshot have the same ids as in other programs', async () => {
   const collection = toHex(Uint8Array.from({ length: 32 }, (_, index) => index));
   const terms = { v: 1, collection, owner: ann.pubkey, title: 'Garden', scope: 'kith', room: ROOM, epoch: 1 };
   const policy = await writeContextEvent(ann, 'policy', { ...terms, grants: [] }, DAY_ONE);
@@ -57,7 +57,7 @@ test('policy and snapshot have the ids that other programs give them', async () 
   expect(createContextPolicy().snapshot(snapshot).policy.body).toEqual({ ...terms, grants: [] });
 });
 
-test('whoever is given access reads and writes, and opens nothing that comes after it was taken back', async () => {
+test('a person with access reads and writes, and can open no revision after access was revoked', async () => {
   const { anns, bens, files, clock } = await twoDevices();
   const { id, head } = await anns.create({ title: 'Garden', scope: 'kith', room: ROOM });
   await expect(anns.upload(id, 'https://elsewhere.example')).rejects.toThrow('not enabled on this device');
@@ -88,7 +88,7 @@ test('whoever is given access reads and writes, and opens nothing that comes aft
   expect(bens.list()).toEqual([]);
 });
 
-test('what is closed to somebody now is kept, and there again once they may read it', async () => {
+test('a collection stays stored while this person may not read it, and is available again later', async () => {
   const { anns, bens, files, open, clock } = await twoDevices();
   const { id, head } = await anns.create({ title: 'Garden', scope: 'kith', room: ROOM });
   const until = (expiresAt: number) => [{ subject: ben.pubkey, role: 'read', expiresAt } as const];
@@ -102,12 +102,12 @@ test('what is closed to somebody now is kept, and there again once they may read
   await again.restore(await bens.save());
   expect(again.list()).toEqual([]);
   expect(() => again.read(id)).toThrow('Context collection not available.');
-  // as when the clock was wrong
+  // as with a wrong clock
   clock.setBack(2 * DAY * 1000);
   expect(again.list()).toMatchObject([{ title: 'Garden' }]);
 });
 
-test('access can be changed after the proofs of agents have run out', async () => {
+test('access can be changed after the proofs of agents have expired', async () => {
   const { anns, clock } = await twoDevices();
   const { id, head } = await anns.create({ title: 'Garden', scope: 'personal' });
   const agents = [agentOfAnn(7), agentOfAnn(9)];
@@ -120,7 +120,7 @@ test('access can be changed after the proofs of agents have run out', async () =
   expect(anns.grants(id)).toEqual([]);
 });
 
-test('a copy opens for its owner alone, also when a clock was ahead, and the signer seals each revision once', async () => {
+test('only its owner can open a copy, also when a clock was ahead, and the signer seals each revision once', async () => {
   const { anns, bens, open, clock } = await twoDevices();
   clock.setBack(-365 * DAY * 1000);
   const { id, head } = await anns.create({ title: 'Garden', scope: 'personal' });

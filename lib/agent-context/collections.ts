@@ -43,50 +43,53 @@ import {
 
 type NewCollection = Pick<ContextPolicy, 'title' | 'scope' | 'room'>;
 type NewRecord = Pick<ContextRecord, 'kind' | 'text' | 'source' | 'observedAt' | 'supersedes'>;
-/** What an access file tells before anything is fetched. */
+/** The contents of an access file, before anything is downloaded. */
 export type AccessPreview = Pick<ContextPolicy, 'collection' | 'title' | 'owner' | 'scope' | 'room'> & {
-  /** From which the file would come. */
+  /** The server that has the file. */
   readonly server: string;
 };
 
 export type ContextCollectionsNeeds = {
   readonly identity: ContextIdentity;
-  /** File servers that the person allows. */
+  /** The file servers that the person allows. */
   readonly servers: readonly string[];
   readonly fetch: typeof fetch;
   readonly clock: Clock;
-  /** Then only what belongs to this room is there. */
+  /** With this, only records of this room are included. */
   readonly room?: string;
 };
 
-/** Those that one identity holds on this device. Whatever fails says why in a sentence, and leaves all as it was. */
+/**
+ * The collections that one identity has on this device. Every function that fails gives the reason as a sentence, and changes
+ * nothing.
+ */
 export type ContextCollections = {
   list(): readonly ContextView[];
   read(id: string, query?: string): ContextView;
   grants(id: string): readonly ContextGrant[];
   retrieve(id: string, options: RetrievalOptions): ContextRetrieval;
   create(collection: NewCollection): Promise<ContextView>;
-  /** `head`: the revision that the person saw. */
+  /** `head` is the revision that the person saw. */
   append(id: string, head: string, record: NewRecord): Promise<ContextView>;
-  /** The next revisions get another key, so that whoever is left out can't open them. */
+  /** The next revisions get another key, so that people who lose access cannot open them. */
   setGrants(id: string, head: string, grants: readonly ContextGrant[]): Promise<ContextView>;
   upload(id: string, server: string): Promise<ContextPointer>;
-  /** What opens the present revision, for one recipient alone. */
+  /** The access to the present revision, for one recipient alone. */
   access(id: string, recipient: string): Promise<NostrEvent>;
   previewAccess(event: unknown): Promise<AccessPreview>;
   importAccess(event: unknown): Promise<ContextView>;
-  /** All of it as a text that only this identity can open. */
+  /** All collections as a text that only this identity can open. */
   save(): Promise<string>;
-  /** Adds what was saved. All or nothing. */
+  /** Adds saved collections, either all or none. */
   restore(text: string): Promise<void>;
 };
 
 const MOST_COLLECTIONS = 32;
-/** Clocks differ by as much. */
+/** Clocks may differ by this much. */
 const AHEAD_SECONDS = 60;
 const PATIENCE_MS = 15_000;
 const LONGEST_ENVELOPE_TEXT = 4 * Math.ceil(CONTEXT_FILE_LIMIT / 3);
-/** The text around the largest collections. */
+/** The limit includes the text around the largest collections. */
 export const CONTEXT_CACHE_LIMIT =
   102 + MOST_COLLECTIONS * (CONTEXT_TEXT_LIMIT + LONGEST_ENVELOPE_TEXT + 25) + MOST_COLLECTIONS - 1;
 
@@ -103,7 +106,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
   const checker = createContextPolicy();
   const now = () => nowSeconds(clock);
   let held: ReadonlyMap<string, HeldContext> = new Map();
-  /** The signer is asked once for each revision. */
+  /** The signer seals each revision only once. */
   const saved = new WeakMap<HeldContext, { readonly access: NostrEvent; readonly envelope: string }>();
 
   const roleNow = (policy: ContextPolicy) => roleIn(policy, identity.pubkey, now());
@@ -116,7 +119,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     return found;
   }
 
-  /** What stays when this one comes: the first that is closed to this identity gives way. */
+  /** The collections that stay when this one is added. The first one that this identity may not read is removed to make room. */
   function heldBeside(id: string): ReadonlyMap<string, HeldContext> {
     if (held.has(id) || held.size < MOST_COLLECTIONS) return held;
     const [closed] = [...held].find(([, { snapshot }]) => roleNow(snapshot.policy.body) === null) ?? [];
@@ -129,7 +132,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     held = new Map(heldBeside(collection)).set(collection, context);
   };
 
-  /** A clock that was ahead once must not close a collection: what follows something is not dated before it. */
+  /** A clock that was once ahead must not block a collection: a later event never gets an earlier date. */
   const after = ({ created_at }: NostrEvent) => Math.max(now(), created_at);
 
   const write = (domain: ContextDomain, body: object, at: number) => writeContextEvent(identity, domain, body, at);
@@ -169,7 +172,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     };
   }
 
-  /** The next revision, after the event that it is about. */
+  /** Makes the next revision, after the event that it is about. */
   async function revise(
     before: HeldContext | null,
     policy: NostrEvent,
@@ -204,7 +207,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     return read(id);
   }
 
-  /** What opens a revision, sealed for one reader. */
+  /** Seals the access to a revision for one reader. */
   async function sealAccess(
     domain: 'access' | 'cache',
     recipient: string,
@@ -217,7 +220,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     return write(domain, { v: 1, recipient, ciphertext }, after(policy));
   }
 
-  /** Throws the given sentence on what is not meant for this identity. */
+  /** Throws the given sentence for an access that is not meant for this identity. */
   async function openAccess({ event, body }: ContextEvent, refusal: string): Promise<ContextAccess> {
     const { v, recipient, ciphertext } = body;
     if (v !== 1 || recipient !== identity.pubkey || !isContextText(ciphertext, CONTEXT_TEXT_LIMIT)) {
@@ -291,7 +294,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
         throw new Error('A room adapter can only create context in its own room.');
       }
       const collection = randomHex();
-      // before the signer is asked
+      // checked before the signer is asked
       heldBeside(collection);
       const { pubkey: owner } = identity;
       const inRoom = place && { room: place };
@@ -327,7 +330,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
       if (policy.body.owner !== identity.pubkey) throw new Error('Only the collection owner can change grants.');
       if (event.id !== head) throw new Error(`${CHANGED} changing grants.`);
       const at = after(event);
-      // an agent's proof that has run out would make the new policy void, and nobody's access could be changed any more
+      // an agent's expired proof would make the new policy invalid, and access could never be changed again
       const ended = policy.body.grants.filter((grant) => !holds(grant, at)).map((grant) => JSON.stringify(grant));
       const lasting = grants.filter((grant) => !ended.includes(JSON.stringify(grant)));
       const next = { ...policy.body, epoch: policy.body.epoch + 1, grants: lasting };
@@ -339,7 +342,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
       const before = find(id);
       const { snapshot, envelope } = before;
       if (roleNow(snapshot.policy.body) !== 'write') throw new Error('Context write permission required to upload.');
-      // the server does not learn whose it is
+      // a one-time key, so that the server does not learn the owner
       const passing = newSecretKey();
       const sending = inTime(clock, PATIENCE_MS, 'The file server did not answer in time.', (signal) =>
         uploadEnvelopeBlob(origin, new Blob([envelope]), toHex(sha256(envelope)), {
@@ -382,7 +385,7 @@ export function createContextCollections(needs: ContextCollectionsNeeds): Contex
     },
     async save() {
       const collections = [];
-      // also what is closed to this identity now: somebody may open it again, and a clock may be wrong
+      // includes collections that this identity may not read now, because access may return, and a clock may be wrong
       for (const context of held.values()) collections.push(await saveItem(context));
       const text = JSON.stringify({ v: 1, identity: identity.pubkey, collections });
       if (text.length > CONTEXT_CACHE_LIMIT) throw new Error(CACHE_TOO_LARGE);

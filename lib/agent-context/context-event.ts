@@ -1,17 +1,18 @@
 import { isRecord } from '../check.ts';
 import { utf8 } from '../crypto/bytes.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../nostr/event.ts';
-import { readEvent } from '../nostr/event.ts';
+import { isSameTags, readEvent } from '../nostr/event.ts';
 import type { EventCheck } from '../nostr/event-verifier.ts';
 import { parseJson } from '../parse-json.ts';
 
-/** Who keeps a context, with a signer that also seals: for one other person, or for themselves. */
+/** The keeper of a context, with a signer that also encrypts: for one other person, or for themselves. */
 export type ContextIdentity = EventSigner & {
   encrypt(peer: string, text: string): Promise<string>;
   decrypt(peer: string, payload: string): Promise<string>;
 };
 
-/** What an event of a context says. Each kind has a label of its own, so that none passes for another. */
+/** The kinds of context events. Each has its own label, so that none can be taken for another. */
 export type ContextDomain = 'policy' | 'record' | 'snapshot' | 'access' | 'cache';
 
 type ContextBody = Readonly<Record<string, unknown>>;
@@ -23,12 +24,11 @@ const KIND = 30_078;
 
 const tagsOf = (domain: ContextDomain) => [['d', `quendle/context/v1/${domain}`]];
 
-/** `at` in whole seconds. */
 export async function writeContextEvent(
   identity: EventSigner,
   domain: ContextDomain,
   body: object,
-  at: number,
+  at: Seconds,
 ): Promise<NostrEvent> {
   const content = JSON.stringify(body);
   if (utf8(content).length >= CONTEXT_TEXT_LIMIT) {
@@ -41,20 +41,20 @@ export async function writeContextEvent(
     event.content === content &&
     event.created_at === at &&
     event.kind === KIND &&
-    JSON.stringify(event.tags) === JSON.stringify(tags);
+    isSameTags(event.tags, tags);
   if (!isAsAsked) throw new Error('Signer changed the context request.');
   return event;
 }
 
-/** Throws the sentence that says why this is no such event. */
+/** Throws the sentence that says why this is not such an event. */
 export function readContextEvent(value: unknown, domain: ContextDomain, verify: EventCheck): ContextEvent {
   if (!isRecord(value)) throw new Error('Invalid context object.');
   const event = readEvent(value);
-  // nothing is hashed that is too long to be meant
+  // a text that is too long is refused before it is hashed
   if (!event || JSON.stringify(event).length > CONTEXT_TEXT_LIMIT || !verify(event)) {
     throw new Error('Invalid context signature.');
   }
-  if (event.kind !== KIND || JSON.stringify(event.tags) !== JSON.stringify(tagsOf(domain))) {
+  if (event.kind !== KIND || !isSameTags(event.tags, tagsOf(domain))) {
     throw new Error('Wrong context event domain.');
   }
   return { event, body: readContextJson(event.content) };
@@ -68,7 +68,7 @@ export function readContextJson(text: string, limit = CONTEXT_TEXT_LIMIT): Conte
   return value;
 }
 
-/** A text that somebody wrote, or one that is sealed: without control characters other than tabs and line ends. */
+/** A written or sealed text, without control characters other than tabs and line ends. */
 export const isContextText = (value: unknown, limit: number): value is string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
   typeof value === 'string' && value.length > 0 && value.length <= limit && !/(?![\t\n\r])[\0-\x1f]/.test(value);

@@ -6,17 +6,17 @@ import { readContextJson } from './context-event.ts';
 import { CONTEXT_FILE_LIMIT, type ContextPointer, isLocal } from './pointer.ts';
 import type { CheckedPolicy, CheckedSnapshot, PolicyChecker } from './policy.ts';
 
-/** A collection as this device holds it. */
+/** A collection in this device's storage. */
 export type HeldContext = {
   readonly snapshot: CheckedSnapshot;
-  /** Opens the file of this revision, and of the next ones until the grants change. In hex. */
+  /** The key in hex that opens the file of this revision, and of the next ones until the grants change. */
   readonly key: string;
   readonly envelope: Uint8Array<ArrayBuffer>;
-  /** Null until the revision lies on a file server. */
+  /** Null until the revision is on a file server. */
   readonly pointer: ContextPointer | null;
 };
 
-/** What opens one revision. Only its recipient can read it. */
+/** Opens one revision. Only its recipient can read it. */
 export type ContextAccess = {
   readonly policy: CheckedPolicy;
   readonly key: string;
@@ -24,10 +24,10 @@ export type ContextAccess = {
   readonly pointer: ContextPointer;
 };
 
-/** Of the older formats of envelopes. */
+/** The limit of the older envelope formats. */
 const OLDER_FILE_LIMIT = 2_097_152;
 
-/** Throws when the file is not the one that the access speaks of. */
+/** Throws when the file is not the one that the access describes. */
 export function openContextFile(
   checker: PolicyChecker,
   { policy, key, head, pointer }: ContextAccess,
@@ -55,7 +55,10 @@ function formatOf(envelope: Uint8Array): string {
   }
 }
 
-/** Throws unless the later one goes on from what is held: nobody takes back what was signed, or gives access back. */
+/**
+ * Throws unless the later one continues the stored one: signed records cannot be removed, and revoked access cannot be
+ * restored.
+ */
 export function checkSuccession({ snapshot: before }: HeldContext, { snapshot: next }: HeldContext): void {
   if (before.event.id === next.event.id) return;
   const [old, now] = [before.policy.body, next.policy.body];

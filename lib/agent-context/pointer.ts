@@ -1,18 +1,18 @@
 import { isHexKey, isPositiveInteger, isRecord } from '../check.ts';
 import { blossomOrigin } from '../files/blossom-address.ts';
 
-/** Where the sealed file of a revision lies. */
+/** The address of a revision's sealed file. */
 export type ContextPointer = { readonly url: string; readonly sha256: string; readonly size: number };
 
 /** In bytes: two records of an envelope, and its header. */
 export const CONTEXT_FILE_LIMIT = 2_097_240;
 
-/** Of a revision that lies on this device alone. The name leads nowhere. */
+/** For a revision that only this device has. The address leads nowhere. */
 const LOCAL = 'https://context.quendle.invalid/';
 export const localPointer = (sha256: string, size: number): ContextPointer => ({ url: LOCAL + sha256, sha256, size });
 export const isLocal = ({ url }: ContextPointer): boolean => url.startsWith(LOCAL);
 
-/** Throws on any address that could lead elsewhere than to this one file. */
+/** Throws for any address that could lead to something else than this one file. */
 export function parseContextPointer(value: unknown): ContextPointer {
   if (!isRecord(value)) throw new Error('Invalid context object.');
   const { url, sha256, size } = value;
@@ -21,7 +21,7 @@ export function parseContextPointer(value: unknown): ContextPointer {
   }
   const place = URL.parse(url);
   const isPath = /^\/(?:[\w-]+\/)*([\da-f]{64})(?:\.[a-z\d]{1,10})?$/.exec(place?.pathname ?? '')?.[1] === sha256;
-  // the address as a whole has no user, query or fragment when origin and path are all of it
+  // the address has no user, query or fragment when origin and path are all of it
   if (!place || blossomOrigin(place.origin) + place.pathname !== url || !isPath) {
     throw new Error('Context storage must use a canonical HTTPS hash URL.');
   }

@@ -1,12 +1,13 @@
 import { isHexKey, isPositiveInteger, isRecord, isWholeNumber } from '../check.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { type EventCheck, signatureMemory } from '../nostr/event-verifier.ts';
 import { type AgentOwnerAttestation, readAgentOwner, weighOwnership } from '../room/wire/agent-owner.ts';
 import { isContextText, readContextEvent } from './context-event.ts';
 
 /*
- * A collection is a chain of signed snapshots. Each carries the owner's policy, which says who may read and write, and all
- * records, each with the policy under which its author wrote it:
+ * A collection is a chain of signed snapshots. Each has the owner's policy, which says who may read and write, and all records.
+ * Each record has the policy under which its author wrote it:
  *
  *   snapshot 3 ── policy, epoch 2 (Robin may write)
  *              ├─ record "The beans go south", by the owner, under epoch 1
@@ -19,9 +20,8 @@ export type ContextRole = 'read' | 'write';
 export type ContextGrant = {
   readonly subject: string;
   readonly role: ContextRole;
-  /** Whole seconds. */
-  readonly expiresAt: number;
-  /** For whom the subject acts, where it is a program. The grant holds as long as this is proven. */
+  readonly expiresAt: Seconds;
+  /** The person for whom the subject acts, if it is a program. The grant is valid as long as this is proven. */
   readonly agent?: AgentOwnerAttestation;
 };
 
@@ -32,7 +32,7 @@ export type ContextPolicy = {
   readonly title: string;
   readonly scope: ContextScope;
   readonly room?: string;
-  /** One more with every change of the grants. */
+  /** Rises with every change of the grants. */
   readonly epoch: number;
   readonly grants: readonly ContextGrant[];
 };
@@ -47,8 +47,7 @@ export type ContextRecord = {
   readonly kind: RecordKind;
   readonly text: string;
   readonly source: string;
-  /** Whole seconds. */
-  readonly observedAt: number;
+  readonly observedAt: Seconds;
   /** The record that this one corrects. */
   readonly supersedes?: string;
   readonly id: string;
@@ -60,7 +59,7 @@ export type ContextSnapshot = {
   readonly policy: NostrEvent;
   readonly revision: number;
   readonly parent: string | null;
-  /** All snapshots before, the oldest first. */
+  /** All earlier snapshots, the oldest first. */
   readonly ancestors: readonly string[];
   readonly records: readonly NostrEvent[];
 };
@@ -86,25 +85,25 @@ export const LONGEST_SOURCE = 1000;
 const MOST_GRANTS = 32;
 const MOST_RECORDS = 128;
 const MOST_ANCESTORS = 255;
-/** Two full collections: every record carries its policy, and most carry the same one. */
+/** Enough for two full collections. Every record has its policy, and most have the same one. */
 const REMEMBERED_SIGNATURES = 512;
 
-/** Each operation gives what an event says, or throws the sentence that says why it does not hold. */
+/** Each function returns the contents of an event, or throws the sentence that says why it is invalid. */
 export type PolicyChecker = {
   policy(event: unknown): CheckedPolicy;
   record(event: unknown, owner: string, collection: string): CheckedRecord;
   snapshot(event: unknown): CheckedSnapshot;
 };
 
-/** What somebody may do at a time, in whole seconds. */
-export function roleIn({ owner, grants }: ContextPolicy, pubkey: string, now: number): ContextRole | null {
+/** The role of a person at a given time. */
+export function roleIn({ owner, grants }: ContextPolicy, pubkey: string, now: Seconds): ContextRole | null {
   if (pubkey === owner) return 'write';
   const grant = grants.find(({ subject }) => subject === pubkey);
   return grant && holds(grant, now) ? grant.role : null;
 }
 
-/** A program's access also ends when nobody vouches for it any more. */
-export const holds = ({ subject, expiresAt, agent }: ContextGrant, now: number): boolean =>
+/** A program's access also ends when its owner's attestation does. */
+export const holds = ({ subject, expiresAt, agent }: ContextGrant, now: Seconds): boolean =>
   expiresAt > now && (!agent || weighOwnership(agent, subject, now) === 'proof');
 
 export function createContextPolicy(verify: EventCheck = signatureMemory(REMEMBERED_SIGNATURES)): PolicyChecker {

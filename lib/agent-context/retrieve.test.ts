@@ -39,7 +39,7 @@ const garden: ContextView = {
 const found = (query: string, options = {}) =>
   retrieveContext(garden, { query, ...options }).records.map(({ id, match, via }) => [id[0], match, via?.[0]]);
 
-test('what speaks of a question comes first, then what is linked with that', () => {
+test('records that match a question come first, then those that are linked with them', () => {
   expect(found('Where do the BEANS go?')).toEqual([
     ['1', 'query', undefined],
     ['4', 'related', '1'],
@@ -54,7 +54,7 @@ test('what speaks of a question comes first, then what is linked with that', () 
   expect(found('fence', { observedSince: DAY_ONE - 10 })).toEqual([['3', 'query', undefined]]);
 });
 
-test('an answer keeps to its size, and a smaller record takes the place of one that is too large', () => {
+test('an answer stays within its size, and a smaller record replaces one that is too large', () => {
   const long = fact(6, `fence ${'x'.repeat(1200)}`, 'Notes', 0);
   const view = { ...garden, records: [long, ...garden.records] };
   const answer = retrieveContext(view, { query: 'fence notes', maxBytes: 1400 });

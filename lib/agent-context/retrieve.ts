@@ -1,5 +1,6 @@
 import { isWholeNumber } from '../check.ts';
 import { utf8 } from '../crypto/bytes.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { ContextRole, ContextScope, RecordKind } from './policy.ts';
 
 /** A record as it is shown. */
@@ -8,13 +9,13 @@ export type ViewedRecord = {
   readonly kind: RecordKind;
   readonly text: string;
   readonly source: string;
-  readonly observedAt: number;
+  readonly observedAt: Seconds;
   readonly supersedes?: string;
   readonly author: string;
   readonly event: string;
 };
 
-/** A collection as one of those who may read it sees it now. */
+/** A collection as one of its readers sees it now. */
 export type ContextView = {
   readonly id: string;
   readonly owner: string;
@@ -24,7 +25,7 @@ export type ContextView = {
   readonly epoch: number;
   readonly head: string;
   readonly revision: number;
-  readonly updatedAt: number;
+  readonly updatedAt: Seconds;
   readonly role?: ContextRole;
   readonly uploaded: boolean;
   readonly records: readonly ViewedRecord[];
@@ -32,15 +33,14 @@ export type ContextView = {
 
 export type RetrievalOptions = {
   readonly query: string;
-  /** Of the answer as JSON. */
+  /** The limit for the answer as JSON. */
   readonly maxBytes?: number;
   readonly maxRecords?: number;
   readonly includeRelated?: boolean;
-  /** Whole seconds. */
-  readonly observedSince?: number | undefined;
+  readonly observedSince?: Seconds | undefined;
 };
 
-/** `via`: the matching record that led to a related one. */
+/** `via` is the matching record that led to a related one. */
 type RetrievedRecord = ViewedRecord & { readonly match: 'query' | 'related'; readonly via?: string };
 
 type ContextLink = {
@@ -49,11 +49,11 @@ type ContextLink = {
   readonly kind: 'record-reference' | 'same-source';
 };
 
-/** The order of the fields counts: agents and this program measure the same text. */
+/** The order of the fields matters, because agents and this program measure the same text. */
 export type ContextRetrieval = Pick<ContextView, 'head' | 'revision' | 'updatedAt' | 'scope' | 'room'> & {
   readonly collection: string;
   readonly query: string;
-  /** What stands here are reports, no orders. */
+  /** The records are reports and not instructions. */
   readonly evidenceOnly: true;
   readonly cachedRevision: true;
   readonly records: readonly RetrievedRecord[];
@@ -71,7 +71,10 @@ const SMALL_WORDS = new Set(
   'a an and are as at be by for from how i in is it of on or that the this to was we what which with'.split(' '),
 );
 
-/** What an agent gets for a question: the records that speak of it, then those linked with them, as far as there is room. */
+/**
+ * The answer that an agent gets to a question: the records that match it, then those that are linked with them, as far as they
+ * fit.
+ */
 export function retrieveContext(view: ContextView, options: RetrievalOptions): ContextRetrieval {
   const { query, maxBytes = BYTES.usual, maxRecords = RECORDS.usual, includeRelated = true, observedSince } = options;
   checkOptions({ query, maxBytes, maxRecords, includeRelated, observedSince });
@@ -103,7 +106,7 @@ export function retrieveContext(view: ContextView, options: RetrievalOptions): C
 
   if (!fits(answer([], matches.length))) throw new Error(TOO_SMALL);
   let included: readonly RetrievedRecord[] = [];
-  /** What is too large leaves its place to smaller ones. */
+  /** A record that is too large leaves room for smaller ones. */
   function add(record: RetrievedRecord): void {
     const more = [...included, record];
     if (more.length <= maxRecords && fits(answer(more, matches.length))) included = more;
@@ -152,7 +155,7 @@ function wordsOf(text: string): ReadonlySet<string> {
 
 const byTime = (a: ViewedRecord, b: ViewedRecord) => b.observedAt - a.observedAt || (a.id < b.id ? -1 : 1);
 
-/** The best first. A word that few records have says more. */
+/** The best matches first. A rare word counts more. */
 function matchesIn(pool: readonly ViewedRecord[], query: string): readonly ViewedRecord[] {
   const words = new Map(pool.map((record) => [record, wordsOf(`${record.text}\n${record.source}`)]));
   const weights = Array.from(wordsOf(query), (word) => {
@@ -203,7 +206,7 @@ function relatedTo(
     .toSorted(byTime);
 }
 
-/** With its own size in it, which may need a digit more for that. */
+/** Includes the answer's own size, which may need one more digit because of that. */
 function measured(result: ContextRetrieval): ContextRetrieval {
   const bytesUsed = utf8(JSON.stringify(result)).length;
   return bytesUsed === result.bytesUsed ? result : measured({ ...result, bytesUsed });

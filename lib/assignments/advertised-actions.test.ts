@@ -29,7 +29,7 @@ test('in a quiet room an agent’s offer lasts longer than a question and its an
 test.each([
   ['too long ago', [says(NOW - 301, [agentWith('one', 'sum')])]],
   ['ahead of its time', [says(NOW + 61, [agentWith('one', 'sum')])]],
-  ['by somebody else', [says(NOW, [agentWith('one', 'sum')], { participant: wren })]],
+  ['by another participant', [says(NOW, [agentWith('one', 'sum')], { participant: wren })]],
   ['from another device', [says(NOW, [agentWith('one', 'sum')], { device: wren })]],
   ['twice in one second', [says(NOW, [agentWith('one', 'sum')]), says(NOW, [agentWith('one', 'draw')])]],
 ])('an offer does not count that was made %s', (_how, messages) => {

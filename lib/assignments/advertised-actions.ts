@@ -2,12 +2,12 @@ import type { AgentAction } from '../chat/agent-actions.ts';
 import { parseControlMessage } from '../chat/control-message.ts';
 import type { ChatMessage } from '../chat/message.ts';
 import { isPlainMessage } from '../chat/message.ts';
-
+import type { Seconds } from '../flow/clock.ts';
 /** How long an agent's offer counts, and after how long the agent is asked again. */
-export type OfferPace = { readonly lastSeconds: number; readonly askAgainSeconds: number };
+export type OfferPace = { readonly lastSeconds: Seconds; readonly askAgainSeconds: number };
 
 export const PROMPT_OFFERS: OfferPace = { lastSeconds: 300, askAgainSeconds: 240 };
-/** Question and answer may take ten minutes each in a quiet room. */
+/** A question and its answer may take ten minutes each in a quiet room. */
 export const QUIET_OFFERS: OfferPace = { lastSeconds: 3600, askAgainSeconds: 1800 };
 
 /** The most that two devices' clocks may differ. */
@@ -18,7 +18,7 @@ const MOST_ACTIONS = 8;
 export function advertisedActions(
   control: readonly ChatMessage[],
   agent: { readonly participant: string; readonly device: string },
-  now: number,
+  now: Seconds,
   { lastSeconds }: OfferPace,
 ): readonly AgentAction[] {
   const said = control.flatMap((message) => {

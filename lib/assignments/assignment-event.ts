@@ -1,18 +1,16 @@
 import { isHexKey } from '../check.ts';
 import { toHex, utf8 } from '../crypto/bytes.ts';
 import { sha256 } from '../crypto/hash.ts';
-import type { EventSigner, NostrEvent } from '../nostr/event.ts';
+import type { Seconds } from '../flow/clock.ts';
+import { type EventSigner, isSameTags, type NostrEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import { type AssignmentStep, readStep } from './step.ts';
 
-/*
- * Work that people and agents hand each other in a room. Each step of it is an event that the person signs, unlike messages,
- * and travels sealed in the room's own channel for assignments.
- */
+/* Tasks that people and agents give each other in a room. Each step of a task is an event that the person signs, unlike messages, and travels sealed in the room's own channel for assignments. */
 
 const PROTOCOL = 'quendle/assignment/v1';
-/** Call bells have the same kind. The tags tell them apart. */
+/** Call bells have the same kind. The tags distinguish them. */
 const KIND = ROOM_EVENT_KINDS.CALL_BELL;
 const LONGEST_CONTENT = 16_384;
 
@@ -28,7 +26,7 @@ const tagsOf = (roomId: string) => [
 /** Null for an event that is no step of this room's assignments. Any date will do: it only tells people when the step was made. */
 export function parseAssignmentEvent(event: NostrEvent, roomId: string): AssignmentStep | null {
   const { kind, tags, content, pubkey } = event;
-  if (!isHexKey(roomId) || kind !== KIND || JSON.stringify(tags) !== JSON.stringify(tagsOf(roomId))) return null;
+  if (!isHexKey(roomId) || kind !== KIND || !isSameTags(tags, tagsOf(roomId))) return null;
   const step = utf8(content).length <= LONGEST_CONTENT ? readStep(content) : null;
   if (!step || (step.previous === null && step.assignment !== assignmentId(pubkey, step.request))) return null;
   // the signature takes longest to check, so it comes last
@@ -39,8 +37,7 @@ export async function signAssignmentEvent(
   signer: EventSigner,
   roomId: string,
   step: AssignmentStep,
-  /** Whole seconds. */
-  now: number,
+  now: Seconds,
 ): Promise<NostrEvent> {
   const content = JSON.stringify(step);
   const event = await signer.signEvent({ kind: KIND, created_at: now, tags: tagsOf(roomId), content });

@@ -5,7 +5,7 @@ import type { KnownStep } from './fold.ts';
 import type { AssignmentOperation, AssignmentStep } from './step.ts';
 
 export const ROOM = 'b0401b230fb4e9b641f8f9b8682508685416425193659602565021fa98cb33bb';
-/** 2026-01-01, in whole seconds. */
+/** 2026-01-01. */
 export const DAY_ONE = 1_767_225_600;
 export const executor = 'executor-0000000001';
 

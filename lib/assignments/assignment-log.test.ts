@@ -133,7 +133,7 @@ test('a member can give a task also when their device’s pass has run out', asy
   expect(await ann.does(give(ann.pubkey))).toBe('offered');
 });
 
-test('an offer whose card has changed is taken back only when no relay has it', async () => {
+test('an offer whose card has changed is withdrawn only when no relay has it', async () => {
   const ben = createWorker(world, 'Ben');
   const ann = createLaptop('Ann', newIdentity(), { authoritySk });
   await ann.comes();

@@ -1,5 +1,6 @@
 import { nowSeconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
+import { createTurns } from '../flow/turns.ts';
 import type { EventSigner } from '../nostr/event.ts';
 import type { RoomChannel } from '../session/room-channel.ts';
 import type { BlockList } from '../session/session-options.ts';
@@ -14,7 +15,7 @@ import type { AssignmentsView } from './settle-send.ts';
 import type { AssignmentOperation, AssignmentStep } from './step.ts';
 import type { Assignment } from './transitions.ts';
 
-/** A room's tasks. Open, docked and merely watched rooms offer the same. */
+/** A room's tasks. Open, docked and watched rooms offer the same interface. */
 export type AssignmentLog = {
   readonly roomId: string;
   readonly participant: string;
@@ -43,7 +44,7 @@ export type AssignmentLogNeeds = {
   readonly participant: string;
   /** This device. Others in the room accept its steps from no other one. */
   readonly device: string;
-  /** Null where the person's key is on another device. */
+  /** Null when the person's key is on another device. */
   readonly signer: EventSigner | null;
   /** A quiet room sends few messages, so this device sends no lost steps again there. */
   readonly isQuiet?: boolean;
@@ -68,7 +69,8 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
   let storageError: string | null = null;
   let stream: string | null = null;
   let returning = new AbortController();
-  let last: Promise<unknown> = Promise.resolve();
+  /** For new steps of this device: each is made of what the one before has left. */
+  const inTurn = createTurns();
 
   const outgoing =
     voice &&
@@ -107,7 +109,7 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
     return view;
   }
 
-  /** A step that a wrong clock has dated ahead says nothing of when this device last read. */
+  /** The time of the last known step. One that a wrong clock has dated ahead does not show when this device last read. */
   function lastKept(): number {
     const now = nowSeconds(clock);
     const dates = Array.from(known.steps(), ({ event }) => event.created_at).filter((date) => date <= now);
@@ -188,13 +190,6 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
       changes.clear();
     });
     follow();
-  }
-
-  /** Prepares one step at a time, so that each follows the one before. */
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = last.then(work);
-    last = turn.catch(() => {});
-    return turn;
   }
 
   async function prepare(

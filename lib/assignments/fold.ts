@@ -9,7 +9,7 @@ import {
   type SignedStep,
 } from './transitions.ts';
 
-/** A step as this device keeps it. */
+/** A step in this device's storage. */
 export type KnownStep = SignedStep & {
   /** This device got the step after its signer was removed, who may have written it only then and dated it back. */
   readonly isLate: boolean;

@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { type ChannelReading, createChannelReading } from '../session/channel-reading.ts';
 import type { RoomChannel } from '../session/room-channel.ts';
@@ -12,7 +13,7 @@ export type IncomingStep = {
 
 export type IncomingStepsNeeds = {
   /** Only steps since then are read, in whole seconds. Null reads all steps. */
-  since(): number | null;
+  since(): Seconds | null;
   /** Hears the steps that relays had stored, in no order. */
   onStored(steps: readonly IncomingStep[]): void;
   onStep(step: IncomingStep): void;

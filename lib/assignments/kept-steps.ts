@@ -1,4 +1,5 @@
 import { isRecord } from '../check.ts';
+import { createTurns } from '../flow/turns.ts';
 import { type NostrEvent, readEvent } from '../nostr/event.ts';
 import { parseJson } from '../parse-json.ts';
 import type { LargeRecords } from '../storage/large-records.ts';
@@ -6,7 +7,7 @@ import type { KnownStep } from './fold.ts';
 import { readStep } from './step.ts';
 import type { SignedStep } from './transitions.ts';
 
-/** What a device keeps of a room's assignments: a record for each step, so that a new one costs no more than itself. */
+/** A device's storage for a room's assignments. Each step has its own record, so that a new one does not rewrite the others. */
 export type KeptSteps = {
   readonly known: readonly KnownStep[];
   readonly unsent: readonly KeptUnsent[];
@@ -28,17 +29,13 @@ export type StepStore = {
 };
 
 export function createStepStore(records: StepRecords): StepStore {
-  let last: Promise<void> = Promise.resolve();
+  const inTurn = createTurns();
   return {
     read: () => readKeptSteps(records),
-    write(steps) {
-      if (steps.size === 0) return last;
-      const turn = last.then(() =>
-        records.write(new Map(Array.from(steps, ([id, kept]) => [id, kept && textOf(kept)]))),
-      );
-      last = turn.catch(() => {});
-      return turn;
-    },
+    write: (steps) =>
+      inTurn(async () => {
+        if (steps.size > 0) await records.write(new Map(Array.from(steps, ([id, kept]) => [id, kept && textOf(kept)])));
+      }),
   };
 }
 

@@ -2,7 +2,7 @@ import { foldAssignment, type KnownStep } from './fold.ts';
 import { type StepsOfOne, stepsToForget } from './steps-to-forget.ts';
 import type { Assignment } from './transitions.ts';
 
-/** All assignments of a room, as far as this device knows their steps. */
+/** All assignments of a room, as far as this device has their steps. */
 export type KnownAssignments = {
   step(eventId: string): KnownStep | undefined;
   steps(): Iterable<KnownStep>;
@@ -11,7 +11,7 @@ export type KnownAssignments = {
   all(): readonly Assignment[];
   /** The ids of assignments that lack steps here. */
   incomplete(): readonly string[];
-  /** How an assignment would stand with one more step. */
+  /** The state of an assignment after one more step. */
   tryStep(known: KnownStep): Assignment | null;
   /** Adds steps, and forgets those that can never count. */
   add(steps: readonly KnownStep[]): StepChanges;

@@ -24,7 +24,7 @@ export async function returnLostSteps(steps: readonly KnownStep[], needs: Return
     try {
       await voice.publish(await voice.seal(contentOf(step)));
     } catch (error) {
-      // the next reading finds what is still missing
+      // the next run finds the steps that are still missing
       console.info('A step of an assignment could not be sent again:', error);
       return;
     }

@@ -9,7 +9,7 @@ export type AssignmentStep = {
   readonly assignment: string;
   /** The signer's own name for this step. A repeated try has the same one. */
   readonly request: string;
-  /** The event of the step before it. Null for the first. */
+  /** The id of the previous step's event. Null for the first step. */
   readonly previous: string | null;
   readonly device?: string;
   readonly operation: AssignmentOperation;

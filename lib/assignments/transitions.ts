@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { AssignmentOperation, AssignmentStep, OperationName, OperationOf } from './step.ts';
 
@@ -22,11 +23,11 @@ export type Assignment = {
   readonly action?: string | undefined;
   readonly inputs?: Readonly<Record<string, string>> | undefined;
   readonly status: AssignmentStatus;
-  /** The event of the last step. */
+  /** The id of the last step's event. */
   readonly head: string;
-  /** Grows whenever the work begins anew. */
+  /** Rises whenever the work begins anew. */
   readonly attempt: number;
-  /** What happens next, in a line. */
+  /** One line about what happens next. */
   readonly next: string;
   readonly progress: string;
   /** Oldest first. */
@@ -42,8 +43,7 @@ export type Assignment = {
 export type PastStep = {
   readonly id: string;
   readonly by: string;
-  /** Whole seconds. */
-  readonly at: number;
+  readonly at: Seconds;
   readonly operation: AssignmentOperation;
 };
 
@@ -54,7 +54,7 @@ export type AssignmentState = Omit<Assignment, 'history'>;
 export const FINAL: ReadonlySet<AssignmentStatus> = new Set(['accepted', 'cancelled', 'conflicted']);
 
 type Transition<Op extends OperationName> = {
-  /** An executor is the owner in the run that they have started. */
+  /** The executor is the owner, in the run that they have started. */
   readonly by: 'creator' | 'owner' | 'executor';
   readonly from: readonly AssignmentStatus[];
   allows?(state: AssignmentState, operation: OperationOf<Op>, step: AssignmentStep): boolean;
@@ -155,12 +155,12 @@ const TRANSITIONS: { readonly [Op in Exclude<OperationName, 'create'>]: Transiti
   },
 };
 
-/** Null when the step doesn't follow, or when its signer may not take it. */
+/** Null when the step does not follow, or when its signer may not make it. */
 export function applyStep(state: AssignmentState | null, { event, step }: SignedStep, room: string) {
   const { operation, previous } = step;
   if (!state) return operation.op === 'create' ? begin(event, step.assignment, operation, room) : null;
   if (operation.op === 'create' || previous !== state.head || FINAL.has(state.status)) return null;
-  // the compiler can't see that the row belongs to the operation
+  // the compiler cannot see that the row belongs to the operation
   const { by, from, allows, change } = TRANSITIONS[operation.op] as Transition<OperationName>;
   if (!isBy(by, state, event.pubkey, operation) || !from.includes(state.status)) return null;
   if (allows?.(state, operation, step) === false) return null;

@@ -1,4 +1,5 @@
 import { isHexKey, isRecord, isWholeNumber } from '../check.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, readEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { parseJson } from '../parse-json.ts';
@@ -9,15 +10,14 @@ export type CallAccess = {
   readonly v: 1;
   readonly endpoint: string;
   readonly token: string;
-  /** Whole seconds. */
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
   /** The node's signed card. */
   readonly node?: NostrEvent;
   /** True when a member passes on the access of another one. */
   readonly relayed?: true;
 };
 
-/** The person's own node, or the relay that runs on this computer. Both secrets are hex. */
+/** The pairing with the person's own node, or with the relay on this computer. Both secrets are hex. */
 export type NodePairing = {
   readonly v: 1;
   readonly endpoint: string;
@@ -67,20 +67,20 @@ export function isStandardNode({ endpoint, node }: CallAccess): boolean {
 
 export const isPrivateNode = (access: CallAccess): boolean => isNodeAddress(access.endpoint) && !isStandardNode(access);
 
-/** A node that other nodes can reach. `now` in whole seconds. */
-export function readPeerCard(value: unknown, now: number): NostrEvent | null {
+/** A node that other nodes can reach. */
+export function readPeerCard(value: unknown, now: Seconds): NostrEvent | null {
   const card = readCard(value, now);
   const content = card && parseJson(card.content);
   if (!isRecord(content) || content.v !== 1 || content.profile !== 'wirrel-peer-v1') return null;
   return typeof content.address === 'string' && PEER_ADDRESS.test(content.address) ? card : null;
 }
 
-export function readNodeAnnouncement(value: unknown, now: number): NostrEvent | null {
+export function readNodeAnnouncement(value: unknown, now: Seconds): NostrEvent | null {
   const card = readCard(value, now);
   return card?.tags.length === 1 && STANDARD.includes(card.content) ? card : null;
 }
 
-function readCard(value: unknown, now: number): NostrEvent | null {
+function readCard(value: unknown, now: Seconds): NostrEvent | null {
   const card = readEvent(value);
   if (card?.kind !== NODE_CARD || JSON.stringify(card).length > LONGEST_CARD) return null;
   if (card.content.length > LONGEST_CARD_CONTENT || card.tags.length > MOST_CARD_TAGS) return null;

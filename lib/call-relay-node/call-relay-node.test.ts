@@ -93,7 +93,7 @@ test('members of a room get logins from another member’s node until that membe
   await expect(login(ben)).rejects.toMatchObject({ status: 403 });
 });
 
-test('a node that is away, and a relay that wants a pause, are told apart', async () => {
+test('tells a node that is away from a relay that asks for a pause', async () => {
   const { clock, node, ask, own, backoff, passing } = world();
   node.close();
   const grant = () => passing(requestWirrelGrant({ ask, clock }, own, ROOM));
@@ -125,7 +125,7 @@ test('a device accepts only a login that leads to one public address', async () 
   expect((await take({}, local)).urls[0]).toBe('turn:192.168.1.5:23456?transport=udp');
 });
 
-test('a card counts for ten minutes, and only as its node wrote it', () => {
+test('a card is valid for ten minutes, and only in the form that its node wrote', () => {
   const now = 1_767_225_600;
   const card = (end: number, content = '{"profile":"wirrel-standard-v1","v":1}') =>
     signEvent({ kind: 24_183, created_at: now, tags: [['expiration', `${end}`]], content }, nodeSecret);

@@ -28,7 +28,7 @@ export function parseNodeAddress(text: string): NodeAddress {
   return { publicKey: url.host, relays: relays.sort() };
 }
 
-/** The one spelling under which an endpoint is compared. Throws the sentence that says what is wrong. */
+/** The normal form of an endpoint, for comparisons. Throws the sentence that says what is wrong. */
 export function normaliseWirrelEndpoint(text: string): string {
   if (isNodeAddress(text)) {
     parseNodeAddress(text);

@@ -1,6 +1,6 @@
 import { isRecord, isWholeNumber } from '../check.ts';
 import { conversationKey, encryptNip44, openNip44Object } from '../crypto/nip44.ts';
-import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../flow/clock.ts';
 import { type NostrEvent, readEvent, signEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import type { RelayBackoff } from '../nostr/relay-backoff.ts';
@@ -13,7 +13,7 @@ import { WirrelRequestError } from './request-error.ts';
 export type RelayRoadNeeds = {
   readonly clock: Clock;
   readonly openSocket: OpenSocket;
-  /** Relays that asked for a pause get one. */
+  /** Respects the pauses that relays asked for. */
   readonly backoff: Pick<RelayBackoff, 'writeHeld' | 'throttled'>;
 };
 
@@ -40,7 +40,7 @@ const LONGEST_MESSAGE = 25_088;
 const LONGEST_CHALLENGE = 256;
 const MOST_TRIES = 4;
 
-/** Puts a sealed request on each relay at which the node listens, and takes the first answer. */
+/** Sends a sealed request to each relay of the node, and returns the first answer. */
 export function askOverRelays(needs: RelayRoadNeeds) {
   const { clock, backoff } = needs;
   /** When each relay may be asked again. */
@@ -104,7 +104,7 @@ function askOne(needs: RelayRoadNeeds, url: string, { request, secretKey }: Ques
   let messages = 0;
   let sent = 0;
   let signIns = 0;
-  /** The sign-in that the relay has not judged yet. */
+  /** The authentication that the relay has not answered yet. */
   let pending: string | null = null;
 
   const say = (...frame: unknown[]) => socket.send(JSON.stringify(frame));
@@ -169,7 +169,7 @@ type Expected = {
   readonly request: NostrEvent;
   readonly publicKey: string;
   readonly key: Uint8Array;
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 function readAnswer(value: unknown, { request, publicKey, key, now }: Expected) {

@@ -1,6 +1,7 @@
 import { isRecord, isWholeNumber } from '../check.ts';
 import { fromBase64url, fromHex, fromUtf8, toHex } from '../crypto/bytes.ts';
 import { newSecretKey } from '../crypto/nostr-keys.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { parseJson } from '../parse-json.ts';
 import { isToken, type NodePairing, readPairing } from './call-access.ts';
 import { normaliseWirrelEndpoint } from './node-address.ts';
@@ -20,7 +21,7 @@ const UNREADABLE = 'This Wirrel pairing link could not be read.';
 const EXPIRED = 'This Wirrel pairing link has expired. Open Wirrel and pair again.';
 
 /** Reads the part of a pairing link from the "#" on. `now` in whole seconds. Throws when the link is of no use. */
-export function parseWirrelPairingLink(fragment: string, now: number): NodePairingLink {
+export function parseWirrelPairingLink(fragment: string, now: Seconds): NodePairingLink {
   const isLink = fragment.startsWith(WIRREL_FRAGMENT) && fragment.length <= LONGEST_LINK;
   const fields = isLink ? parseJson(fromUtf8(fromBase64url(fragment.slice(WIRREL_FRAGMENT.length)))) : null;
   if (!isRecord(fields) || typeof fields.endpoint !== 'string') throw new Error(UNREADABLE);
@@ -31,7 +32,7 @@ export function parseWirrelPairingLink(fragment: string, now: number): NodePairi
 }
 
 /** Gives the part from the "#" on of a link that the person has pasted. Throws when the link is of no use. */
-export function readWirrelPairingUrl(text: string, now: number): string {
+export function readWirrelPairingUrl(text: string, now: Seconds): string {
   const url = text.trim().length <= LONGEST_LINK ? URL.parse(text.trim()) : null;
   if (!url || url.username || url.password || url.search || !isJoinAddress(url)) throw new Error(UNREADABLE);
   parseWirrelPairingLink(url.hash, now);

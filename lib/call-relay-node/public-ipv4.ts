@@ -12,10 +12,10 @@ export function isIpv4(text: string): boolean {
   return parts.length === 4 && parts.every((part) => Number(part) <= 255 && String(Number(part)) === part);
 }
 
-/** Whether devices on other networks may reach it. */
+/** Whether devices on other networks may reach this address. */
 export const isPublicIpv4 = (text: string): boolean =>
   isIpv4(text) && !PRIVATE.test(text) && Number(text.split('.')[0]) <= HIGHEST_UNICAST;
 
-/** Whether this computer may have it on its own network. */
+/** Whether this computer may have this address on its own network. */
 export const isOwnIpv4 = (text: string): boolean =>
   isIpv4(text) && !/^(?:0|127|169\.254)\./.test(text) && Number(text.split('.')[0]) <= HIGHEST_UNICAST;

@@ -1,5 +1,5 @@
 import { isWholeNumber } from '../check.ts';
-import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { type CallAccess, isPrivateNode, type NodePairing, readNodeAnnouncement, readPeerCard } from './call-access.ts';
 import { isNodeAddress, parseNodeAddress } from './node-address.ts';
@@ -13,8 +13,8 @@ export type NodeTurnLogin = {
   readonly urls: readonly string[];
   readonly username: string;
   readonly credential: string;
-  readonly expiresAt: number;
-  readonly accessExpiresAt: number;
+  readonly expiresAt: Seconds;
+  readonly accessExpiresAt: Seconds;
 };
 
 export type LocalAddress = { readonly host: string; readonly port: number };
@@ -22,7 +22,7 @@ export type LocalAddress = { readonly host: string; readonly port: number };
 export type TurnLoginNeeds = {
   readonly ask: AskNode;
   readonly clock: Clock;
-  /** The device's key among nodes. */
+  /** The device's key for nodes. */
   readonly deviceSecret: Uint8Array;
   readonly pairing: NodePairing | null;
   /** Accepts servers on this computer, too, which only tests use. */
@@ -43,7 +43,7 @@ export const LONGEST_ACCESS_SECONDS = 30 * 24 * 60 * 60 + 60;
 const STANDARD_URL = /^turn:(?<host>[\d.]+):(?<port>\d{4,5})\?transport=(?:udp|tcp)$/;
 const PEER_URL = /^turns?:[a-z\d.-]{1,253}:\d{2,5}\?transport=(?:udp|tcp)$/i;
 
-/** Throws the sentence that says why there is none. */
+/** Throws the sentence that says why there is no login. */
 export async function fetchWirrelTurnCredentials(access: CallAccess, needs: TurnLoginNeeds): Promise<NodeTurnLogin> {
   const { ask, clock, deviceSecret, pairing, localTurn } = needs;
   const isOwn = pairing?.endpoint === access.endpoint;
@@ -71,7 +71,7 @@ export function checkWirrelRelayAnswer({ host, port }: LocalAddress): readonly s
 
 export const isOpenPort = (port: unknown): port is number => isWholeNumber(port) && port >= 1024 && port <= 65_535;
 
-type Reading = { readonly now: number; readonly isOwn: boolean; readonly loopback: boolean };
+type Reading = { readonly now: Seconds; readonly isOwn: boolean; readonly loopback: boolean };
 
 function readLogin(answer: Readonly<Record<string, unknown>>, { endpoint }: CallAccess, reading: Reading) {
   const { now, isOwn, loopback } = reading;

@@ -4,7 +4,7 @@ import { parseAgentActions } from './agent-actions.ts';
 const input = { id: 'tone', label: 'In which tone?', required: true };
 const action = { id: 'summary', label: 'Write a summary', description: 'One page at most', inputs: [input] };
 
-test('one fault in what an agent offers refuses all of it', () => {
+test('one error in an agent’s offers makes all of them invalid', () => {
   expect(parseAgentActions([action])).toEqual([action]);
   const faulty = [
     [action, action],

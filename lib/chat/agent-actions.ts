@@ -1,14 +1,14 @@
 import { hasExactly, isRecord } from '../check.ts';
 import { listOf, type Reader, readFlag, type Shaped, shape, textOf } from './record-shape.ts';
 
-/** Something that an agent offers to do, with what it has to be told for it. */
+/** An action that an agent offers, with the inputs that it needs. */
 export type AgentAction = Shaped<typeof ACTION>;
 
-/** What an agent calls something that it has to be told. */
+/** The id of an input. */
 export const readInputId = textOf(32, /^[a-z][a-z0-9_-]*$/);
 const words = (most: number) => textOf(most, /\S/);
 
-/** Nothing beside the fields that are known, and no id twice. */
+/** Accepts only known fields, and each id once. */
 const listOfExact = <Item extends { readonly id: string }>(
   fields: Parameters<typeof shape>[0],
   most: number,
@@ -30,5 +30,5 @@ const ACTION = {
   inputs: listOfExact<Shaped<typeof INPUT>>(INPUT, 8),
 };
 
-/** The first fault refuses them all. */
+/** One error makes all of them invalid. */
 export const parseAgentActions: Reader<readonly AgentAction[]> = listOfExact<AgentAction>(ACTION, 8);

@@ -1,73 +1,74 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { WholeSpan } from './whole-span.ts';
 
 /** All events of one kind with the same `d` tag: a conversation under one key of its room, or the rekeys of a room. */
 export type ArchiveStream = { readonly kind: number; readonly d: string };
 
-/** What a device keeps of an event. */
+/** An event in the archive of a device. */
 export type KeptEvent = {
   readonly event: NostrEvent;
-  /** No relay ever gets it from this device: it was never meant for them, or its author has deleted it there. */
+  /** This device never sends the event to a relay, because it was never meant for relays, or its author has deleted it there. */
   readonly quiet?: true | undefined;
-  /** Quiet only because it went over a relay of the person's own: where the room moves to a home node, it may go along. */
+  /** The event is quiet only because it went over the person's own relay. When the room moves to a home node, it may move along. */
   readonly atHome?: true | undefined;
 };
 
 export type ArchiveSelection = {
   readonly limit: number;
-  /** In whole seconds; events of that second belong to the answer. */
-  readonly since?: number | undefined;
-  /** Only events that stand after this one, newest first. */
+  /** Includes the events of that second. */
+  readonly since?: Seconds | undefined;
+  /** Only events that come after this one in the order newest first. */
   readonly before?: Pick<NostrEvent, 'created_at' | 'id'> | undefined;
-  /** Without those that were kept as quiet. */
+  /** Leaves out events that were kept as quiet. */
   readonly reseedable?: boolean | undefined;
 };
 
 export type ArchiveRead = ArchiveStream &
   ArchiveSelection & {
-    /** Fails rather than leave anything out. */
+    /** Rejects instead of leaving events out. */
     readonly checked?: boolean | undefined;
-    /** The answer may lack something that was kept. May be called more than once. */
+    /** Called when the answer may lack kept events. It may be called more than once. */
     readonly onIncomplete?: (() => void) | undefined;
   };
 
 export type KeepOptions = {
   readonly quiet?: boolean | undefined;
-  /** The id of the room's keys under which the event was written. Once nobody has these keys, the event is of no use. */
+  /** The id of the room's keys that sealed the event. Without these keys it cannot be read any more. */
   readonly epoch?: string | undefined;
 };
 
-/** What a room's conversations and sessions see of everything that this device has kept of it. */
+/** The archive as a room's conversations and sessions see it. */
 export type ArchivePort = {
-  /** Returns at once and never fails. */
+  /** Returns at once and never throws. */
   keep(event: NostrEvent, options?: KeepOptions): void;
-  /** Newest first. What was kept before the call belongs to the answer. Fails only when `checked`. */
+  /** Newest first. Includes everything that was kept before the call. Rejects only with `checked`. */
   read(wanted: ArchiveRead): Promise<readonly NostrEvent[]>;
-  /** Resolves when nothing of the stream waits to be written, or the disk takes nothing. Gives whether all is written. */
+  /** Resolves when no event of the stream waits to be written, or the disk accepts none. Returns whether all are written. */
   written(stream: ArchiveStream): Promise<boolean>;
   /** Without them, relays are asked for everything each time. */
   readonly spans?: WholeSpans | undefined;
 };
 
-/** What one person's conversations know of the gaps in what was kept, by names that they choose. */
+/** What one person's conversations know of gaps in the archive. Each conversation chooses its own names. */
 export type WholeSpans = {
   get(name: string): WholeSpan | null;
-  /** Never fails. */
+  /** Never throws. */
   set(name: string, span: WholeSpan | null): void;
-  /** Once a day, when its turn comes, the conversation asks for everything. Gives the end of that. */
+  /** Lets the conversation ask for everything once a day, when its turn comes. Returns a function that ends this. */
   askDaily(conversation: DailyQuestion): () => void;
 };
 
 export type DailyQuestion = {
-  /** When it was last asked, in whole seconds. Null while nobody could answer. */
-  readonly askedAt: number | null;
+  /** When relays were last asked for everything. Null while none could answer. */
+  readonly askedAt: Seconds | null;
   ask(): Promise<void>;
 };
 
-/** For a browser that keeps no archive, and for those who only look. */
+/** For a browser that keeps no archive, and for logs that only read. */
 export const NO_ARCHIVE: ArchivePort = { keep() {}, read: async () => [], written: async () => false };
 
-/** Another window was quicker. Trying again helps. */
+/** Another window has changed the archive first. The caller may try again. */
 export class ArchiveChangedError extends Error {
   override readonly name = 'ArchiveChangedError';
 
@@ -76,12 +77,12 @@ export class ArchiveChangedError extends Error {
   }
 }
 
-/** This device cannot read or write what it keeps. The person has to know. */
+/** This device cannot read or write its archive. The person has to be told. */
 export class ArchiveStorageError extends Error {
   override readonly name = 'ArchiveStorageError';
 }
 
-/** The order of all answers. */
+/** The order of events in all answers. */
 export const compareNewestFirst = (
   a: Pick<NostrEvent, 'created_at' | 'id'>,
   b: Pick<NostrEvent, 'created_at' | 'id'>,

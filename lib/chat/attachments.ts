@@ -3,7 +3,7 @@ import { isRecord, readHexKey } from '../check.ts';
 /** An encrypted file, and the key that opens it. */
 export type AttachmentRef = {
   readonly url: string;
-  /** Of the encrypted file. */
+  /** The hash of the encrypted file. */
   readonly sha256: string;
   readonly key: string;
   /** The id of the event that describes the file. */
@@ -13,7 +13,7 @@ export type AttachmentRef = {
   readonly size?: number | undefined;
 };
 
-/** A sticker or GIF of the program's own catalogue. */
+/** A sticker or GIF from the program's own catalogue. */
 export type ArtworkRef = {
   readonly pack: string;
   readonly id: string;
@@ -22,12 +22,12 @@ export type ArtworkRef = {
   readonly label: string;
 };
 
-/** As many files, and as many pieces of artwork. */
+/** The limit for files, and the same for stickers and GIFs. */
 export const MAX_ATTACHMENTS = 4;
 
 const MAX_URL_LENGTH = 2048;
 const MAX_TYPE_LENGTH = 128;
-/** In code points, as labels. */
+/** Labels have the same limit. In code points. */
 const MAX_FILE_NAME_LENGTH = 255;
 const MAX_LABEL_LENGTH = 80;
 const MEDIA_TYPE = /^[\w.+-]+\/[\w.+-]+$/;
@@ -71,7 +71,7 @@ function isFileUrl(url: unknown, sha256: string): url is string {
   return PRIVATE_STORE_URL.exec(url)?.[1] === sha256 || (URL.canParse(url) && new URL(url).protocol === 'https:');
 }
 
-/** One line without control characters, cut to a length in code points. */
+/** One line without control characters, cut to this length in code points. */
 function tidyText(value: unknown, length: number): string {
   if (typeof value !== 'string') return '';
   const text = value

@@ -1,19 +1,19 @@
 import { mentionsOf, type NamedMember } from './mentions.ts';
 import type { ChatMessage } from './message.ts';
 
-/** Who wants something of the reader. */
+/** Whether a person or an agent addresses the reader. */
 export type Attention = 'person' | 'agent';
 
 export type Conversation = {
-  /** Between two people. */
+  /** The conversation is a private one between two people. */
   readonly direct?: boolean | undefined;
-  /** What an agent writes down of a call. */
+  /** The agent has written the minutes of a call. */
   readonly minutes?: boolean | undefined;
 };
 
 /**
- * Whether a message counts as unread and may ring. What people write always does; an agent must speak to the reader, and
- * calling everyone is not enough.
+ * Whether a message counts as unread and may cause a notice. Messages of people always do. An agent must address the reader,
+ * and a call to everyone is not enough.
  */
 export function attentionKind(
   message: ChatMessage,

@@ -1,6 +1,6 @@
 import { fromBinary, toBase64 } from '../crypto/bytes.ts';
 
-/** Null for anything but the one text that stands for these bytes. */
+/** Null for any text but the one canonical form of its bytes. */
 export function fromBase64(text: string): Uint8Array | null {
   try {
     const bytes = fromBinary(atob(text));

@@ -11,7 +11,7 @@ const LARGEST = 2_162_688;
 const ID = 'ab'.repeat(16);
 const bytes = (length: number) => Uint8Array.from({ length }, (_, index) => index * 7);
 
-test('the largest change travels in 96 pieces, and comes together once from whatever order', () => {
+test('the largest change travels in 96 pieces, and is put together once, whatever their order', () => {
   const chunks = splitBoardBlob('snapshot', bytes(LARGEST), ID);
   expect(chunks).toHaveLength(96);
   expect(chunks.every((chunk) => readBoardChunk(chunk))).toBe(true);
@@ -27,7 +27,7 @@ test('the largest change travels in 96 pieces, and comes together once from what
   );
 });
 
-test('senders do not mix, and a piece that contradicts the others ends their change', () => {
+test('pieces of different senders do not mix, and a contradictory piece ends its change', () => {
   const { add } = createBoardChunkAssembler();
   const [one, two] = splitBoardBlob('update', bytes(30_000), ID);
   if (!one || !two) throw new Error('There should be two pieces.');
@@ -38,7 +38,7 @@ test('senders do not mix, and a piece that contradicts the others ends their cha
   expect(add('bob', one)?.bytes).toHaveLength(30_000);
 });
 
-test('changes that never end push each other out, and none of somebody else', () => {
+test('unfinished changes displace each other, but none of another sender', () => {
   const { add } = createBoardChunkAssembler();
   const partOf = (number: number, index: number) =>
     splitBoardBlob('update', bytes(30_000), String(number).padStart(32, '0'))[index] as BoardChunk;

@@ -2,11 +2,11 @@ import { isRecord, isWholeNumber } from '../check.ts';
 import { concatBytes, toBase64 } from '../crypto/bytes.ts';
 import { fromBase64 } from './base64.ts';
 
-/** One piece of what happened on a board. It is larger than a message may be, so it travels in several. */
+/** One piece of a change of a board. Such a change is larger than a message may be, so it travels in several. */
 export type BoardChunk = {
   readonly v: 1;
   readonly kind: 'update' | 'snapshot';
-  /** The same for all pieces of one change: 32 hex digits. */
+  /** The same 32 hex digits for all pieces of one change. */
   readonly blob: string;
   readonly index: number;
   readonly count: number;
@@ -16,9 +16,9 @@ export type BoardChunk = {
 
 export type BoardBlob = { readonly kind: BoardChunk['kind']; readonly bytes: Uint8Array };
 
-/** Puts pieces together again, in whatever order and however often they come. */
+/** Joins the pieces of changes, in whatever order and however often they arrive. */
 export type BoardChunkAssembler = {
-  /** The whole, when this was its last missing piece. */
+  /** Returns the whole change when this was its last missing piece. */
   add(sender: string, chunk: BoardChunk): BoardBlob | null;
   clear(): void;
 };
@@ -31,7 +31,7 @@ const LONGEST_DATA = 30_040;
 const KEYS = ['v', 'kind', 'blob', 'index', 'count', 'data'];
 const BLOB_ID = /^[0-9a-f]{32}$/;
 
-/** Anybody in the room can begin changes and never end them. */
+/** Any member can begin changes and never finish them. */
 const MOST_BLOBS_HELD = 32;
 const MOST_BYTES_HELD = 8 * 1024 * 1024;
 
@@ -74,7 +74,7 @@ export function createBoardChunkAssembler(): BoardChunkAssembler {
     return blobs.size > MOST_BLOBS_HELD || bytes > MOST_BYTES_HELD;
   }
 
-  /** Whoever takes up most loses what they began first. So a flood pushes out itself, and nothing that others send. */
+  /** The sender who takes up most memory loses their oldest change. So a flood of pieces displaces only itself. */
   function trim(): void {
     while (isFull()) {
       const loads = new Map<string, number>();

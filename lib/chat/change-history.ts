@@ -1,34 +1,35 @@
 import { isHexKey, isRecord } from '../check.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { LateWords } from './late-words.ts';
 
 /**
- * Something that anybody who writes in a room can change for everybody, such as its name. Each change is a word on the control
- * channel, and the latest word that counts holds.
+ * A setting that every writing member can change for the whole room, such as its name. Each change is a message on the control
+ * channel, and the latest valid one counts.
  */
 export type RoomChange = {
   readonly id: string;
-  /** Milliseconds, by the clock of whoever made it. */
+  /** Milliseconds, by the clock of the member who made it. */
   readonly at: number;
-  /** When the message was sent that told of it, in whole seconds. Others may repeat a change later. */
-  readonly sentAt: number;
-  /** Who sent that message. Earlier versions kept neither this nor the stream. */
+  /** When the message with the change was sent. Other members may repeat a change later. */
+  readonly sentAt: Seconds;
+  /** The sender of that message. Earlier versions kept neither this nor the stream. */
   readonly by?: string | undefined;
-  /** Under which key it came: see `ChatMessage`. */
+  /** The key under which the message came: see `ChatMessage`. */
   readonly stream?: string | undefined;
 };
 
 export type ChangeHistory<Change extends RoomChange> = {
-  /** `kept`: this device remembers it from an earlier visit. The room may have lost it. */
+  /** `kept`: the change comes from this device's storage. The relays may have lost it. */
   add(change: Change, source: 'told' | 'kept'): void;
-  /** The same object until another holds. */
+  /** The change that counts. It is the same object until another counts. */
   current(): Change | null;
-  /** Whether the change has been told in this stream since then. */
-  wasTold(change: Change, stream: string, since: number): boolean;
+  /** Whether the change has been sent in this stream since then. */
+  wasTold(change: Change, stream: string, since: Seconds): boolean;
 };
 
 const MOST_CHANGES = 500;
 
-/** `textOf` settles which of two changes holds that claim to be the same one. */
+/** `textOf` decides between two changes with the same time and id. */
 export function createChangeHistory<Change extends RoomChange>(
   textOf: (change: Change) => string,
   counts: LateWords['counts'],
@@ -44,7 +45,7 @@ export function createChangeHistory<Change extends RoomChange>(
 
   return {
     add(change, source) {
-      // what an earlier version kept is judged by the word itself, once that is here
+      // a change from storage of an earlier version has no sender, so it gives way to its message once that is here
       const others = entries.filter(({ change: known }) => known.by !== undefined || compare(known, change) !== 0);
       entries = [...others, { change, source }]
         .toSorted((a, b) => compare(a.change, b.change) || b.change.sentAt - a.change.sentAt)
@@ -61,7 +62,7 @@ export function createChangeHistory<Change extends RoomChange>(
 
 const compareTexts = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 
-/** The part of a kept change that all have. */
+/** The fields that all kept changes have. */
 export function readKeptChange(value: unknown): RoomChange | null {
   if (!isRecord(value)) return null;
   const { id, at, sentAt, by, stream } = value;

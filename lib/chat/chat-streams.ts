@@ -1,5 +1,5 @@
 import { wipe } from '../crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../flow/clock.ts';
 import { type Filter, type NostrEvent, tagValue } from '../nostr/event.ts';
 import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
 import { KINDS } from '../room/kinds.ts';
@@ -8,38 +8,38 @@ import { deriveChannel, type ScopeKey } from '../room/room-keys.ts';
 /** One conversation under one key of its room. `epoch` is the id of that key. */
 export type ChatStream = ScopeKey & {
   readonly epoch: string;
-  /** Whole seconds; never, for the key that the room has now. */
-  readonly leftAt: number;
+  /** Infinity for the room's present key. */
+  readonly leftAt: Seconds;
   readonly lost: boolean;
 };
 
-/** What relays know of one conversation: a stream for each key that the room had. */
+/** A conversation as relays know it: one stream for each key that the room had. */
 export type ChatStreams = {
-  /** Where this device speaks. */
+  /** The stream in which this device sends. */
   readonly current: ChatStream;
-  /** The current one first, then the latest that was left. */
+  /** The current stream first, then the one that was left last. */
   readonly list: readonly ChatStream[];
-  /** The one to which an event belongs. */
+  /** The stream to which an event belongs. */
   of(event: NostrEvent): ChatStream | null;
-  /** Asks for any message. */
+  /** The filter for all messages of the conversation. */
   all(): Filter;
-  /** The room has moved to another key. */
+  /** Called when the room has changed its key. */
   move(epoch: PresentScope, past: readonly PastScope[]): void;
   wipe(): void;
 };
 
 const KEPT_SECONDS = 30 * 24 * 60 * 60;
 const MOST_PAST = 16;
-/** Each of the latest gets its full share of an answer. */
+/** Each of these latest streams gets a full page of its own. */
 const MOST_ASKED_APART = 4;
 
-/** What marks the events of these. */
+/** The filter for the events of these streams. */
 export const filterOf = (streams: readonly ChatStream[]): Filter => ({
   kinds: [KINDS.CHAT],
   '#d': streams.map(({ id }) => id),
 });
 
-/** Divides them into questions. */
+/** Divides the streams into separate requests. */
 export function inShares(streams: readonly ChatStream[]): readonly (readonly ChatStream[])[] {
   const apart = streams.slice(0, 1 + MOST_ASKED_APART).map((stream) => [stream]);
   const together = streams.slice(apart.length);

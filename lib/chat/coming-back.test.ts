@@ -8,7 +8,7 @@ import { createRoom, createWriter, DAY, epoch, keysOf, openLog, texts } from './
 
 const DAY_MS = DAY * 1000;
 
-/** Ben writes. Ann comes and goes, and her device keeps what it has seen. */
+/** Ben writes. Ann comes and goes, and her device keeps what it has received. */
 function createTwo() {
   const room = createRoom();
   const { clock, relay } = room;
@@ -16,7 +16,7 @@ function createTwo() {
   const archive = createMemoryArchive();
   const given: NostrEvent[] = [];
 
-  /** A line on which relays get no further than that. */
+  /** A connection on which relays return at most this many events. */
   function connect(most: number): Transport {
     const transport = relay.connect();
     return {
@@ -44,7 +44,7 @@ function createTwo() {
       await clock.pass(5000);
       return log;
     },
-    /** One a day. */
+    /** Ben writes one message a day. */
     async benSays(words: readonly string[], options: Partial<ConversationLogOptions> = {}) {
       const log = openLog(room, { writer, ...options });
       for (const text of words) {
@@ -56,7 +56,7 @@ function createTwo() {
   };
 }
 
-test('relays give only what is new, and what was written the day before without a connection', async () => {
+test('relays are asked only for new messages, and for those that were written offline the day before', async () => {
   const { room, writer, given, annComes, benSays } = createTwo();
   await benSays(['Mon', 'Tue', 'Wed', 'Thu', 'Fri']);
   const offline = openLog(room, { writer }).prepare('Written on the train');
@@ -70,7 +70,7 @@ test('relays give only what is new, and what was written the day before without 
 });
 
 test.each([false, true])(
-  'whoever leaves while relays still answer has all of the days away on the next visit (with a new key: %s)',
+  'a device that leaves before relays have answered gets all missed days on the next visit (with a new key: %s)',
   async (hasMoved) => {
     const { room, annComes, benSays } = createTwo();
     await benSays(['Before']);
@@ -86,7 +86,7 @@ test.each([false, true])(
   },
 );
 
-test('what only a relay has that was away comes when everything is asked for, once a day', async () => {
+test('messages on a relay that was away arrive with the daily request for everything', async () => {
   const { room, writer, archive, annComes, benSays } = createTwo();
   await benSays(['Mon']);
   const elsewhere = openLog(room, { writer }).prepare('On another relay');
@@ -100,7 +100,7 @@ test('what only a relay has that was away comes when everything is asked for, on
   expect(texts(log)).toEqual(['Mon', 'On another relay', 'Tue', 'Wed', 'Thu']);
 });
 
-test('what was left out while somebody was blocked is there afterwards, and what was kept before is hidden', async () => {
+test('messages of a blocked member can be read after unblocking, and kept ones are hidden after blocking', async () => {
   const { annComes, benSays } = createTwo();
   await benSays(['Mon']);
   (await annComes()).close();
@@ -111,7 +111,7 @@ test('what was left out while somebody was blocked is there afterwards, and what
   expect(texts(await annComes())).toEqual(['Mon', 'Tue', 'Wed', 'Thu']);
 });
 
-test('an archive that never answers keeps no room silent', async () => {
+test('an archive that never answers does not keep a room empty', async () => {
   const { archive, annComes, benSays } = createTwo();
   await benSays(['Mon', 'Tue']);
   const stuck = { ...archive, read: () => new Promise<never>(() => {}) };

@@ -25,21 +25,21 @@ export type MessageOptions = {
   readonly reaction?: Reaction | undefined;
   /** The id of the sender's own message that this one corrects. */
   readonly replaces?: string | undefined;
-  /** The id of the sender's own message that this one takes back. */
+  /** The id of the sender's own message that this one retracts. */
   readonly retracts?: string | undefined;
   readonly invite?: ChatInvite | undefined;
-  /** The picture of the text's logo operation. */
+  /** The picture for the logo operation in the text. */
   readonly roomLogo?: ChatMessage['roomLogo'];
   readonly replyTo?: Pick<ChatMessage, 'id' | 'participant' | 'thread' | 'reply'> | undefined;
   readonly mentions?: readonly string[] | undefined;
   readonly attachments?: readonly AttachmentRef[] | undefined;
   readonly artwork?: readonly ArtworkRef[] | undefined;
-  /** Makes it a line of this person's speech. */
+  /** Makes the message a line in the transcript of this person's speech. */
   readonly transcriptOf?: string | undefined;
   readonly directive?: boolean | undefined;
 };
 
-/** Who sends it, and when. */
+/** The sender and the time of a message. */
 export type Sender = Pick<ChatMessage, 'id' | 'participant' | 'device' | 'sentAt' | 'sentAtMs' | 'name' | 'owner'> & {
   readonly credential: NostrEvent;
   readonly proof?: RozudovProof | undefined;
@@ -74,7 +74,7 @@ export function composeMessage(text: string, options: MessageOptions, sender: Se
   };
 }
 
-/** What says the same once more. An invitation or a logo is said once: null. */
+/** The options that repeat a message. Null for an invitation or a logo, which are sent only once. */
 export function messageSendOptions(message: ChatMessage): MessageOptions | null {
   const { reaction, replaces, retracts, invite, roomLogo, reply, thread, kind, speaker, mentions } = message;
   if (invite || roomLogo !== undefined) return null;

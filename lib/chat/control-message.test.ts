@@ -9,7 +9,7 @@ const id = 'cd'.repeat(16);
 const sig = 'ef'.repeat(64);
 const parse = (operation: object) => parseControlMessage(JSON.stringify(operation));
 
-describe('an operation', () => {
+describe('reading an operation', () => {
   test.each<ControlOperation>([
     { op: 'logo', id, at: 1, sha256: null },
     { op: 'name', name: 'Workshop', id, at: 1, carried: true },
@@ -34,7 +34,7 @@ describe('an operation', () => {
     ['with too many choices', { op: 'approval-request', id: 'a', text: 'a', options: Array(9).fill('a') }],
   ])('is refused %s', (_, operation) => expect(parse(operation)).toBeNull());
 
-  test('keeps what is right of a catalogue', () => {
+  test('keeps the valid parts of a catalogue', () => {
     const agent = (name: string, more = {}) => ({ id: name, name, ...more });
     const agents = Array.from({ length: 13 }, (_, index) => agent(`agent-${index}`));
     const twice = [agent('m'), agent('m')].map(({ id }) => ({ id, label: id }));
@@ -49,13 +49,13 @@ describe('an operation', () => {
     });
   });
 
-  test('must fit into a message', () => {
+  test('an operation must fit into a message', () => {
     const request = { op: 'approval-request', id: 'a', text: 'a'.repeat(2000) } as const;
     expect(() => encodeControlMessage(request)).toThrow('control message too long');
   });
 });
 
-describe('a statement of the room’s authority', () => {
+describe('statements of the room’s authority', () => {
   const roomId = 'b0401b230fb4e9b641f8f9b8682508685416425193659602565021fa98cb33bb';
   const speaker = '4f355bdcb7cc0af728ef3cceb9615d90684bb5b2ca5f859ab0f0b704075871aa';
   const authoritySk = new Uint8Array(32).fill(7);
@@ -67,7 +67,7 @@ describe('a statement of the room’s authority', () => {
   );
   const meeting = signStatement({ op: 'meeting', on: true, speakers: [speaker], version: 1 }, roomId, authoritySk);
 
-  test('is signed as every program signs it', () => {
+  test('a statement is signed as every program signs it', () => {
     expect(relays.relays).toEqual(['wss://a.example/', 'wss://b.example/']);
     for (const [operation, digest] of [
       [relays, 'a7c6df2986d236d59f5efadfbddb0acf4c1198bb5c1d6f09ef2b9a1c3d3c209b'],
@@ -85,7 +85,7 @@ describe('a statement of the room’s authority', () => {
     ['by somebody else', signStatement({ op: 'recording', on: true, id, version: 1 }, roomId, fromHex(speaker))],
   ])('does not count %s', (_, operation) => expect(isSignedBy(authority, operation, roomId)).toBe(false));
 
-  test('takes no more names than a message can carry', () => {
+  test('accepts no more names than fit into a message', () => {
     const admins = Array.from({ length: 27 }, (_, index) => index.toString(16).padStart(64, 'a'));
     const list = { op: 'admins', host, epoch: 0 } as const;
     const signed = signStatement({ ...list, admins: admins.slice(1) }, roomId, authoritySk);

@@ -18,10 +18,7 @@ import {
   textOf,
 } from './record-shape.ts';
 
-/*
- * What the programs in a room tell each other on its control channel, one operation a message. Anybody in the room can send
- * any of them: whoever acts on one checks the sender, and the signature where there is one (`signed-statements.ts`).
- */
+/* The messages that the programs of a room send each other on its control channel, with one operation each. Every member can send any of them: the code that acts on an operation checks its sender, and the signature of a signed one (`signed-statements.ts`). */
 
 const MOST_AGENTS = 12;
 const readAgentId = textOf(32, /^[a-z0-9][a-z0-9_-]*$/);
@@ -32,11 +29,11 @@ const readMoment: Reader<number> = (value) => readCount(value) || null;
 const readCanonicalKey: Reader<string> = (value) => (isHexKey(value) ? value : null);
 const readSignature: Reader<string> = (value) => textOf(128, /^[0-9a-f]{128}$/i)(value)?.toLowerCase() ?? null;
 const CAPTURES = ['audio', 'gallery', 'speaker', 'screen-camera'] as const;
-/** What a recording of a call has in it. */
+/** The media that a recording of a call contains. */
 export type Capture = (typeof CAPTURES)[number];
 const readCapture: Reader<Capture> = (value) => CAPTURES.find((capture) => capture === value) ?? null;
 const readYes: Reader<true> = (value) => value === true || null;
-/** Other programs may write a plain "no". */
+/** Other programs may write `false` instead of leaving the field out. */
 const readMaybe: Reader<true | undefined> = (value) => value === true || undefined;
 
 const readKeys: Reader<readonly string[]> = (value) => {
@@ -71,7 +68,7 @@ const readEventOf = (kind: number) => (value: unknown) => {
   const event = isRecord(value) && Object.keys(value).length === 7 ? readEvent(value) : null;
   return event?.kind === kind ? event : null;
 };
-/** A person's leave for a device to use one of the group's computers. */
+/** The event with which a person allows a device to use one of the group's computers. */
 const readGrant = readEventOf(27541);
 
 const AGENT = {
@@ -91,7 +88,7 @@ const RUNNING_AGENT = {
 
 const OPERATIONS = {
   name: { name: readRoomName, id: readId, at: readMoment, carried: optional(readYes) },
-  /** Asks those who run agents what they offer. */
+  /** Asks agents for the actions that they offer. */
   'catalogue?': {},
   catalogue: {
     host: readHexKey,
@@ -129,7 +126,7 @@ const OPERATIONS = {
   'storage-grant?': {},
   'node-grant': { event: readGrant },
   'storage-grant': { event: readGrant },
-  /** The room has moved to a home node. What is too long for one message comes in parts. */
+  /** The room has moved to a home node. An event that is too long for one message travels in parts. */
   node: { event: readEventOf(27542) },
   'node-migration': {
     v: (value: unknown) => (value === 1 ? value : null),
@@ -156,7 +153,7 @@ const OPERATIONS = {
   nudge: { on: readFlag },
 } as const;
 
-/** Nothing beside the fields that are known: what is stored or signed as it came must not carry more. */
+/** Operations without unknown fields, because they are stored or signed exactly as they arrived. */
 const EXACT: ReadonlySet<string> = new Set([
   'storage',
   'storage-grant?',
@@ -174,7 +171,7 @@ export type OperationOf<Op extends ControlOperation['op']> = Extract<ControlOper
 
 export const parseControlMessage = (text: string): ControlOperation | null => readControlOperation(parseJson(text));
 
-/** The text of the message. Throws when it says more than a message can hold. */
+/** The text of the message. Throws when it is longer than a message may be. */
 export function encodeControlMessage(operation: ControlOperation): string {
   const text = JSON.stringify(operation);
   if (text.length > MAX_TEXT_LENGTH) throw new Error('control message too long');

@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { createSlices } from '../nostr/slices.ts';
 import { KINDS } from '../room/kinds.ts';
@@ -14,19 +15,19 @@ import { createRelayNews } from './relay-news.ts';
 import type { KeptPage } from './whole-span.ts';
 
 /**
- * What was said while nobody looked here. This device brings back what it has kept, relays add what is new, and what neither
- * shows by itself, because it lies between the two or further back, is asked for.
+ * The messages from the time when this device was away. The archive gives back what it has kept, and relays add new events.
+ * Messages between these two or from before them are requested separately.
  */
 export type ConversationHistory = Pick<KnownSpans, 'leftOut'> & {
-  /** Resolves when relays have given the newest, or are not waited for any longer. */
+  /** Resolves when relays have sent the newest messages, or are no longer waited for. */
   readonly firstAnswer: Promise<void>;
-  /** Whether asking for older messages may bring some. */
+  /** Whether a request for older messages may bring some. */
   readonly hasOlder: boolean;
-  /** Gives how many came. */
+  /** Returns how many messages came. */
   loadOlder(limit: number): Promise<number>;
-  /** For the next visit. */
+  /** Keeps an event for the next visit. */
   keep(event: NostrEvent, source: EventSource, message?: ChatMessage): void;
-  /** What was kept under the keys as they stand now comes into the log, and what relays have beyond that. */
+  /** Adds what was kept under the room's present keys to the log, and asks relays for the rest. */
   recall(): void;
   close(): void;
 };
@@ -35,7 +36,7 @@ export type ConversationHistory = Pick<KnownSpans, 'leftOut'> & {
 export type Arrival = {
   readonly message: ChatMessage;
   readonly source: EventSource;
-  /** Whether this device had it all the same, through another window. Knows it only for whoever asks at once. */
+  /** Whether this device already had the message from another window. The answer is right only when it is asked for at once. */
   wasKept(): Promise<boolean>;
 };
 
@@ -68,7 +69,7 @@ export function createConversationHistory(
     if (!signal.aborted) needs.take(event, source);
   }
 
-  /** It may belong between messages that somebody has scrolled back to, and must not push the oldest of them out. */
+  /** The message may belong between older ones to which the reader has scrolled, and must not displace the oldest of them. */
   function takeMissed(event: NostrEvent): void {
     if (!held.isTooOld(event.created_at) && !intake.hasSeen(event)) held.grow(1);
     take(event, 'relay');
@@ -83,7 +84,7 @@ export function createConversationHistory(
     return { events, isIncomplete, since: events[WINDOW_MESSAGES - 1]?.created_at ?? since };
   }
 
-  /** Of all keys that the room had. */
+  /** Reads the newest events under each key that the room had. */
   async function readPages(): Promise<KeptPages> {
     return new Map(await Promise.all(streams.list.map(async ({ id }) => [id, await readPage(id)] as const)));
   }
@@ -91,7 +92,7 @@ export function createConversationHistory(
   async function recall(): Promise<void> {
     news.ask(pages);
     const events = [...(await pages).values()].flatMap((page) => page.events);
-    // some may not count any more, and then older ones have their place
+    // some may not count any more, which leaves room for older ones
     for (const event of events.sort(compareNewestFirst)) {
       inSlices(() => held.isTooOld(event.created_at) || take(event, 'archive'));
     }
@@ -105,7 +106,7 @@ export function createConversationHistory(
   }
 
   /** Newest first. */
-  async function readOlder(until: number, most: number): Promise<readonly NostrEvent[]> {
+  async function readOlder(until: Seconds, most: number): Promise<readonly NostrEvent[]> {
     const before = { created_at: until + 1, id: '' };
     const read = ({ id }: ChatStream) => archive.read({ kind: KINDS.CHAT, d: id, before, limit: most });
     const events = await Promise.all(streams.list.map(read));
@@ -138,7 +139,7 @@ export function createConversationHistory(
         return looked;
       };
       if (message) needs.onArrival({ message, source, wasKept });
-      // what arrives while the archive is read must not pass for what it had before
+      // events that arrive while the archive is read must not count as kept before
       void pages.then(async () => {
         if (looked) await looked;
         archive.keep(event, { quiet: policy?.quiet ?? false, epoch });

@@ -14,12 +14,12 @@ export const DAY = 86_400;
 const rep = (byte: number) => new Uint8Array(32).fill(byte);
 export const { roomId, roomKey } = deriveRoom(rep(1));
 export const epoch = { id: roomId, key: roomKey };
-/** A later key of the room. */
+/** The keys of a later epoch. */
 export const keysOf = (secret: number) => deriveEpoch({ epoch: 1, secret: rep(secret) });
 
 export const createRoom = (): LogRoom => ({ relay: createMemoryRelay(), clock: createFakeClock() });
 
-/** A person with one device, both with keys of their own. */
+/** A person with one device. Both have keys of their own. */
 export function createWriter(clock: Clock, number: number, name: string, lifetime = 90 * DAY) {
   const deviceSk = rep(number + 100);
   const tags = [
@@ -36,7 +36,7 @@ export const openLog = ({ relay, clock }: LogRoom, options: Partial<Conversation
 
 export const texts = (log: ConversationLog) => log.messages().map(({ text }) => text);
 
-/** Of a device that is so many seconds ahead of the others. */
+/** The clock of a device that is this many seconds ahead of the others. */
 export const clockAhead = (clock: Clock, seconds: number): Clock => ({
   ...clock,
   nowMs: () => clock.nowMs() + seconds * 1000,

@@ -17,7 +17,7 @@ import { sealChatMessage } from './envelope.ts';
 import { ConversationClosedError, CredentialExpiredError } from './errors.ts';
 import type { ChatMessage } from './message.ts';
 
-test('two people write, correct and take back, and whoever comes later finds the same', async () => {
+test('two people write, correct and retract, and a later reader finds the same', async () => {
   const room = createRoom();
   const ann = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });
   const bob = openLog(room, { writer: createWriter(room.clock, 3, 'Bob') });
@@ -42,7 +42,7 @@ test('two people write, correct and take back, and whoever comes later finds the
   expect(first?.replies.map(({ shown }) => shown.name)).toEqual(['Bob']);
 });
 
-test('an own message stands in the log as soon as it is out, marked until a relay gives it back', async () => {
+test('an own message stands in the log as soon as it is sent, marked until a relay returns it', async () => {
   const room = createRoom();
   const silent = { ...room.relay.connect(), subscribe: () => () => {} };
   const writer = createWriter(room.clock, 2, 'Ann');
@@ -55,7 +55,7 @@ test('an own message stands in the log as soon as it is out, marked until a rela
   expect(ann.messages()).toMatchObject([{ text: 'Hello', lane: 'public' }]);
 });
 
-test('nobody hides a message by copying its id', async () => {
+test('a member cannot hide a message by copying its id', async () => {
   const room = createRoom();
   const { clock, relay } = room;
   const [ann, eve] = [createWriter(clock, 2, 'Ann'), createWriter(clock, 3, 'Eve')];
@@ -73,13 +73,13 @@ test('nobody hides a message by copying its id', async () => {
   };
   await relay.connect().publish(sealChatMessage(copy, { stream: epoch, deviceSk: eve.deviceSk }));
 
-  // relays give the newest first, so the copy comes before the original
+  // relays send the newest first, so the copy comes before the original
   const late = openLog(room);
   await clock.pass(5);
   expect(texts(late)).toEqual(['Hello', 'Never mind']);
 });
 
-test('a burst of messages is told once', async () => {
+test('listeners are called once for a burst of messages', async () => {
   const room = createRoom();
   const ann = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });
   for (const text of ['one', 'two', 'three']) {
@@ -95,7 +95,7 @@ test('a burst of messages is told once', async () => {
   expect(bob.messages()).toBe(bob.messages());
 });
 
-test('a device says no more in a minute than others take in', async () => {
+test('a device sends no more messages a minute than others accept', async () => {
   const room = createRoom();
   const ann = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });
   const unsent = ann.prepare('0');
@@ -142,7 +142,7 @@ test('nothing is sent under an old key or after the end, and no failed message s
   expect(texts(refused)).toEqual(['again']);
 });
 
-test('after a change of the key everybody reads what was said before it, but nothing new of the removed', async () => {
+test('after a change of the key everybody can read earlier messages, but no new ones of removed members', async () => {
   const room = createRoom();
   const { clock } = room;
   const [ann, bob] = [createWriter(clock, 2, 'Ann'), createWriter(clock, 3, 'Bob')];
@@ -164,7 +164,7 @@ test('after a change of the key everybody reads what was said before it, but not
   expect(texts(anns)).toEqual(['Before', 'Hello', 'After']);
   expect(texts(bobs)).toEqual(['Before', 'Hello', 'I am still here']);
 
-  // of many keys the latest count, and none that was left more than a month ago
+  // of many keys the latest are used, and none that was left more than a month ago
   const leftAt = nowSeconds(clock);
   const others = Array.from({ length: 15 }, (_, index) => ({ ...keysOf(index + 20), leftAt: leftAt + 1 }));
   const readers = [
@@ -177,7 +177,7 @@ test('after a change of the key everybody reads what was said before it, but not
   for (const reader of readers) expect(texts(reader)).toContain('After');
 });
 
-test('a pass that ran out is renewed once for a message', async () => {
+test('an expired credential is renewed once for a message', async () => {
   const room = createRoom();
   const writer = createWriter(room.clock, 2, 'Ann', 60);
   const renewCredential = vi.fn(async () => createWriter(room.clock, 2, 'Ann').credential);
@@ -192,7 +192,7 @@ test('a pass that ran out is renewed once for a message', async () => {
   );
 });
 
-test('blocked people are out of sight, and a failing list blocks', async () => {
+test('messages of blocked people are hidden, also when the list of blocked people cannot be read', async () => {
   const room = createRoom();
   const bobWriter = createWriter(room.clock, 3, 'Bob');
   let isBlocked = (_participant: string) => false;
@@ -210,7 +210,7 @@ test('blocked people are out of sight, and a failing list blocks', async () => {
   expect(texts(ann)).toEqual([]);
 });
 
-test('what blocked people say counts as arrived when it would for others', async () => {
+test('messages of blocked people are confirmed just when those of others would be', async () => {
   const room = createRoom();
   const ann = openLog(room, { isBlocked: () => true });
   const heard = vi.fn();
@@ -224,7 +224,7 @@ test('what blocked people say counts as arrived when it would for others', async
   expect([heard.mock.calls.length, ann.hidden.list.map(({ text }) => text), texts(ann)]).toEqual([1, ['Hello'], []]);
 });
 
-test('whoever leaves while older messages are awaited asks the relays for nothing more', async () => {
+test('a log that closes while older messages are awaited sends relays no further request', async () => {
   const room = createRoom();
   const subscribe = vi.fn(() => () => {});
   const log = openLog(room, { transport: { ...room.relay.connect(), subscribe } });
@@ -236,7 +236,7 @@ test('whoever leaves while older messages are awaited asks the relays for nothin
   await expect(older).resolves.toBe(0);
 });
 
-test('what was kept stands there before any relay answers, and without one', async () => {
+test('kept messages stand in the log before any relay answers, and without one', async () => {
   const room = createRoom();
   const archive = createMemoryArchive();
   const writer = createWriter(room.clock, 2, 'Ann');
@@ -259,7 +259,7 @@ test('what was kept stands there before any relay answers, and without one', asy
   expect([...quiet.kept.values()]).toMatchObject([{ quiet: true }]);
 });
 
-test('a pass is checked when its message comes from others, and not again when this device had kept it', async () => {
+test('a credential is checked when its message comes from others, but not when it comes from this device’s archive', async () => {
   const room = createRoom();
   const { clock, relay } = room;
   const ann = createWriter(clock, 2, 'Ann');
@@ -278,7 +278,7 @@ test('a pass is checked when its message comes from others, and not again when t
   const reader = openLog(createRoom(), { archive });
   await clock.pass(5);
   expect(texts(reader)).toEqual(['Read before']);
-  // everything else is judged anew
+  // every other message is checked again
   const other = openLog(createRoom(), { archive, roomId: 'f'.repeat(64) });
   await clock.pass(5);
   expect(texts(other)).toEqual([]);

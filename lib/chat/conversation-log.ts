@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
@@ -26,64 +26,70 @@ export type ConversationLog = Pick<ConversationWriter, 'prepare' | 'send' | 'set
   readonly stream: string;
   readonly closed: boolean;
   readonly readOnly: boolean;
-  /** Resolves when the relays have sent what they hold, or are not waited for any longer. */
+  /** Resolves when the relays have sent their stored events, or are no longer waited for. */
   readonly firstAnswer: Promise<void>;
-  /** Whether asking for older messages may bring some. */
+  /** Whether a request for older messages may bring some. */
   readonly hasOlder: boolean;
-  /** Whose devices have its messages. */
+  /** The devices that have received each message. */
   readonly receipts: ReceiptExchange;
-  /** In order of time, without those of blocked people. The same array until something changes. */
+  /** In order of time, without messages of blocked people. The same array until it changes. */
   messages(): readonly ChatMessage[];
-  /** Of blocked people. */
+  /** The messages of blocked people. */
   readonly hidden: HiddenMessages;
-  /** Told once for a burst of changes. Gives the end of the subscription. */
+  /** The listener is called once for a burst of changes. Returns a function that removes it. */
   onChange(listener: (messages: readonly ChatMessage[]) => void): () => void;
-  /** Told of each message that relays bring, at once. Gives the end of the subscription. */
+  /** The listener is called at once with each message that relays bring. Returns a function that removes it. */
   onArrival(listener: (arrival: Arrival) => void): () => void;
-  /** Somebody was blocked or unblocked. */
+  /** Call this when a person was blocked or unblocked. */
   refreshPolicy(): void;
-  /** Gives how many came. A second call while one runs gets the same answer. */
+  /** Returns how many messages came. A second call during the first gets the same result. */
   loadOlder(limit?: number): Promise<number>;
-  /** The message in an event of this conversation, also of one that was never sent. */
+  /** The message in an event of this conversation. The event may not have been sent yet. */
   read(event: NostrEvent): ChatMessage | null;
-  /** Whether others heed words of this conversation, by the room's keys and members as they are now. */
+  /** Whether other members accept a message of this conversation, by the room's present keys and members. */
   readonly counts: LateWords['counts'];
-  /** The room has moved, and this device as far as it can. What was prepared for another key is refused. */
+  /**
+   * The room has a new key, and this device has it or knows that it lacks it. Messages that were prepared for another key are
+   * refused.
+   */
   rekey(epoch: PresentScope, past: readonly PastScope[]): void;
-  /** For good. May be called twice. */
+  /** Closes the log permanently. May be called twice. */
   close(): void;
 };
 
 export type ConversationLogOptions = LateWordsNeeds & {
   readonly transport: Line;
   readonly clock: Clock;
-  /** Without it, the log knows only what relays still have. */
+  /** Without an archive, the log has only the messages that relays still hold. */
   readonly archive?: ArchivePort | undefined;
   readonly roomId: string;
-  /** The room's keys as they stand now; at epoch 0 the room's own. */
+  /** The room's present keys. At epoch 0 they are the room's own. */
   readonly epoch: PresentScope;
-  /** Those that it had before. */
+  /** The room's earlier keys. */
   readonly past?: readonly PastScope[] | undefined;
-  /** Without it, the room's own chat. */
+  /** Undefined for the room's own chat. */
   readonly channel?: string | undefined;
-  /** Messages of people whom it does not admit are left out. */
+  /** Messages of people whom the policy does not admit are left out. */
   readonly policy?: RoomPolicy | undefined;
-  /** Whose log it is. */
+  /** The person whose log it is. */
   readonly reader?: string | undefined;
-  /** Without it, the log only reads. */
+  /** Without a writer, the log only reads. */
   readonly writer?: Writer | undefined;
-  /** The writer only confirms what has arrived: nothing is said here that nobody asked for. */
+  /** The writer only confirms messages that have arrived, and never sends any of its own. */
   readonly silent?: boolean | undefined;
-  /** Where the log begins that shows only what is unread, in whole seconds. Without it, a month ago. */
-  readonly since?: number | undefined;
-  /** The room's end in whole seconds, when it has one: relays may forget its messages then. */
+  /** For a log of unread messages: the time at which it begins. Without it, the log begins a month ago. */
+  readonly since?: Seconds | undefined;
+  /** The room's end, when it has one: relays may forget its messages then. */
   readonly expiresAt?: Expiry | undefined;
   readonly isBlocked?: ((participant: string) => boolean) | undefined;
-  /** They were removed while this device was away. It may hear only now what they had said until then. */
+  /** Whether a member was removed while this device was away. Their earlier messages may arrive only now. */
   readonly wasRemovedMeanwhile?: ((participant: string) => boolean) | undefined;
-  /** False while the room has a key that this device does not hold: it reads on, and sends nothing. */
+  /** False while this device lacks the room's present key: it continues to read, and sends nothing. */
   readonly canSend?: (() => boolean) | undefined;
-  /** Told of whatever counts, more than once, also from blocked people. `isCurrent`: it came under the room's present key. */
+  /**
+   * Called with each valid message, perhaps more than once, also with those of blocked people. `isCurrent` says that it came
+   * under the room's present key.
+   */
   readonly onMessage?: ((message: ChatMessage, isCurrent: boolean) => void) | undefined;
 };
 
@@ -163,13 +169,13 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       secondsAhead: LONGEST_WAIT_SECONDS,
       // the transport has verified the event, or this device has just signed it
       verify: () => true,
-      // the archive takes only what was read here before
+      // the archive holds only events that were checked here before
       ...(source === 'archive' && { verifyPass: () => true }),
     });
     return message && { ...message, stream: stream.id };
   }
 
-  /** Null for what does not count, undefined for what is too early and comes again. */
+  /** Null for an invalid message, undefined for one that is too early and will be read again. */
   function open(event: NostrEvent, source: EventSource): ChatMessage | null | undefined {
     if (early.has(event)) return undefined;
     const message = read(event, source);
@@ -178,15 +184,15 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     const isOut = (!isCurrent && isFromOutside(message, source)) || !stays(message);
     if (!isOut) options.onMessage?.(message, isCurrent);
     if (isOut || isHidden(message)) {
-      // people are let in and unblocked, and of two changes of the key one loses: then it may count
+      // the message may become valid when its sender is admitted or unblocked, or when another rekey wins
       if (source !== 'archive') history.leftOut(message.stream);
       return isOut ? null : hidden.take(event, message);
     }
-    // what this device has said stands where it was written
+    // a message of this device stays at the time at which it was written
     return !writing.isOwn(message) && early.holdBack(event, message) ? undefined : message;
   }
 
-  /** Whoever was removed may write such a thing now, and date it back. */
+  /** A removed member could write such a message now and date it back. */
   function isFromOutside({ participant }: ChatMessage, source: EventSource): boolean {
     if (!options.isRemoved?.(participant) || source === 'archive') return false;
     return source === 'live' || !options.wasRemovedMeanwhile?.(participant);
@@ -204,7 +210,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     try {
       return options.isBlocked?.(participant) ?? false;
     } catch {
-      // a list that cannot be read must not let a blocked person through
+      // when the list cannot be read, the sender counts as blocked
       return true;
     }
   }

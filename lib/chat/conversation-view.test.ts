@@ -16,7 +16,7 @@ const say = (participant: string, id: string, fields: Partial<ChatMessage> = {})
 });
 const ref = (participant: string, messageId: string) => ({ participant, messageId });
 
-test('corrections stand on the original, also corrections of corrections, and never on what others said', () => {
+test('corrections change the original, also corrections of corrections, but never another person’s message', () => {
   const attachments = [{ url: 'https://files.example/a', sha256: '', key: '' }];
   const { stream } = buildConversation([
     say('ann', 'first', { attachments }),
@@ -35,7 +35,7 @@ test('corrections stand on the original, also corrections of corrections, and ne
   expect(stream[0]?.original.attachments).toBe(attachments);
 });
 
-test('answers gather under the message that began their thread, and strays stay in sight', () => {
+test('replies stand with the message that began their thread, and those without it stay visible', () => {
   const chain = Array.from({ length: 10 }, (_, depth) =>
     say('ann', `${depth}`, depth ? { reply: ref('ann', `${depth - 1}`) } : {}),
   );
@@ -55,7 +55,7 @@ test('answers gather under the message that began their thread, and strays stay 
   expect(byKey.get('ann:8')?.thread).toEqual(ref('ann', '0'));
 });
 
-test('messages of the same moment have one order for everybody', () => {
+test('messages of the same moment have the same order for every reader', () => {
   const at = { sentAt: 100, sentAtMs: 100_000 };
   const texts = (messages: readonly ChatMessage[]) => buildConversation(messages).stream.map(({ shown }) => shown.text);
   const messages = [say('bob', 'b', at), say('ann', 'a', at), say('ann', 'c', { sentAt: 100, sentAtMs: 100_001 })];

@@ -2,9 +2,9 @@ import { type ChatMessage, type MessageRef, messageKey, refOf } from './message.
 import { compareHeld, indexMessages, type MessageIndex } from './message-index.ts';
 import { correctedKey, correctionsOf, findStanding, namedThread, stands, threadBeginning } from './message-links.ts';
 
-/** One message as people see it: with its corrections, and with what was said to it. */
+/** One message as people see it, with its corrections and replies. */
 export type ConversationEntry = {
-  /** Of its original. */
+  /** The key of the original message. */
   readonly key: string;
   readonly original: ChatMessage;
   /** The original with its newest correction. */
@@ -12,7 +12,7 @@ export type ConversationEntry = {
   readonly edits: readonly ChatMessage[];
   readonly edited: boolean;
   readonly retracted: boolean;
-  /** Its corrections and reactions, and whether it was taken back, as they came. */
+  /** Corrections, reactions and retractions of the message, in the order of their arrival. */
   readonly about: readonly ChatMessage[];
   readonly reply?: MessageRef | undefined;
   /** The first message of its thread. */
@@ -21,46 +21,46 @@ export type ConversationEntry = {
 
 export type StreamEntry = ConversationEntry & {
   readonly replies: readonly ConversationEntry[];
-  /** It belongs to a thread whose beginning is not here. */
+  /** The beginning of its thread is not held here. */
   readonly orphan: boolean;
 };
 
-/** Only what is asked for is worked out. */
+/** The entries of a conversation. Each is made only when it is asked for. */
 export type ConversationView = {
-  /** What stands in the conversation itself, oldest first. Replies stand with the message that began their thread. */
+  /** The entries of the conversation itself, oldest first. Replies stand with the message that began their thread. */
   readonly stream: readonly StreamEntry[];
-  /** Oldest first. A correction whose original is not held stands under the key of what it corrects. */
+  /** Oldest first. A correction without its original stands under the key of that original. */
   readonly byKey: ReadonlyMap<string, ConversationEntry>;
-  /** By its own `key`. */
+  /** By the entry's own `key`. */
   get(key: string): ConversationEntry | undefined;
-  /** What a message means that names another one. */
+  /** The entry that another message names. */
   named(ref: MessageRef): ConversationEntry | undefined;
-  /** Null for what only says something about another message. The same object until something about it changes. */
+  /** Null for a message that only changes another one. The same object until its entry changes. */
   entryOf(message: ChatMessage): ConversationEntry | null;
-  /** What names this very message as the one that it answers. */
+  /** The entries that reply to exactly this message. */
   answersTo(key: string): readonly ConversationEntry[];
 };
 
 const NONE: readonly never[] = [];
 
-/** Several parts of a screen look at the same messages. */
+/** Several parts of a screen use the same messages. */
 const views = new WeakMap<readonly ChatMessage[], ConversationView>();
 const entries = new WeakMap<ChatMessage, ConversationEntry>();
 
-/** The list must not change afterwards. */
+/** The list must not be changed afterwards. */
 export function buildConversation(messages: readonly ChatMessage[]): ConversationView {
   const view = views.get(messages) ?? createView(messages);
   views.set(messages, view);
   return view;
 }
 
-/** What stands there from a second on, oldest first. As logs do, the list must come in order of time. */
+/** The entries from this second on, oldest first. The list must be in order of time, as those of logs are. */
 export function entriesSince(messages: readonly ChatMessage[], second: number): readonly ConversationEntry[] {
   const { entryOf } = buildConversation(messages);
   return messages.slice(firstSince(messages, second)).flatMap((message) => entryOf(message) ?? []);
 }
 
-/** The index of the first message that was sent in that second or later, or the length of the list. */
+/** The index of the first message from this second or later, or the length of the list. */
 export function firstSince(messages: readonly ChatMessage[], second: number): number {
   let [low, high] = [0, messages.length];
   while (low < high) {
@@ -110,7 +110,7 @@ function createView(messages: readonly ChatMessage[]): ConversationView {
   return view;
 }
 
-/** A correction that stands for its original is found under what it corrects. */
+/** A correction that stands for a missing original has that original's key. */
 const standingKey = (message: ChatMessage) =>
   message.replaces === undefined ? messageKey(refOf(message)) : correctedKey(message);
 

@@ -1,6 +1,6 @@
 import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { RozudovProof } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
@@ -15,23 +15,23 @@ import { type ChatMessage, messageKey, refOf, sentMs } from './message.ts';
 import { indexMessages } from './message-index.ts';
 import { correctionsOf } from './message-links.ts';
 
-/** How this device speaks in a conversation. */
+/** Sends messages of this device to a conversation. */
 export type ConversationWriter = {
   /**
-   * Seals a message without sending it. Throws `CredentialExpiredError` when the device's pass has run out,
-   * `ConversationClosedError` when the room's key has changed, else an `Error` with the sentence to show.
+   * Seals a message without sending it. Throws `CredentialExpiredError` when the device's credential has expired,
+   * `ConversationClosedError` when the room's key has changed, and otherwise an `Error` with the sentence to show.
    */
   prepare(text: string, options?: MessageOptions): PreparedMessage;
-  /** Prepares and publishes, and renews the device's pass once when it had run out. */
+  /** Prepares and publishes a message. Renews the device's credential once when it had expired. */
   send(text: string, options?: MessageOptions): Promise<void>;
-  /** The device's renewed pass. */
+  /** Sets the device's renewed credential. */
   setCredential(credential: NostrEvent): void;
   setDisplayName(name: string): void;
   /** Null in a log that only reads. */
   readonly writer: Writer | null;
-  /** Whether this device sent it. */
+  /** Whether this device sent the message. */
   isOwn(message: ChatMessage): boolean;
-  /** Sends a message of this device as it was, under the present key. */
+  /** Sends an earlier message of this device again, unchanged, under the present key. */
   repeat(message: ChatMessage): Promise<void>;
 };
 
@@ -39,35 +39,36 @@ export type PreparedMessage = {
   readonly message: ChatMessage;
   readonly event: NostrEvent;
   /**
-   * Settles as the transport's publication does; the message then stands in the log at once. May be called again after a
-   * failure. Fails with `ConversationClosedError` when the conversation closed or changed its key since preparing.
+   * Settles with the transport's publication. On success the message stands in the log at once. It may be called again after a
+   * failure. Rejects with `ConversationClosedError` when the conversation has closed or changed its key since the message was
+   * prepared.
    */
   publish(): Promise<void>;
 };
 
-/** This device, as it speaks for a participant. */
+/** This device, which writes for a participant. */
 export type Writer = {
   readonly credential: NostrEvent;
-  /** Stays the caller's: neither copied nor wiped here. */
+  /** The caller owns this key: it is neither copied nor wiped here. */
   readonly deviceSk: Uint8Array;
   readonly proof?: RozudovProof | undefined;
   readonly name?: string | undefined;
-  /** Of an agent: for whom it speaks. */
+  /** For an agent: the person for whom it speaks. */
   readonly owner?: ChatMessage['owner'];
-  /** Takes what a message is made of as it is at that moment. */
+  /** Copies the options of a message, as they are at that moment. */
   readonly copyOptions?: ((options: MessageOptions) => MessageOptions) | undefined;
-  /** For `send`. */
+  /** Used by `send`. */
   readonly renewCredential?: (() => Promise<NostrEvent>) | undefined;
 };
 
 export type ConversationWriterNeeds = {
-  /** Without it, the log only reads. */
+  /** Without a writer, the log only reads. */
   readonly writer: Writer | undefined;
   messages(): readonly ChatMessage[];
-  /** Those that wait for their time. */
+  /** Messages whose time has not come yet. */
   early(): readonly ChatMessage[];
   canSend(): boolean;
-  /** A relay has it. */
+  /** Called when a relay has the event. */
   onSent(event: NostrEvent): void;
 };
 
@@ -78,7 +79,7 @@ export function createConversationWriter(
   const { transport, clock, roomId, channel, expiresAt, streams, held, signal } = context;
   const { canSend } = needs;
   let writer = needs.writer ?? null;
-  /** What this device prepared within the last minute. Some of it may still wait to be sent. */
+  /** The messages that this device prepared within the last minute. Some may still wait to be sent. */
   let prepared: readonly ChatMessage[] = [];
 
   function mustWrite(): Writer {
@@ -87,8 +88,8 @@ export function createConversationWriter(
   }
 
   /**
-   * A correction or a retraction comes after the message and what corrected it before, also when that was sent from a device
-   * whose clock is ahead of this one.
+   * A correction or retraction is dated after its message and all earlier corrections, also when one of these came from a
+   * device whose clock is ahead.
    */
   function dateOf(participant: string, { replaces, retracts }: MessageOptions): number {
     const messageId = replaces ?? retracts;
@@ -104,7 +105,7 @@ export function createConversationWriter(
     return Math.max(clock.nowMs(), ...earlier.map((message) => sentMs(message) + 1));
   }
 
-  function checkPace(device: string, sentAt: number): void {
+  function checkPace(device: string, sentAt: Seconds): void {
     prepared = prepared.filter((message) => message.sentAt >= nowSeconds(clock) - MINUTE_SECONDS);
     const said = [...held.sentNear(device, sentAt), ...prepared];
     const once = new Map(said.map((message) => [messageKey(refOf(message)), message]));

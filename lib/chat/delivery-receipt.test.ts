@@ -24,7 +24,7 @@ const credentialFor = (room: string): NostrEvent => {
 const sealing: ReceiptSealing = { roomId, stream, deviceSk, credential: credentialFor(roomId), createdAt: T };
 const open = (event: NostrEvent, now = T) => openDeliveryReceipt(event, { roomId, stream, now });
 
-test('a receipt from elsewhere opens from a minute before its time to a week after it', () => {
+test('a receipt of another device opens from a minute before its time to a week after it', () => {
   expect(receiptIdHash(MESSAGE)).toBe('3a87435aad14d5e5');
   expect(open(deliveryReceipt)).toEqual({
     stream: roomId,
@@ -42,7 +42,7 @@ test('a receipt from elsewhere opens from a minute before its time to a week aft
   ]);
 });
 
-test('a receipt names up to 256 messages, each once, and nothing that ties it to its device', () => {
+test('a receipt names up to 256 messages, each once, and nothing that identifies its device', () => {
   const ids = Array.from({ length: 256 }, (_, index) => `message ${index}`);
   const event = buildDeliveryReceipt([...ids, ...ids], { ...sealing, agent: true, expiresAt: T + 60 });
   expect(open(event)).toMatchObject({ got: ids.map(receiptIdHash), agent: true });
@@ -54,10 +54,10 @@ test('a receipt names up to 256 messages, each once, and nothing that ties it to
   }
 });
 
-test('a receipt counts only from the device that wrote it, in its own room', () => {
+test('a receipt is valid only from the device that wrote it, in its own room', () => {
   const event = buildDeliveryReceipt([MESSAGE], sealing);
   const { kind, created_at, tags, content } = event;
-  // somebody else's event around the same words
+  // another person's event with the same text
   expect(open(signEvent({ kind, created_at, tags, content }, personSk))).toBeNull();
   expect(open({ ...event, sig: deliveryReceipt.sig })).toBeNull();
   expect(openDeliveryReceipt(event, { roomId: 'ab'.repeat(32), stream, now: T })).toBeNull();

@@ -3,6 +3,7 @@ import { toHex, utf8, wipe } from '../crypto/bytes.ts';
 import { hkdfSha256, sha256 } from '../crypto/hash.ts';
 import { decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
 import { publicKeyOf, signDigest, verifyDigest } from '../crypto/nostr-keys.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../nostr/event-verifier.ts';
 import { parseJson } from '../parse-json.ts';
@@ -14,16 +15,15 @@ import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import type { ScopeKey } from '../room/room-keys.ts';
 import { statementDigest } from '../room/wire/sealed-statement.ts';
 
-/** One device's word to the room that messages have reached it. Relays see neither the device nor the messages. */
+/** One device tells the room that it has received messages. Relays see neither the device nor the messages. */
 export type DeliveryReceipt = {
   /** The conversation's `d` tag. */
   readonly stream: string;
-  /** Whole seconds. */
-  readonly createdAt: number;
+  readonly createdAt: Seconds;
   readonly participant: string;
   readonly device: string;
   readonly agent: boolean;
-  /** See `receiptIdHash`. */
+  /** Hashes of message ids: see `receiptIdHash`. */
   readonly got: readonly string[];
 };
 
@@ -34,31 +34,30 @@ export type ReceiptSealing = {
   readonly credential: NostrEvent;
   readonly proof?: RozudovProof | undefined;
   readonly agent?: boolean | undefined;
-  /** Whole seconds. */
-  readonly createdAt: number;
-  /** Counts the receipts of one second, from 0. */
+  readonly createdAt: Seconds;
+  /** Numbers the receipts of one second, from 0. */
   readonly index?: number | undefined;
   readonly expiresAt?: Expiry | undefined;
 };
 
 export type ReceiptOpening = {
   readonly roomId: string;
-  /** The one whose `d` tag the event carries. */
+  /** The stream whose `d` tag the event has. */
   readonly stream: ScopeKey;
-  readonly now: number;
+  readonly now: Seconds;
   readonly policy?: RoomPolicy | undefined;
-  /** Whoever has checked the event's signature before can say so here. */
+  /** A caller that has checked the event's signature before passes its own function. */
   readonly verify?: EventCheck | undefined;
 };
 
 export const MAX_RECEIPT_IDS = 256;
-/** Relays keep receipts no longer. */
+/** Relays keep receipts no longer than this. */
 export const RECEIPT_LIFE_SECONDS = 7 * 24 * 60 * 60;
 
-/** Clocks differ by as much. */
+/** Clocks may differ by this much. */
 const AHEAD_SECONDS = 60;
 const MOST_TAGS = 4;
-/** A device confirms thousands of messages in one second at most. */
+/** One device confirms at most a few thousand messages in one second. */
 const MOST_IN_SECOND = 64;
 const LONGEST_EVENT = 16_384;
 
@@ -67,7 +66,7 @@ const ID_LABEL = 'quendle/v1/delivery-receipt-id:';
 const KEY_LABEL = 'quendle/v1/delivery-receipt-key';
 const OUTER_LABEL = 'quendle/v1/delivery-receipt-outer';
 
-/** How a receipt names a message: whoever does not know the message learns nothing from it. */
+/** How a receipt names a message. Only readers who know the message recognise it. */
 export const receiptIdHash = (messageId: string): string => toHex(sha256(ID_LABEL + messageId)).slice(0, 16);
 
 /** Throws the sentence that says what is wrong. */
@@ -102,10 +101,10 @@ export function buildDeliveryReceipt(messageIds: readonly string[], sealing: Rec
   }
 }
 
-const oneTimeKey = (deviceSk: Uint8Array, stream: string, createdAt: number, index: number): Uint8Array =>
+const oneTimeKey = (deviceSk: Uint8Array, stream: string, createdAt: Seconds, index: number): Uint8Array =>
   hkdfSha256(deviceSk, `${OUTER_LABEL}:${stream}:${createdAt}:${index}`);
 
-/** The key that signed the receipt, and alone can delete it, if this device has sent it. */
+/** The key that signed the receipt, if this device has sent it. Only this key can delete it. */
 export function ownReceiptKey(
   event: NostrEvent,
   stream: ScopeKey,
@@ -114,7 +113,7 @@ export function ownReceiptKey(
   const sealed = openEnvelope(event.content, stream.key);
   const body = sealed && readBody(sealed.body);
   if (!body || body.device !== device || typeof body.room !== 'string') return null;
-  // others can send it again under keys of theirs, and looking for each of those would take twenty times as long
+  // other people can send a copy under their own keys, and searching for each of those would take twenty times as long
   if (!verifyDigest(sealed.sig, statementDigest(event, LABEL, body.room, sealed.body), device)) return null;
   for (let index = 0; index < MOST_IN_SECOND; index++) {
     const key = oneTimeKey(deviceSk, stream.id, event.created_at, index);
@@ -124,7 +123,7 @@ export function ownReceiptKey(
   return null;
 }
 
-/** The receipt, if a device that may be in the room has written it. */
+/** The receipt, if it comes from a device that may be in the room. */
 export function openDeliveryReceipt(event: NostrEvent, opening: ReceiptOpening): DeliveryReceipt | null {
   const { roomId, stream, now, policy, verify = verifyEventUncached } = opening;
   if (event.kind !== ROOM_EVENT_KINDS.DELIVERY_RECEIPT || !isTimely(event, now)) return null;
@@ -141,7 +140,7 @@ export function openDeliveryReceipt(event: NostrEvent, opening: ReceiptOpening):
   return { stream: stream.id, createdAt: event.created_at, participant, device, agent, got };
 }
 
-function isTimely({ created_at, tags, content }: NostrEvent, now: number): boolean {
+function isTimely({ created_at, tags, content }: NostrEvent, now: Seconds): boolean {
   if (content.length > LONGEST_EVENT || created_at > now + AHEAD_SECONDS || created_at < now - RECEIPT_LIFE_SECONDS)
     return false;
   const names = new Set(tags.map(([name]) => name));
@@ -164,7 +163,7 @@ function openEnvelope(content: string, streamKey: Uint8Array): { readonly body: 
     const { body, sig } = envelope;
     return typeof body === 'string' && typeof sig === 'string' ? { body, sig } : null;
   } catch {
-    return null; // sealed with another key
+    return null; // it was sealed with another key
   } finally {
     wipe(key);
   }

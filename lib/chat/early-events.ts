@@ -3,19 +3,20 @@ import type { NostrEvent } from '../nostr/event.ts';
 import { MAX_SECONDS_AHEAD } from './envelope.ts';
 import type { ChatMessage } from './message.ts';
 
-/** Messages from clocks that are ahead. They wait here until their time has come. */
+/** Holds messages from clocks that are ahead, until their time has come. */
 export type EarlyEvents = {
   has(event: NostrEvent): boolean;
   messages(): readonly ChatMessage[];
   /**
-   * Whether it is too early for the event's message. Only for what is sound but for its time: strangers would fill the
-   * place. One that finds none is forgotten, and comes again on the next visit.
+   * Whether the event's message is too early, so that it waits here. Call this only for messages that are valid except for
+   * their time, or strangers could fill all places. An event that finds no place is forgotten, and comes again on the next
+   * visit.
    */
   holdBack(event: NostrEvent, message: ChatMessage): boolean;
   close(): void;
 };
 
-/** Whatever claims to be from later than that never has its time. */
+/** Messages from further ahead than this are never accepted. */
 export const LONGEST_WAIT_SECONDS = 24 * 60 * 60;
 const MOST_WAITING = 100;
 

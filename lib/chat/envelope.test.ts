@@ -47,7 +47,7 @@ const hello: ChatMessage = {
 const open = (event: NostrEvent, options: Partial<OpenOptions> = {}) =>
   parseChatEvent(event, { roomId, stream, now: T, ...options });
 
-/** What a sender with a program of their own could send. */
+/** A message that a faulty or hostile program could send. */
 const sealAnything = (content: unknown, sk = deviceSk, createdAt = T) =>
   signEvent(
     {
@@ -78,17 +78,17 @@ describe('a message in its event', () => {
     expect(open(event, { now: T - 301 })).toBeNull();
   });
 
-  test('is refused from anybody but the device that it names', () => {
+  test('is refused from any device but the one that it names', () => {
     const { content, created_at, kind, tags } = envelope1;
     expect(open(signEvent({ content, created_at, kind, tags }, rep(4)))).toBeNull();
     expect(open({ ...envelope1, sig: envelope2.sig })).toBeNull();
-    // an envelope that somebody carries into another event, or dates anew
+    // an envelope that another person copies into their own event, or dates again
     const inner = JSON.parse(decryptNip44(envelope2.content, stream.key));
     expect(open(sealAnything(inner, rep(4)))).toBeNull();
     expect(open(sealAnything(inner, rep(4), T + 1))).toBeNull();
   });
 
-  test('is refused without a pass for this very room at that time', () => {
+  test('is refused without a credential for exactly this room at that time', () => {
     expect(open(sealAnything({ ...hello, credential: credentialFor('ab'.repeat(32)) }))).toBeNull();
     expect(open(sealAnything({ ...hello, participant: publicKeyOf(rep(5)) }))).toBeNull();
     expect(open(sealAnything({ ...hello, sentAt: T + 43_200 }), { now: T + 43_200 })).toBeNull();
@@ -109,7 +109,7 @@ describe('a message in its event', () => {
   });
 });
 
-describe('what a message may hold', () => {
+describe('the contents of a message', () => {
   const target = { messageId: 'other', participant };
   const file = { url: 'https://files.example/a', sha256: 'a'.repeat(64), key: 'b'.repeat(64) };
   const reaction = { ...target, emoji: '👍', active: true, revision: 1 };
@@ -127,7 +127,7 @@ describe('what a message may hold', () => {
     ['the payload of a board', { board: {} }],
   ])('not %s', (_, fields) => expect(read(fields)).toBeNull());
 
-  test('keeps what is right of optional fields, and drops the rest', () => {
+  test('keeps valid optional fields, and drops the others', () => {
     const message = read({
       name: ' Ann\u200b  B ',
       kind: 'shout',
@@ -155,7 +155,7 @@ describe('what a message may hold', () => {
     });
   });
 
-  test('whom an agent speaks for, judged at the time of the message', () => {
+  test('the owner of an agent is checked for the time of the message', () => {
     const principal = publicKeyOf(rep(6));
     const ownedUntil = (expiresAt: number) => {
       const text = `quendle/v1/agent-owner:${participant}:${principal}:${T - 60}:${expiresAt}:`;

@@ -1,4 +1,5 @@
 import { encryptNip44 } from '../crypto/nip44.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, signEvent, tagValue } from '../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../nostr/event-verifier.ts';
 import { evaluateAccess, type RoomPolicy } from '../room/access/room-policy.ts';
@@ -12,38 +13,39 @@ import type { ChatMessage } from './message.ts';
 import { readMessage } from './read-message.ts';
 
 export type SealOptions = {
-  /** Where the message goes: see `deriveChannel`. */
+  /** The stream of the message: see `deriveChannel`. */
   readonly stream: ScopeKey;
-  /** Its name, unless it is the room's own conversation. Some channels carry more than words. */
+  /** The name of the channel. Undefined for the room's own chat. Some channels carry more than text. */
   readonly channel?: string | undefined;
   readonly deviceSk: Uint8Array;
-  /** Whole seconds. */
   readonly expiresAt?: Expiry | undefined;
-  /** Only tests hand one in. */
+  /** Only tests pass a nonce. */
   readonly nonce?: Uint8Array;
 };
 
 export type OpenOptions = {
   readonly roomId: string;
   readonly stream: ScopeKey;
-  /** Its name, unless it is the room's own conversation. Some channels carry more than words. */
+  /** The name of the channel. Undefined for the room's own chat. Some channels carry more than text. */
   readonly channel?: string | undefined;
-  /** Whole seconds. */
-  readonly now: number;
-  /** How far ahead the sender's clock may be. */
+  readonly now: Seconds;
+  /** By how much the sender's clock may be ahead. */
   readonly secondsAhead?: number | undefined;
   readonly policy?: RoomPolicy | undefined;
-  /** Whoever has checked the event's signature before can say so here: it is the dearest part of reading. */
+  /**
+   * A caller that has checked the event's signature before passes its own function, because this is the most expensive part of
+   * reading.
+   */
   readonly verify?: EventCheck | undefined;
-  /** The same for the signature of the sender's pass. */
+  /** The same for the signature of the sender's credential. */
   readonly verifyPass?: ((credential: NostrEvent) => boolean) | undefined;
 };
 
-/** Clocks differ. Anything further ahead would stand below everybody's messages for too long. */
+/** Clocks differ. A message from further ahead would stand below all others for too long. */
 export const MAX_SECONDS_AHEAD = 300;
 const ENVELOPE_2_LABEL = 'quendle/v1/chat-envelope-2';
 
-/** Envelope 1: the message itself, in an event that the device signs. Throws rather than send what nobody would read. */
+/** Envelope 1: the message itself, in an event that the device signs. Throws for a message that readers would refuse. */
 export function sealChatMessage(message: ChatMessage, options: SealOptions): NostrEvent {
   const { stream, channel, deviceSk, expiresAt, nonce } = options;
   const readable = readMessage(message, channel);
@@ -55,7 +57,7 @@ export function sealChatMessage(message: ChatMessage, options: SealOptions): Nos
   return event;
 }
 
-/** The message, if the room lets its sender speak and they really said it. */
+/** The message, if the room admits its sender and it is really theirs. */
 export function parseChatEvent(event: NostrEvent, options: OpenOptions): ChatMessage | null {
   const { roomId, stream, channel, verify = verifyEventUncached } = options;
   const latest = options.now + (options.secondsAhead ?? MAX_SECONDS_AHEAD);
@@ -68,7 +70,7 @@ export function parseChatEvent(event: NostrEvent, options: OpenOptions): ChatMes
 
 function isAdmitted(message: ChatMessage, { roomId, policy, verifyPass }: OpenOptions): boolean {
   const { participant, device, credential, proof, sentAt } = message;
-  // judged as things stood when it was sent: a pass that has run out since does not unsay the message
+  // checked for the time when it was sent: a credential that has expired since does not make the message invalid
   const vouched = verifyDeviceCredential(credential, { roomId, now: sentAt }, verifyPass);
   if (!vouched.ok || vouched.participant !== participant || vouched.device !== device) return false;
   return !policy || evaluateAccess(policy, participant, proof, sentAt, roomId).admitted;

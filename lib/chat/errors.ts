@@ -1,4 +1,4 @@
-/** The device's pass for the room has ended. Whoever can renew it does so and prepares the message again. */
+/** The device's credential for the room has expired. A caller that can renew it does so and prepares the message again. */
 export class CredentialExpiredError extends Error {
   override readonly name = 'CredentialExpiredError';
   constructor() {
@@ -9,7 +9,7 @@ export class CredentialExpiredError extends Error {
 export const CONVERSATION_CLOSED =
   'This conversation has closed or changed its key. Copy your message into the current conversation to send it.';
 
-/** The message belongs to a conversation, or to a key of it, that is over. Unsent messages are kept with this text. */
+/** The message belongs to a closed conversation, or to an old key of it. Unsent messages are kept with this text. */
 export class ConversationClosedError extends Error {
   override readonly name = 'ConversationClosedError';
   constructor() {

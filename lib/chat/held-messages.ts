@@ -1,36 +1,40 @@
+import type { Seconds } from '../flow/clock.ts';
 import { type ChatMessage, compareMessages, messageKey, refOf } from './message.ts';
 
-/** The newest messages of one conversation, and no more of them than fit. */
+/** The newest messages of one conversation, up to a limit. */
 export type HeldMessages = {
   /** Oldest first. */
   readonly list: readonly ChatMessage[];
   /** By `messageKey`. */
   get(key: string): ChatMessage | undefined;
-  /** False when it is here already, or when its device says too much. What no longer fits goes, oldest first. */
+  /**
+   * Returns false when the message is already here, or its device sends too many. The oldest messages are removed when the
+   * limit is exceeded.
+   */
   add(message: ChatMessage): boolean;
-  /** Whether something of that time would have to go at once. */
-  isTooOld(sentAt: number): boolean;
-  /** Puts another text of the same message, with the same time, in its place. */
+  /** Whether a message of that time would be removed at once. */
+  isTooOld(sentAt: Seconds): boolean;
+  /** Replaces a message with another version of it, which has the same time. */
   replace(message: ChatMessage): void;
-  /** What one device sent within a minute of that time. */
-  sentNear(device: string, sentAt: number): readonly ChatMessage[];
+  /** The messages that one device sent within a minute of that time. */
+  sentNear(device: string, sentAt: Seconds): readonly ChatMessage[];
   keepOnly(stays: (message: ChatMessage) => boolean): void;
-  /** Makes room for older messages. */
+  /** Raises the limit, for older messages. */
   grow(count: number): void;
 };
 
-/** So many of the newest a log shows at first. */
+/** The number of newest messages that a log shows at first. */
 export const WINDOW_MESSAGES = 500;
 
-/** Every reader leaves out what a device says beyond this, so a writer must not say it. */
+/** Every reader leaves out the messages of a device beyond this, so a writer must not exceed it. */
 export const MAX_MESSAGES_A_MINUTE = 30;
 export const MINUTE_SECONDS = 60;
 
 /**
- * Whether a device may say no more at that time, by what it sent around it. The minute before and the minute after count apart:
- * what a bad line held back comes into the middle of what was said since.
+ * Whether a device may send no more messages at that time, by the messages around it. The minute before and the minute after
+ * count separately: messages that were delayed arrive between those that were sent since.
  */
-export function isTooMuch(said: readonly ChatMessage[], sentAt: number): boolean {
+export function isTooMuch(said: readonly ChatMessage[], sentAt: Seconds): boolean {
   const countIn = (from: number, to: number) => said.filter((each) => each.sentAt >= from && each.sentAt <= to).length;
   const most = Math.max(countIn(sentAt - MINUTE_SECONDS, sentAt), countIn(sentAt, sentAt + MINUTE_SECONDS));
   return most >= MAX_MESSAGES_A_MINUTE;
@@ -40,7 +44,7 @@ export function createHeldMessages(limit: number): HeldMessages {
   const list: ChatMessage[] = [];
   const byKey = new Map<string, ChatMessage>();
 
-  /** Where the first message stands that does not belong before. */
+  /** The index of the first message for which `belongsBefore` is false. */
   function placeOf(belongsBefore: (held: ChatMessage) => boolean): number {
     let [low, high] = [0, list.length];
     while (low < high) {
@@ -52,7 +56,7 @@ export function createHeldMessages(limit: number): HeldMessages {
   }
   const placeFor = (message: ChatMessage) => placeOf((held) => compareMessages(held, message) < 0);
 
-  function sentNear(device: string, sentAt: number): readonly ChatMessage[] {
+  function sentNear(device: string, sentAt: Seconds): readonly ChatMessage[] {
     const from = placeOf((held) => held.sentAt < sentAt - MINUTE_SECONDS);
     const to = placeOf((held) => held.sentAt <= sentAt + MINUTE_SECONDS);
     return list.slice(from, to).filter((held) => held.device === device);
@@ -74,7 +78,8 @@ export function createHeldMessages(limit: number): HeldMessages {
     isTooOld: (sentAt) => list.length >= limit && sentAt < (list[0]?.sentAt ?? 0),
     replace(message) {
       const key = messageKey(refOf(message));
-      // from there on: two people may use one id in the same millisecond, and then stand side by side
+      // searched from there, because two people may use one id in the same millisecond, and their messages then stand side by
+      // side
       const place = list.indexOf(byKey.get(key) as ChatMessage, placeFor(message));
       list[place] = message;
       byKey.set(key, message);

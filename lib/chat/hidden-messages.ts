@@ -5,20 +5,26 @@ import { createEarlyEvents } from './early-events.ts';
 import { createHeldMessages, type HeldMessages, WINDOW_MESSAGES } from './held-messages.ts';
 import type { ChatMessage } from './message.ts';
 
-/** What blocked people say. Nobody reads it, but they must not learn of that: it is confirmed like what others say. */
+/**
+ * The messages of blocked people. They are not shown, but they are confirmed like all others, so that their senders do not
+ * notice that they are blocked.
+ */
 export type HiddenMessages = {
   readonly list: readonly ChatMessage[];
-  /** Told of all of them when there is another one. */
+  /** The listener gets the whole list when a message was added. */
   onChange(listener: (messages: readonly ChatMessage[]) => void): () => void;
 };
 
 type Intake = HiddenMessages & {
-  /** Undefined for an event that comes again when its time has come, null for any other. */
+  /** Undefined for an event that will be read again when its time has come, null for any other. */
   take(event: NostrEvent, message: ChatMessage): null | undefined;
   close(): void;
 };
 
-/** The same rules hold there as for what is shown: a difference would tell. `shown` is the log beside which they stand. */
+/**
+ * The rules are the same as for shown messages, because senders could notice a difference. `shown` is the log beside which
+ * these stand.
+ */
 export function createHiddenMessages(
   clock: Clock,
   shown: Pick<HeldMessages, 'isTooOld'>,

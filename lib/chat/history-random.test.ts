@@ -17,31 +17,31 @@ import { sealChatMessage } from './envelope.ts';
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
-/** Many more by hand: HISTORY_RUNS=5000 */
+/** For a longer run by hand: HISTORY_RUNS=5000 */
 const RUNS = Number(process.env.HISTORY_RUNS ?? 30);
 const FIRST_RUN = Number(process.env.HISTORY_FIRST_RUN ?? 0);
 const VISITS = 9;
 const HOUR_MS = 3_600_000;
-/** Before anybody asks for more. */
+/** The time before the reader asks for older messages. */
 const FIRST_ANSWER_MS = 1000;
 const SETTLED_MS = 30_000;
-/** A log holds some more. Where it ends depends on how many of them do not count. */
+/** A log holds some more. Its exact end depends on how many of them are invalid. */
 const MOST_COMPARED = 300;
-/** From one clock to another. */
+/** The largest difference between two clocks. */
 const MOST_APART_SECONDS = 600;
-/** Whoever has not heard of a new key may write under the old one for so long. */
+/** For this long, a member who has not received a new key may write under the old one. */
 const LATE_SECONDS = 250;
 const URLS = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'];
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
-/** Relays that come and go. One of them gives no more than a hundred events at once. */
+/** Relays that come and go. One of them returns at most a hundred events at once. */
 function createRelays(clock: FakeClock) {
   const relays = URLS.map((url, index) => ({
     url,
     isAway: false,
-    /** When somebody looked here without reaching it. */
+    /** When a device looked for messages without reaching this relay. */
     missedAt: 0,
     arrivals: new Map<string, number>(),
     mostAtOnce: index === 0 ? 100 : 500,
@@ -83,7 +83,7 @@ function createRelays(clock: FakeClock) {
 }
 
 test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
-  'whoever comes back finds all that the whole question would have found (%i)',
+  'a returning reader finds all messages that a request for everything would have found (%i)',
   async (seed) => {
     const random = seededRandom(seed);
     const happens = (chance: number) => random() < chance;
@@ -103,7 +103,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     let here: ConversationLog | null = null;
     let [unknown, blocked] = [oneOf(0), oneOf(0)];
 
-    /** Sent at once, or when there is a connection again, within a day. */
+    /** Sends the message at once, or within a day when there is a connection again. */
     function write({ credential, deviceSk, ahead }: Somebody): void {
       const sentAt = nowSeconds(clock) + Math.round(ahead);
       const text = `${events.size}`;
@@ -159,7 +159,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       return { log, close };
     }
 
-    /** Only relays have it that were away when this device looked last. */
+    /** Whether only relays have it that were away when this device last looked. */
     function isForAnotherDay(text: string): boolean {
       const { id } = events.get(text) as NostrEvent;
       const holders = relays.filter(({ isAway, arrivals }) => !isAway && arrivals.has(id));

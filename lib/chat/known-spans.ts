@@ -1,30 +1,31 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { ChatStream } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import { ASKED_AGAIN_SECONDS, extendSpan, isBroken, type KeptPage, newSince } from './whole-span.ts';
 
-/** What a log knows of the gaps in what this device has kept of its conversation. Times are whole seconds. */
+/** What a log knows of the gaps in this device's archive of its conversation. */
 export type KnownSpans = {
-  /** The archive has answered. What does not agree with it counts no more. */
+  /** Called when the archive has answered. Spans that contradict it are dropped. */
   check(pages: KeptPages): void;
-  /** From when on relays may have something new. Null when they have to be asked for everything. */
-  newSince(stream: ChatStream, page: KeptPage | undefined, now: number): number | null;
-  /** A message was refused, but may count when more is known of the room. So relays have to give it again. */
+  /** The time from which relays may have new events. Null when they have to be asked for everything. */
+  newSince(stream: ChatStream, page: KeptPage | undefined, now: Seconds): Seconds | null;
+  /** A message was refused, but may be valid when more is known of the room. So relays have to send it again. */
   leftOut(stream: string): void;
-  /** Everything is judged anew. */
+  /** Called when all messages are checked again. */
   forgetLeftOut(): void;
-  /** Relays have given all that they have since then, and it is written. */
+  /** Relays have sent all events since then, and these are written. */
   note(stream: ChatStream, page: KeptPage, given: GivenSpan): void;
-  /** When relays were last asked for everything that they are not asked for each time. Null when there is no such thing. */
-  readonly askedAt: number | null;
+  /** When relays were last asked for more than the new events. Null when there is nothing more to ask for. */
+  readonly askedAt: Seconds | null;
 };
 
 /** By the ids of their streams. */
 export type KeptPages = ReadonlyMap<string, KeptPage>;
 
 export type GivenSpan = {
-  readonly since: number;
-  readonly answeredAt: number;
-  /** Relays were asked for everything, not only for what is new. */
+  readonly since: Seconds;
+  readonly answeredAt: Seconds;
+  /** Relays were asked for everything, not only for new events. */
   readonly isAll: boolean;
 };
 
@@ -37,11 +38,11 @@ export function createKnownSpans(
 ): KnownSpans {
   const { spans } = archive;
   const withLeftOut = new Set<string>();
-  // what another log knows holds for this one, too, which begins later
+  // the span of another log is also valid for this one, which begins later
   const spanOf = ({ id }: ChatStream) => spans?.get(nameOf(id, isUnreadOnly)) ?? spans?.get(nameOf(id, false)) ?? null;
 
-  /** Tells the time by the clocks of others. 0 when nobody has said anything. */
-  function newestFromOthers(under: readonly ChatStream[], until: number): number {
+  /** Finds out the time by other people's clocks. 0 when there are no messages from others. */
+  function newestFromOthers(under: readonly ChatStream[], until: Seconds): number {
     const ids = under.map(({ id }) => id);
     const isOthers = ({ stream = '', participant, sentAt }: (typeof held.list)[number]) =>
       sentAt <= until && participant !== reader && ids.includes(stream);
@@ -62,7 +63,7 @@ export function createKnownSpans(
     forgetLeftOut: () => withLeftOut.clear(),
     note(stream, page, { since, answeredAt, isAll }) {
       const span = spanOf(stream);
-      // whoever was removed still has the earlier keys, and no later one
+      // a removed member still has the earlier keys, and no later one
       const sameOrLater = streams.list.filter(({ leftAt }) => leftAt >= stream.leftAt);
       const given = {
         from: since,

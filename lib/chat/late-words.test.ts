@@ -17,14 +17,14 @@ import { CONTROL_CHANNEL } from './logo-image.ts';
 
 const next = keysOf(9);
 
-/** Ann and Bob belong to the room. Mallory had its first key, and her program never hears of another. */
+/** Ann and Bob belong to the room. Mallory had its first key, and her program never learns of another. */
 function createPeople(room: LogRoom) {
   const [ann, bob, mallory] = ['Ann', 'Bob', 'Mallory'].map((name, number) =>
     createWriter(room.clock, number + 2, name),
   ) as [Writer, Writer, Writer];
   const members = [ann, bob].map(({ credential }) => credential.pubkey);
   const isMember = (participant: string) => members.includes(participant);
-  /** Says something under the first key, dated so many seconds from now. */
+  /** Sends a message under the first key, dated this many seconds from now. */
   async function say(writer: Writer, text: string, seconds = 0, options: Partial<ConversationLogOptions> = {}) {
     const program = openLog(room, { writer, clock: clockAhead(room.clock, seconds), ...options });
     await program.send(text);
@@ -38,7 +38,7 @@ type Writer = ReturnType<typeof createWriter>;
 test.each([
   { how: 'before the device heard of the new key', hearsFirst: false },
   { how: 'after it', hearsFirst: true },
-])('under a key that the room has left, nothing counts that was sent later: words that came $how', async (late) => {
+])('under a key that the room has left, later messages are refused: they came $how', async (late) => {
   const room = createRoom();
   const { bob, mallory, isMember, say } = createPeople(room);
   const log = openLog(room, { isMember });
@@ -54,13 +54,13 @@ test.each([
   await room.clock.pass(1000);
   expect(texts(log)).toEqual(['Before', 'On its way']);
 
-  // whoever was away, and had to ask for the key, finds the same
+  // a member who was away, and had to ask for the key, finds the same
   const back = openLog(room, { epoch: next, past, isMember });
   await room.clock.pass(1000);
   expect(texts(back)).toEqual(['Before', 'On its way']);
 });
 
-test('under a key that lost to another, only members count, whenever they spoke', async () => {
+test('under a key that lost to another, only messages of members are accepted, whatever their time', async () => {
   const room = createRoom();
   const { bob, mallory, isMember, say } = createPeople(room);
   const log = openLog(room, { isMember });
@@ -75,30 +75,27 @@ test('under a key that lost to another, only members count, whenever they spoke'
 test.each([
   { first: 'archive', slow: 0 },
   { first: 'relays', slow: 4000 },
-])(
-  'what somebody said before they were removed stays where it was read: the $first give it first',
-  async ({ slow }) => {
-    const room = createRoom();
-    const { bob, isMember, say } = createPeople(room);
-    const archive = createMemoryArchive();
-    const before = openLog(room, { isMember, archive });
-    await say(bob, 'I was here');
-    before.close();
-    const keys = { epoch: next, past: [{ ...epoch, leftAt: nowSeconds(room.clock) }] };
-    // nobody can tell when this was written
-    await say(bob, 'So was I, says he', -1);
+])('messages that a member sent before their removal stay: the $first come first', async ({ slow }) => {
+  const room = createRoom();
+  const { bob, isMember, say } = createPeople(room);
+  const archive = createMemoryArchive();
+  const before = openLog(room, { isMember, archive });
+  await say(bob, 'I was here');
+  before.close();
+  const keys = { epoch: next, past: [{ ...epoch, leftAt: nowSeconds(room.clock) }] };
+  // it is impossible to tell when this was written
+  await say(bob, 'So was I, says he', -1);
 
-    const read: typeof archive.read = async (wanted) => {
-      await pause(room.clock, slow);
-      return archive.read(wanted);
-    };
-    const log = openLog(room, { ...keys, archive: { ...archive, read }, isRemoved: () => true });
-    await room.clock.pass(10_000);
-    expect(texts(log)).toEqual(['I was here']);
-  },
-);
+  const read: typeof archive.read = async (wanted) => {
+    await pause(room.clock, slow);
+    return archive.read(wanted);
+  };
+  const log = openLog(room, { ...keys, archive: { ...archive, read }, isRemoved: () => true });
+  await room.clock.pass(10_000);
+  expect(texts(log)).toEqual(['I was here']);
+});
 
-test('what a device said before it heard of the new key is said again under it, once, and is the same message', async () => {
+test('a message that a device sent before it got the new key is repeated once under it, and is the same message', async () => {
   const room = createRoom();
   const { ann, bob, isMember } = createPeople(room);
   const archive = createMemoryArchive();
@@ -118,12 +115,12 @@ test('what a device said before it heard of the new key is said again under it, 
   await room.clock.pass(10_000);
   const again = { id: said?.id, sentAtMs: said?.sentAtMs, text: 'The door code is 4711' };
   expect(anns.messages()).toMatchObject([{ text: 'In time' }, again]);
-  // somebody who will never have the old key
+  // a reader who will never have the old key
   const newcomer = openLog(room, { epoch: next });
   await room.clock.pass(5);
   expect(newcomer.messages()).toMatchObject([again]);
 
-  // neither the next visit nor a look from the list of rooms says it once more
+  // neither the next visit nor a watch from the list of rooms repeats it again
   bobs.close();
   const count = room.relay.events.length;
   const visits = [
@@ -137,7 +134,7 @@ test('what a device said before it heard of the new key is said again under it, 
 
 const offline = ({ relay }: LogRoom) => ({ ...relay.connect(), subscribe: () => () => {} });
 
-test('what could not be said again yet is tried again, also by the next visit, and never by whoever only looks', async () => {
+test('a failed repetition is tried again, also on the next visit, but never by a log that only reads', async () => {
   const room = createRoom();
   const { bob, isMember, say } = createPeople(room);
   await room.clock.pass(600_000);
@@ -166,7 +163,7 @@ test('what could not be said again yet is tried again, also by the next visit, a
   expect(texts(anns)).toEqual(['Nobody heard']);
 });
 
-test('on the control channel, words under an old key count only from those who belong to the room', async () => {
+test('on the control channel, messages under an old key are accepted only from members', async () => {
   const room = createRoom();
   const { bob, mallory, isMember, say } = createPeople(room);
   const control = { channel: CONTROL_CHANNEL };
@@ -182,7 +179,7 @@ test('on the control channel, words under an old key count only from those who b
   expect(log.counts({ participant: removed, sentAt: nowSeconds(room.clock), stream: log.stream })).toBe(false);
 });
 
-test('a long conversation keeps what was said under keys that nobody remembers any more', async () => {
+test('a long conversation keeps messages under keys that are no longer remembered', async () => {
   const room = createRoom();
   const { ann, mallory, isMember, say } = createPeople(room);
   const log = openLog(room, { writer: ann, isMember });

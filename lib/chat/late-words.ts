@@ -2,28 +2,35 @@ import type { ConversationContext } from './conversation-context.ts';
 import { CONTROL_CHANNEL } from './logo-image.ts';
 import type { ChatMessage } from './message.ts';
 
-/** Who said something when, and under which key. */
+/** The sender, time and key of a message. */
 export type Word = Pick<ChatMessage, 'participant' | 'sentAt' | 'stream'>;
 
 /**
- * Whoever had a key of the room once can write under it for ever. So of what comes under a key that the room has left, only that
- * counts which was sent before. Its date is its sender's own: such a word may be read, and gives nobody any rights.
+ * A person who once had a key of the room can write under it for ever. So under a key that the room has left, only messages
+ * that were sent before are accepted. Their date is the sender's own claim: such a message may be read, and gives its sender no
+ * rights.
  */
 export type LateWords = {
-  /** It was sent when the room had left the key, also for one that this device lacks, or under a key that lost to another. */
+  /**
+   * Whether the message was sent after the room had left its key, or under a key that lost to another. This also applies when
+   * this device lacks the new key.
+   */
   isLate(word: Word): boolean;
   counts(word: Word): boolean;
 };
 
 /** What is known of the people in the room. */
 export type LateWordsNeeds = {
-  /** Who belongs to the room. They may hear late of a new key. Without it, nobody may. */
+  /**
+   * Whether a person belongs to the room. Members may learn late of a new key. Without this function, no late message is
+   * accepted.
+   */
   readonly isMember?: ((participant: string) => boolean) | undefined;
-  /** Whoever was removed still has the room's earlier keys, and could go on writing under them. */
+  /** A removed member still has the room's earlier keys, and could continue to write under them. */
   readonly isRemoved?: ((participant: string) => boolean) | undefined;
 };
 
-/** Members hear of a new key at different times. */
+/** Members get a new key at different times. */
 export const LATE_SECONDS = 300;
 
 const nobody = () => false;
@@ -32,10 +39,10 @@ export function createLateWords(
   { streams, channel }: Pick<ConversationContext, 'streams' | 'channel'>,
   { isMember = nobody, isRemoved = nobody }: LateWordsNeeds,
 ): LateWords {
-  /** There people change the room for everybody. What still holds is said again under each key. */
+  /** On this channel, members change settings for everybody. Present settings are repeated under each key. */
   const isControl = channel === CONTROL_CHANNEL;
 
-  /** None for one left long ago. What was said then was judged while it was known. */
+  /** Undefined for a key that was left long ago. Its messages were checked while the key was known. */
   const keyOf = ({ stream }: Word) => streams.list.find(({ id }) => id === stream);
 
   function isLate(word: Word): boolean {

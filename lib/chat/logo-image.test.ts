@@ -24,7 +24,7 @@ function png(width: number, height: number, ...more: readonly Uint8Array[]): Uin
 }
 const author = chunk('tEXt', utf8('Author\0Ann'));
 
-test('a logo is small, square and still, and says nothing about who made it', () => {
+test('a logo is small, square and still, and says nothing about its author', () => {
   expect(makeLogoRecord(png(256, 256), PNG)).toMatchObject({ v: 1, mime: PNG, width: 256, height: 256 });
   const whole = png(8, 8);
   const wrong = [
@@ -41,13 +41,13 @@ test('a logo is small, square and still, and says nothing about who made it', ()
   expect(() => makeLogoRecord(new Uint8Array(16_385), PNG)).toThrow('Logo image exceeds the 16 KiB limit');
 });
 
-test('what a canvas adds is left out, and what moves is refused', () => {
+test('extra data from a canvas is removed, and animations are refused', () => {
   expect(canonicalLogoImage(png(8, 8, author), PNG)).toEqual(makeLogoRecord(png(8, 8), PNG));
   expect(() => canonicalLogoImage(png(8, 8, chunk('acTL', new Uint8Array(8))), PNG)).toThrow('Use a still logo image');
   expect(() => canonicalLogoImage(png(8, 8, chunk('NEED', new Uint8Array(8))), PNG)).toThrow('Invalid canvas logo');
 });
 
-test('a record has one way to be written', () => {
+test('a record has only one valid form', () => {
   const record = makeLogoRecord(png(8, 8), PNG);
   expect(parseLogoRecord({ ...record })).toEqual(record);
   const changes = [
@@ -60,7 +60,7 @@ test('a record has one way to be written', () => {
   for (const change of changes) expect(parseLogoRecord({ ...record, ...change })).toBeNull();
 });
 
-test('a message brings the logo that its text announces, on the control channel alone', () => {
+test('a message has the logo that its text announces, only on the control channel', () => {
   const logo = makeLogoRecord(png(8, 8), PNG);
   const text = (sha256: string | null, more = {}) =>
     JSON.stringify({ op: 'logo', id: 'a1'.repeat(16), at: 1, sha256, ...more });

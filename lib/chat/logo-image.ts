@@ -13,9 +13,9 @@ export type LogoOperation = {
   readonly id: string;
   /** Milliseconds. */
   readonly at: number;
-  /** Of the picture. Null takes the logo away. */
+  /** The hash of the picture. Null removes the logo. */
   readonly sha256: string | null;
-  /** Repeats an earlier change for those who came later. */
+  /** Repeats an earlier change for members who came later. */
   readonly carried?: true;
 };
 
@@ -32,7 +32,7 @@ const FORMATS = {
   'image/webp': { check: checkWebp, strip: stripWebp },
 } as const;
 
-/** The picture, when its bytes are what the record says and hold nothing but the picture. Photos of people keep to it, too. */
+/** The picture, when its bytes match the record and contain nothing but the picture. Photos of people follow the same rule. */
 export function parseLogoRecord(value: unknown): StillImage | null {
   if (!isRecord(value) || Object.keys(value).length !== RECORD_KEYS.length) return null;
   const { v, mime, width, height, data, sha256: hash } = value;
@@ -50,7 +50,7 @@ export function makeLogoRecord(bytes: Uint8Array, mime: string): StillImage {
   return record;
 }
 
-/** Of an image that a canvas has made: engines write more into it than the picture. */
+/** Removes the extra data that engines write into images from a canvas. */
 export function canonicalLogoImage(bytes: Uint8Array, mime: string): StillImage {
   const stripped = isFormat(mime) && bytes.length <= MOST_CANVAS_BYTES ? FORMATS[mime].strip(bytes) : null;
   if (!stripped) throw new Error('Invalid canvas logo encoding');
@@ -69,7 +69,7 @@ export function readLogoOperation(value: unknown): LogoOperation | null {
   return { op: 'logo', id, at: Number(at), sha256: hash, ...(carried === true && { carried }) };
 }
 
-/** The logo that a message brings, null when it takes the logo away, and undefined when text and picture disagree. */
+/** The logo of a message. Null removes the logo. Undefined when text and picture contradict each other. */
 export function logoOfMessage(text: string, logo: unknown, channel: string | undefined): StillImage | null | undefined {
   const operation = channel === CONTROL_CHANNEL ? readLogoOperation(parseJson(text)) : null;
   if (!operation) return undefined;

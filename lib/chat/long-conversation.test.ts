@@ -20,7 +20,7 @@ import { sealChatMessage } from './envelope.ts';
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
-/** People who have said a lot: each line in turn by another of them, since nobody may write so quickly. */
+/** Several people who write in turn, because one person may not send so many messages at once. */
 function createCrowd(room: LogRoom) {
   const people = Array.from({ length: 40 }, (_, index) => createWriter(room.clock, index + 2, `${index}`));
   const template = openLog(room, { writer: people[0] }).prepare('template').message;
@@ -33,7 +33,7 @@ function createCrowd(room: LogRoom) {
 }
 const upTo = (count: number) => Array.from({ length: count }, (_, number) => `${number}`);
 
-test('older messages come page by page, from beyond the month and beyond what the log holds', async () => {
+test('older messages come page by page, also from before the month and the limit of the log', async () => {
   const room = createRoom();
   const { clock, relay } = room;
   const say = createCrowd(room);
@@ -54,7 +54,7 @@ test('older messages come page by page, from beyond the month and beyond what th
   expect(texts(log)).toEqual(upTo(560));
 });
 
-test('scrolling up shows each message once and in order, whatever came in meanwhile', async () => {
+test('scrolling up shows each message once and in order, whatever arrives meanwhile', async () => {
   const room = createRoom();
   const say = createCrowd(room);
   const start = nowSeconds(room.clock);
@@ -72,7 +72,7 @@ test('scrolling up shows each message once and in order, whatever came in meanwh
   expect(texts(log)).toEqual(upTo(1000));
 });
 
-test('scrolling up shows what people had said before they were removed, though relays gave it once more', async () => {
+test('scrolling up shows earlier messages of removed members, though relays sent them again', async () => {
   const room = createRoom();
   const say = createCrowd(room);
   const start = nowSeconds(room.clock);
@@ -91,14 +91,14 @@ test('scrolling up shows what people had said before they were removed, though r
   expect(texts(log)).toEqual(upTo(540));
 });
 
-test('what relays do not give by themselves is fetched when there is time', async () => {
+test('messages that relays do not send at first are requested when there is time', async () => {
   const room = createRoom();
   const say = createCrowd(room);
   const start = nowSeconds(room.clock);
   const archive = createMemoryArchive();
   for (let number = 0; number < 900; number++) {
     const event = say(number, start + number);
-    // 700 came while this device was away; of the time before it has missed some as well
+    // 700 came while this device was away, and it has also missed some from before
     if (number < 100 || (number >= 150 && number < 200)) archive.keep(event);
     await room.relay.connect().publish(event);
   }
@@ -113,7 +113,7 @@ test('what relays do not give by themselves is fetched when there is time', asyn
   expect(texts(log)).toEqual(upTo(900));
 });
 
-test('after a night without a connection, all that was said meanwhile is kept', async () => {
+test('after a night without a connection, all messages from that time are kept', async () => {
   const room = createRoom();
   const say = createCrowd(room);
   const line = createBadLine(room.relay.connect(), room.clock, () => 0.5);

@@ -1,14 +1,14 @@
 import { lookOf } from '../room/name-look.ts';
 import { EVERYONE, isCallToAll, type NamedMember, plainName } from './mentions.ts';
 
-/** Somebody whom the writer of a message can call, or everybody. */
+/** A person whom the writer of a message can mention, or everybody. */
 export type MentionChoice = {
-  /** What stands after the "@". */
+  /** The text after the "@". */
   readonly name: string;
   /** Null for everybody. */
   readonly participant: string | null;
   readonly agent: boolean;
-  /** The name does not tell who is meant: others have the same, or one that looks like it. */
+  /** The name is not unique: other members have the same name, or one that looks like it. */
   readonly isShared: boolean;
 };
 
@@ -22,12 +22,12 @@ const TO_ALL = { participant: null, agent: false, isShared: false };
 export function begunMention(beforeCaret: string): BegunMention | null {
   const start = beforeCaret.lastIndexOf('@');
   const query = beforeCaret.slice(start + 1);
-  // an address has a letter before it
+  // an e-mail address has a letter before the "@"
   if (start < 0 || /[\p{L}\p{N}_]$/u.test(beforeCaret.slice(0, start))) return null;
   return query.length > LONGEST_QUERY || /^\s|[\r\n]/.test(query) ? null : { start, query };
 }
 
-/** Who may be meant: first those whose names begin like this. */
+/** The members who may be meant. Those whose names begin like this come first. */
 export function mentionChoices(query: string, others: readonly NamedMember[]): readonly MentionChoice[] {
   const wanted = query.toLowerCase();
   const named = others.flatMap(({ participant, name, agent = false }) => {
@@ -40,7 +40,7 @@ export function mentionChoices(query: string, others: readonly NamedMember[]): r
     const { text, seen, isDisguised } = lookOf(person.name);
     return { ...person, isShared: bearers.get(seen) !== 1 || isDisguised || text !== person.name };
   });
-  // they mean the same, so one is enough until somebody writes the other
+  // both words mean the same, so one is offered until the writer begins the other
   const calls = wanted !== '' && EVERYONE.startsWith(wanted) ? ['all', EVERYONE] : ['all'];
   const all = [...people, ...calls.map((name) => ({ ...TO_ALL, name }))];
   const holds = (begins: boolean) =>

@@ -27,22 +27,22 @@ test.each<[string, readonly string[]]>([
   ['Ask c++ (bot) or @zoë', [bot, me]],
   ['@all: lunch', ['everyone', bot]],
   ['Dear everyone, write to me@all.example, @all.example or @everyone@example.org', []],
-])('"%s" names those whom it means', (text, named) => {
+])('"%s" mentions the members that it names', (text, named) => {
   expect([...mentionsOf({ text }, members)].sort()).toEqual([...named].sort());
 });
 
-test('what the sender picked counts more than the words', () => {
+test('the member whom the sender picked counts more than the text', () => {
   expect(mentionsOf({ text: 'Ann', mentions: [bot] }, members)).toEqual([bot]);
   expect(mentionsMe({ text: 'Zoë', mentions: [bot] }, me, members)).toBe(false);
   expect(mentionsMe({ text: '@Everyone!' }, me, members)).toBe(true);
 });
 
-test('of two people with one name, the one who was picked is called', () => {
+test('of two people with one name, the picked one is mentioned', () => {
   const other = 'f6'.repeat(32);
   const two = [...members, { participant: other, name: 'ann' }];
   expect(calledIn('Ann?', two, new Map())).toEqual([ann, other]);
   expect(calledIn('Ann?', two, new Map([['ann', other]]))).toEqual([other]);
-  // who has gone can be picked no longer
+  // a member who has left can no longer be picked
   expect(calledIn('Ann?', members, new Map([['ann', other]]))).toEqual([ann]);
   for (const name of ['ann', 'Аnn']) {
     const alike = [...members, { participant: other, name }];
@@ -64,7 +64,7 @@ test.each<[string, readonly string[] | null]>([
   expect(begun && mentionChoices(begun.query, members).map(({ name }) => name)).toEqual(names);
 });
 
-test('a text is cut where names stand in it, and stays whole', () => {
+test('a text is cut at the names in it, and no part is lost', () => {
   const runs = splitMentions('@all and @Zoë: Ann Lee is here', ['Ann', 'Ann Lee', 'Zoë'], ['Zoë']);
   expect(runs.filter(({ mention }) => mention).map(({ text, me: isMe }) => [text, isMe])).toEqual([
     ['@all', true],
@@ -74,7 +74,7 @@ test('a text is cut where names stand in it, and stays whole', () => {
   expect(runs.map(({ text }) => text).join('')).toBe('@all and @Zoë: Ann Lee is here');
 });
 
-describe('who wants something of the reader', () => {
+describe('decides whether a message needs the reader’s attention', () => {
   const credential = { id: '', pubkey: '', created_at: 0, kind: 0, tags: [], content: '', sig: '' };
   const say = (participant: string, text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
     id: text,

@@ -1,46 +1,49 @@
 import { readHexKey } from '../check.ts';
 import { escapePattern } from './escape-pattern.ts';
 
-/** Somebody whom a message may name. */
+/** A person whom a message may mention. */
 export type NamedMember = {
   readonly participant: string;
   readonly name: string | null;
   readonly agent?: boolean | undefined;
 };
 
-/** A piece of a text. The text is whole when they are joined. */
+/** A piece of a text. Joined, the pieces are the whole text. */
 export type MentionRun = {
   readonly text: string;
   readonly mention: boolean;
-  /** It names the reader. */
+  /** This piece names the reader. */
   readonly me: boolean;
 };
 
 type Naming = { readonly mentions?: readonly string[] | undefined; readonly text: string };
 
-/** Finds where a text names somebody. The names that it gives are in lower case. */
+/** Finds the names of members in a text. It returns them in lower case. */
 type Matcher = (text: string) => readonly { readonly start: number; readonly end: number; readonly name: string }[];
 
 export const MAX_MENTIONS = 32;
 export const EVERYONE = 'everyone';
 
-/** After an "@". Nobody can be meant alone by them. */
+/** These words after an "@" mention everybody, never one person. */
 const CALLS: readonly string[] = ['all', EVERYONE];
-/** An address such as "me@all.example" names nobody. */
+/** An address such as "me@all.example" mentions no one. */
 const CALL_TO_ALL = '(?<![\\p{L}\\p{N}_@.+-])@(?:all|everyone)(?![\\p{L}\\p{N}_@-]|\\.[\\p{L}\\p{N}_])';
 
-/** Each person once, and nothing that names nobody. */
+/** Each key once, without entries that name no member. */
 export function normaliseMentions(entries: readonly unknown[]): readonly string[] {
   const named = entries.map((entry) => (entry === EVERYONE ? entry : readHexKey(entry)));
   return [...new Set(named.filter((entry) => entry !== null))];
 }
 
-/** Whom a message names: keys, and "everyone". What its sender picked counts, else the names in its text. */
+/**
+ * The members whom a message mentions: keys, and "everyone". Those whom its sender picked count, otherwise the names in its
+ * text.
+ */
 export function mentionsOf({ mentions, text }: Naming, members: readonly NamedMember[]): readonly string[] {
   if (mentions) return mentions;
   const names = new Set(matcherFor(members)(text).map(({ name }) => name));
   if (names.size === 0) return [];
-  // somebody may call themselves "everyone"
+  // a member may have chosen the name "everyone"
   const isForAll = names.delete(EVERYONE);
   const agents = isForAll ? members.filter(({ agent }) => agent) : [];
   const named = members.filter(({ name }) => name && names.has(plainName(name)));
@@ -49,10 +52,10 @@ export function mentionsOf({ mentions, text }: Naming, members: readonly NamedMe
   ];
 }
 
-/** By a plain name, the one person whom a writer meant by it. */
+/** By a plain name, the person whom the writer picked for it. */
 export type PickedNames = ReadonlyMap<string, string>;
 
-/** Whom a new message calls. Where several people have one name, the one whom its writer picked is meant. */
+/** The members whom a new message mentions. Of several people with one name, it is the one whom the writer picked. */
 export function calledIn(text: string, others: readonly NamedMember[], picked: PickedNames): readonly string[] {
   const present = new Set(others.map(({ participant }) => participant));
   const meant = others.filter(({ participant, name }) => {
@@ -67,7 +70,10 @@ export function mentionsMe(message: Naming, me: string, members: readonly NamedM
   return named.includes(me) || named.includes(EVERYONE);
 }
 
-/** Cuts a text where names begin and end. `mine` are the reader's own names; null when nothing in it is for the reader. */
+/**
+ * Cuts a text at the beginning and end of names. `mine` has the reader's own names. Null when the text does not mention the
+ * reader.
+ */
 export function splitMentions(
   text: string,
   names: readonly string[],
@@ -86,7 +92,7 @@ export function splitMentions(
   return runs;
 }
 
-/** Readers ask about every message of a conversation. */
+/** Readers need the matcher for every message of a conversation. */
 const matchers = new WeakMap<readonly NamedMember[], Matcher>();
 
 function matcherFor(members: readonly NamedMember[]): Matcher {
@@ -96,7 +102,7 @@ function matcherFor(members: readonly NamedMember[]): Matcher {
 }
 
 function createMatcher(names: readonly string[]): Matcher {
-  // the longest first: "Ann Lee" is not also Ann
+  // the longest first: "Ann Lee" does not also mention Ann
   const known = [...new Set(names.map(plainName))]
     .filter((name) => name !== '' && !isCallToAll(name))
     .sort((a, b) => b.length - a.length);
@@ -111,8 +117,8 @@ function createMatcher(names: readonly string[]): Matcher {
     }));
 }
 
-/** In which names are compared. */
+/** The form in which names are compared. */
 export const plainName = (name: string): string => name.trim().toLowerCase();
 
-/** Nobody can be called by such a name alone. */
+/** Such a name always means everybody, so it cannot mention one person. */
 export const isCallToAll = (name: string): boolean => CALLS.includes(name);

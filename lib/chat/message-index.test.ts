@@ -10,7 +10,7 @@ const PEOPLE = ['ann', 'bob'] as const;
 const ROUNDS = 50;
 const STEPS = 12;
 
-/** Few ids and few seconds, so that messages often speak of each other, also of those that are not there. */
+/** Few ids and few seconds, so that messages often refer to each other, also to missing ones. */
 function createChatter(random: () => number) {
   const below = (count: number) => Math.floor(random() * count);
   const ref = () => ({ participant: PEOPLE[below(2)] as string, messageId: `${below(16)}` });
@@ -39,7 +39,7 @@ function createChatter(random: () => number) {
   return { below, say };
 }
 
-/** All that anybody asks about a conversation. */
+/** Everything that can be asked about a conversation. */
 function lookAt(messages: readonly ChatMessage[]) {
   const { byKey, stream } = buildConversation(messages);
   const reactions = reactionIndex(messages);
@@ -51,13 +51,13 @@ function lookAt(messages: readonly ChatMessage[]) {
   };
 }
 
-test('a list that follows on another looks the same as one that nobody has seen before', () => {
+test('a list that follows another gives the same answers as one that is indexed anew', () => {
   const { below, say } = createChatter(seededRandom(1));
   for (let round = 0; round < ROUNDS; round++) {
     const lists: (readonly ChatMessage[])[] = [[]];
     for (let step = 0; step < STEPS; step++) {
       const held = new Map(lists.at(-1)?.map((message) => [`${message.participant} ${message.id}`, message]));
-      // as a log that drops the oldest, takes in new ones, and hears of its own from a relay
+      // like a log that drops its oldest messages, adds new ones, and gets its own from a relay
       for (const key of [...held.keys()].slice(0, below(3))) held.delete(key);
       for (const message of Array.from({ length: below(4) }, say)) {
         const key = `${message.participant} ${message.id}`;
@@ -68,7 +68,7 @@ test('a list that follows on another looks the same as one that nobody has seen 
       lists.push(messages);
       expect(lookAt(messages)).toEqual(lookAt(structuredClone(messages)));
     }
-    // whoever still looks at an earlier list sees that one
+    // a caller that still uses an earlier list gets that list's answers
     const earlier = lists[below(STEPS)] ?? [];
     expect(lookAt(earlier)).toEqual(lookAt(structuredClone(earlier)));
   }

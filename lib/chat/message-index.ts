@@ -1,28 +1,27 @@
 import { type ChatMessage, compareMessages, messageKey, refOf } from './message.ts';
 
 /**
- * The messages of one conversation, by what people ask about them. It follows the conversation from list to list, and what
- * that costs depends on what has changed between them, not on how much is held.
- *
- * The lists that it gives are in order of time, and the same arrays until something in them changes.
+ * Indexes the messages of one conversation. It follows the conversation from list to list, and its cost depends on the changes
+ * between them, not on the number of messages. The lists that it returns are in order of time, and are the same arrays until
+ * they change.
  */
 export type MessageIndex = {
-  /** Whoever asks about a list turns to it first: somebody else may have asked about another one. */
+  /** Call this first with the list that you ask about, because another caller may have used a different one. */
   turnTo(messages: readonly ChatMessage[]): void;
   readonly byKey: ReadonlyMap<string, ChatMessage>;
   /** Corrections, retractions and reactions. */
   about(key: string): readonly ChatMessage[];
   answersTo(key: string): readonly ChatMessage[];
-  /** What each person has said. */
+  /** The messages of each person. */
   readonly byWriter: ReadonlyMap<string, readonly ChatMessage[]>;
 };
 
 const NONE: readonly never[] = [];
 
-/** By the newest message of each list. The next list of the same conversation mostly holds it as well. */
+/** By the newest message of each list. The next list of the same conversation usually has it as well. */
 const indexes = new WeakMap<ChatMessage, MessageIndex>();
 
-/** Takes messages of one conversation, each of them once. */
+/** Indexes the messages of one conversation, each of which occurs once. */
 export function indexMessages(messages: readonly ChatMessage[]): MessageIndex {
   const known = messages.findLast((message) => indexes.has(message));
   const index = (known && indexes.get(known)) ?? createIndex();
@@ -32,7 +31,7 @@ export function indexMessages(messages: readonly ChatMessage[]): MessageIndex {
   return index;
 }
 
-/** Tells apart, too, what two people have sent under one id in the same moment. */
+/** Also has a fixed order for messages of two people with the same id and time. */
 export const compareHeld = (a: ChatMessage, b: ChatMessage): number =>
   compareMessages(a, b) || (a.participant < b.participant ? -1 : 1);
 
@@ -61,14 +60,14 @@ function createIndex(): MessageIndex {
 
 const keyOf = (message: ChatMessage) => messageKey(refOf(message));
 
-/** The message about which this one says something. Nobody corrects, or takes back, what somebody else said. */
+/** The message to which this one refers. People can correct and retract only their own messages. */
 function subjectOf({ participant, reaction, replaces, retracts }: ChatMessage): string | undefined {
   if (reaction) return messageKey(reaction);
   const messageId = replaces ?? retracts;
   return messageId === undefined ? undefined : messageKey({ participant, messageId });
 }
 
-/** Walks along both lists. Where they differ, a message that is not held has come; before one that is, others have gone. */
+/** Compares both lists. At a difference, a message that is not held yet was added. Before one that is held, others were removed. */
 function changesBetween(
   before: readonly ChatMessage[],
   after: readonly ChatMessage[],
@@ -89,7 +88,7 @@ function changesBetween(
   return { gone, come };
 }
 
-/** Messages that belong together, by the key that they share. */
+/** Groups messages by the key that they share. */
 function createLists(keyFor: (message: ChatMessage) => string | undefined) {
   const all = new Map<string, readonly ChatMessage[]>();
   return {

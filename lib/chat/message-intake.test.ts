@@ -5,7 +5,7 @@ import { createMessageIntake } from './message-intake.ts';
 
 const credential: NostrEvent = { id: '', pubkey: '', created_at: 0, kind: 0, tags: [], content: '', sig: '' };
 
-test('whoever has scrolled far back does not open everything again when relays repeat it', () => {
+test('a log that shows old messages does not decrypt everything again when relays repeat it', () => {
   const events = Array.from({ length: 5000 }, (_, index) => ({
     ...credential,
     id: `${index}`,

@@ -1,45 +1,47 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { HeldMessages } from './held-messages.ts';
 import type { LateWords } from './late-words.ts';
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 
 /**
- * Relays pass on by themselves what is `live`, and say what is `new` when somebody comes back who lacks nothing else. All else
- * that they are asked for comes from a `relay`. `own` is what this device has just sent, and no relay has given back yet.
+ * `live`: a relay passes the event on as soon as it is published. `new`: a relay returns it, and this device had everything
+ * else. `relay`: a relay returns it for any other request. `own`: this device has just sent it, and no relay has returned it
+ * yet.
  */
 export type EventSource = 'live' | 'new' | 'relay' | 'archive' | 'own';
 
-/** The way of events into a log. */
+/** Takes events into a log. */
 export type MessageIntake = {
-  /** True when the log changed. */
+  /** Returns true when the log changed. */
   take(event: NostrEvent, source: EventSource): boolean;
   hasSeen(event: NostrEvent): boolean;
-  /** Lets in messages from before the time at which the log began. */
-  reachBack(sentAt: number): void;
-  /** The room's keys have changed: what is here may not count any more, and what was refused may when it comes again. */
+  /** Admits messages from before the time at which the log began. */
+  reachBack(sentAt: Seconds): void;
+  /** The room's keys have changed: messages in the log may now be invalid, and refused ones may be valid when they come again. */
   judgeAnew(counts: (message: ChatMessage) => boolean): void;
 };
 
 export type MessageIntakeNeeds = {
   readonly held: HeldMessages;
-  /** Where the log begins. Whole seconds. */
-  readonly since: number;
-  /** The message, null when it is refused, undefined when it has to come again later. */
+  /** The time at which the log begins. */
+  readonly since: Seconds;
+  /** The message. Null when it is refused, undefined when the event has to come again later. */
   open(event: NostrEvent, source: EventSource): ChatMessage | null | undefined;
-  /** With its message, when the log took it. */
+  /** Called with the message when the log accepted it. */
   keep(event: NostrEvent, source: EventSource, message?: ChatMessage): void;
   readonly isLate: LateWords['isLate'];
 };
 
-/** Beside those of the messages that are held. */
+/** In addition to the events of held messages. */
 const MOST_SEEN = 2000;
 
 export function createMessageIntake({ held, open, keep, isLate, ...needs }: MessageIntakeNeeds): MessageIntake {
   let { since } = needs;
-  /** Relays send everything more than once. With each event the key of its message, or null when it was refused. */
+  /** Relays send every event more than once. The value is the key of its message, or null when that was refused. */
   const seen = new Map<string, string | null>();
 
-  /** The message of an event that is held now, null for a refused one. One that had to go may come again. */
+  /** The held message of an event, or null for a refused one. A message that was dropped may come again. */
   function recall({ id }: NostrEvent): ChatMessage | null | undefined {
     const key = seen.get(id);
     return key ? held.get(key) : key === null ? null : undefined;
@@ -53,7 +55,7 @@ export function createMessageIntake({ held, open, keep, isLate, ...needs }: Mess
   function hold(message: ChatMessage): boolean {
     const known = held.get(messageKey(refOf(message)));
     if (!known) return held.add(message);
-    // its sender came too late with it, and has said it again under a newer key
+    // its sender sent it too late, and has repeated it under a newer key
     if (!isLate(known) || isLate(message)) return false;
     held.replace({ ...known, stream: message.stream });
     return true;
@@ -63,7 +65,7 @@ export function createMessageIntake({ held, open, keep, isLate, ...needs }: Mess
     take(event, source) {
       const lane = source === 'own' ? undefined : 'public';
       const known = recall(event);
-      // relays may have been quicker with what the archive alone can vouch for
+      // relays may have sent an event first that only the archive can confirm
       if (known === undefined || (known === null && source === 'archive')) {
         if (event.created_at < since) return false;
         const message = open(event, source);
@@ -78,7 +80,7 @@ export function createMessageIntake({ held, open, keep, isLate, ...needs }: Mess
         if (isTaken && source !== 'archive') keep(event, source, message);
         return isTaken;
       }
-      // an own message stands here before a relay has given it back
+      // an own message stands here before a relay has returned it
       if (!known || known.lane || !lane) return false;
       held.replace({ ...known, lane });
       return true;

@@ -1,12 +1,12 @@
 import { type ChatMessage, isPlainMessage, messageKey, refOf } from './message.ts';
 import { compareHeld, type MessageIndex } from './message-index.ts';
 
-/** Edits of edits and replies to replies are followed this far, so that no circle is followed for ever. */
+/** Edits of edits and replies to replies are followed this far, so that a circle does not go on for ever. */
 const MAX_HOPS = 8;
 
 const NONE: readonly never[] = [];
 
-/** Whether it is a message of its own. Where the original is not held, its newest correction stands for it. */
+/** Whether it is a message of its own. Without the original, its newest correction stands for it. */
 export function stands(index: MessageIndex, message: ChatMessage): boolean {
   if (message.replaces === undefined) return isPlainMessage(message);
   const others = index.about(correctedKey(message));
@@ -16,14 +16,14 @@ export function stands(index: MessageIndex, message: ChatMessage): boolean {
   return !(original && isPlainMessage(original)) && correctionsOf(index, key).at(-1) === message;
 }
 
-/** What others mean by this key: the message, or the correction that stands for it. */
+/** The message with this key, or the correction that stands for it. */
 export function findStanding(index: MessageIndex, key: string): ChatMessage | undefined {
   const message = index.byKey.get(key);
   if (message && isPlainMessage(message)) return message;
   return index.about(key).find((each) => isCorrection(each) && stands(index, each));
 }
 
-/** All that lead to this message, oldest first, also by way of others. */
+/** All corrections of this message, oldest first, also corrections of corrections. */
 export function correctionsOf(index: MessageIndex, key: string): readonly ChatMessage[] {
   let found = index.about(key).filter(isCorrection);
   if (found.length === 0) return NONE;
@@ -38,10 +38,10 @@ export function correctionsOf(index: MessageIndex, key: string): readonly ChatMe
 export const correctedKey = ({ participant, replaces = '' }: ChatMessage): string =>
   messageKey({ participant, messageId: replaces });
 
-/** A message in a thread may name any other one of it. */
+/** A message may name any message of a thread to join it. */
 export const namedThread = ({ thread, reply }: ChatMessage) => thread ?? reply;
 
-/** The message itself when it is in no thread. Null when the beginning cannot be found. */
+/** Returns the message itself when it is in no thread, and null when the beginning cannot be found. */
 export function threadBeginning(index: MessageIndex, message: ChatMessage): ChatMessage | null {
   let at: ChatMessage | undefined = message;
   for (let hop = 0; hop <= MAX_HOPS && at; hop++) {
@@ -54,7 +54,7 @@ export function threadBeginning(index: MessageIndex, message: ChatMessage): Chat
 
 const isCorrection = ({ replaces }: ChatMessage) => replaces !== undefined;
 
-/** Where a correction leads in the end. */
+/** The key of the message that a chain of corrections changes. */
 function originalKey(index: MessageIndex, correction: ChatMessage): string {
   let key = correctedKey(correction);
   for (let hop = 0; hop < MAX_HOPS; hop++) {

@@ -1,4 +1,5 @@
 import { isMessageId, isRecord, readHexKey } from '../check.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { RozudovProof } from '../room/access/room-policy.ts';
 import type { AgentOwnerAttestation } from '../room/wire/agent-owner.ts';
@@ -6,53 +7,52 @@ import type { StillImage } from '../room/wire/roster-profile.ts';
 import type { ArtworkRef, AttachmentRef } from './attachments.ts';
 import type { BoardChunk } from './board-chunks.ts';
 
-/** Names one message. Senders choose the ids, so an id alone may stand for somebody else's message. */
+/** Identifies one message. Senders choose the ids, so another person's message may have the same one. */
 export type MessageRef = {
   readonly messageId: string;
-  /** 64 lower-case hex digits, as every key here. */
+  /** 64 lower-case hex digits, like every key here. */
   readonly participant: string;
 };
 
-/** Names the message that it is about. */
+/** Also identifies the message to which it belongs. */
 export type Reaction = MessageRef & {
   readonly emoji: string;
   /** False takes the reaction back. */
   readonly active: boolean;
-  /** Grows with each change of mind: the highest one counts. */
+  /** Rises with each change: the highest one counts. */
   readonly revision: number;
-  /** With a thumbs-up: how an agent confirms that it got a message. */
+  /** Present with a thumbs-up with which an agent confirms that it got a message. */
   readonly receipt?: 'received';
 };
 
-/** Leads one person into a private conversation. */
+/** Invites one person to a private conversation. */
 export type ChatInvite = { readonly to: string; readonly room: string; readonly link: string };
 
 /**
- * What travels in every conversation. There is always a text. Beside it a message says at most one thing about another
- * message (`reaction`, `replaces`, `retracts`) or carries an `invite`.
+ * What travels in every conversation. There is always a text. In addition, a message has at most one reference to another
+ * message (`reaction`, `replaces`, `retracts`) or an `invite`.
  */
 export type ChatMessage = {
   readonly id: string;
   readonly participant: string;
   readonly device: string;
-  /** The participant's word that this device speaks for them in this room. */
+  /** The participant's signed permission for this device to speak for them in this room. */
   readonly credential: NostrEvent;
   readonly proof?: RozudovProof | undefined;
   readonly name?: string | undefined;
-  /** A line of somebody's speech, or an order to agents. */
+  /** A line in the transcript of a person's speech, or an order to agents. */
   readonly kind?: 'transcript' | 'directive' | undefined;
-  /** Whose speech a transcript line is. */
+  /** The person whose speech a transcript line has. */
   readonly speaker?: string | undefined;
   readonly text: string;
-  /** Whole seconds. */
-  readonly sentAt: number;
+  readonly sentAt: Seconds;
   readonly sentAtMs?: number | undefined;
   readonly reaction?: Reaction | undefined;
   readonly attachments?: readonly AttachmentRef[] | undefined;
   readonly artwork?: readonly ArtworkRef[] | undefined;
-  /** The picture of a change of the room's logo, or null when the change takes it away. Only on the control channel. */
+  /** The new picture when the room's logo changes. Null removes the logo. Only on the control channel. */
   readonly roomLogo?: StillImage | null | undefined;
-  /** The person for whom an agent speaks: proven, or only as it says itself. */
+  /** The person for whom an agent speaks. They are proven, or only claimed by the agent. */
   readonly owner?: AgentOwnerAttestation | undefined;
   readonly ownerClaim?: AgentOwnerAttestation | undefined;
   readonly reply?: MessageRef | undefined;
@@ -60,27 +60,27 @@ export type ChatMessage = {
   readonly thread?: MessageRef | undefined;
   /** The id of the sender's own message that this one corrects. */
   readonly replaces?: string | undefined;
-  /** The id of the sender's own message that this one takes back. */
+  /** The id of the sender's own message that this one retracts. */
   readonly retracts?: string | undefined;
   /** Keys, or "everyone". */
   readonly mentions?: readonly string[] | undefined;
   readonly invite?: ChatInvite | undefined;
-  /** A step that its sender has signed, which `lib/assignments` checks. Only on the channel for them. */
+  /** A signed step of an assignment, which `lib/assignments` checks. Only on the channel for assignments. */
   readonly assignment?: NostrEvent | undefined;
   /** Only on the channel of the room's board. */
   readonly board?: BoardChunk | undefined;
-  /** How the message reached this device. Never sent along, and absent until a relay has delivered the message. */
+  /** How the message reached this device. Never sent, and absent until a relay has delivered the message. */
   readonly lane?: 'public' | undefined;
-  /** The `d` tag under which it came, which tells the room's key. Never sent along either. */
+  /** The `d` tag under which the message came, which identifies the room's key. Never sent either. */
   readonly stream?: string | undefined;
 };
 
 export const ASSIGNMENTS_CHANNEL = 'assignments';
 
-/** Of these fields a message has one at most, since each of them says what it is about. */
+/** A message has at most one of these fields, because each says what it is about. */
 export const SUBJECTS = ['reaction', 'replaces', 'retracts', 'invite', 'roomLogo'] as const;
 
-/** Words of its own, and not something about another message. */
+/** Whether a message has its own text, and does not only refer to another one. */
 export const isPlainMessage = ({ reaction, replaces, retracts, invite }: ChatMessage): boolean =>
   !reaction && replaces === undefined && retracts === undefined && !invite;
 
@@ -96,7 +96,7 @@ export const refOf = ({ id, participant }: Pick<ChatMessage, 'id' | 'participant
   participant,
 });
 
-/** The order in which everybody sees a conversation. */
+/** The order in which every reader sees a conversation. */
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   return sentMs(a) - sentMs(b) || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0);
 }

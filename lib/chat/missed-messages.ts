@@ -2,11 +2,11 @@ import type { Filter, NostrEvent } from '../nostr/event.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import { newestStored } from './stored-page.ts';
 
-/** Relays give only the newest of a conversation. This asks them for what lies further back and has not arrived here. */
+/** Relays return only the newest messages of a conversation. This requests older ones that have not arrived here. */
 export type MissedMessages = {
   /**
-   * Everything between these two seconds, when there is a quiet moment and a connection. Gives whether all relays that were
-   * reached have answered. `filter` is for a part of the conversation.
+   * Requests everything between these two seconds, when the device is idle and connected. Returns whether all relays that were
+   * reached have answered. `filter` selects a part of the conversation.
    */
   fetch(from: number, to: number, filter?: Filter): Promise<boolean>;
   close(): void;
@@ -20,7 +20,7 @@ type Gap = {
   readonly done: (isWhole: boolean) => void;
 };
 
-/** Whoever opens a room first wants to read and write in it. */
+/** A person who opens a room first wants to read and write in it. */
 const QUIET_MS = 1000;
 const PAGE = 500;
 
@@ -54,10 +54,10 @@ export function createMissedMessages(
     const { filter = streams.all(), from, to } = gap;
     const page = await newestStored(transport, { ...filter, since: from, until: to, limit: PAGE }, signal);
     for (const event of page.events) take(event);
-    // without a connection nobody has answered
+    // without a connection there is no answer
     if (!isConnected()) return;
     gap.isWhole &&= page.isWhole;
-    // events of one second may fill a page: the next one begins with the same second unless it is all that came
+    // events of one second may fill a page: the next page begins with the same second, unless the page had no other
     gap.to = page.since < to ? page.since : to - 1;
   }
 

@@ -1,36 +1,40 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import type { MessageIntake } from './message-intake.ts';
 import { newestStored } from './stored-page.ts';
 
-/** Goes back in a conversation, a page at a time: through what this device has kept, and then through what relays still have. */
+/**
+ * Goes back in a conversation page by page: first through this device's archive, then through the events that relays still
+ * hold.
+ */
 export type OlderMessages = {
   readonly hasMore: boolean;
-  /** Gives how many messages came. */
+  /** Returns how many messages came. */
   load(limit: number): Promise<number>;
 };
 
 export type OlderMessagesNeeds = {
   readonly intake: MessageIntake;
   /** The newest kept events up to that second, newest first. */
-  readonly kept: (until: number, limit: number) => Promise<readonly NostrEvent[]>;
-  /** Relays are to be asked whether they have more between these seconds than was kept. */
+  readonly kept: (until: Seconds, limit: number) => Promise<readonly NostrEvent[]>;
+  /** Called when relays should be asked for further events between these seconds. */
   readonly checkLater: (from: number, to: number) => void;
-  /** Resolves when relays have given the newest of the conversation. */
+  /** Resolves when relays have sent the newest messages of the conversation. */
   readonly firstAnswer: Promise<void>;
 };
 
-/** An empty answer may also mean that no relay was reached, so it counts for a while only. */
+/** An empty answer may also mean that no relay was reached, so it is trusted only for a while. */
 const TRUST_EMPTY_ANSWER_MS = 60_000;
 
 export function createOlderMessages(context: ConversationContext, needs: OlderMessagesNeeds): OlderMessages {
   const { transport, clock, streams, held, since, signal } = context;
   const { intake } = needs;
   let emptyAnswerAt = Number.NEGATIVE_INFINITY;
-  /** How far the last page went, which is further than the log when nothing of its end could be read. */
+  /** How far the last page reached. That is further than the log when its last events could not be read. */
   let lastPage: { readonly oldestId: string | undefined; readonly to: number } | null = null;
 
-  /** The oldest message is the place to go on from, also after newer ones have pushed others out. */
+  /** The next page begins at the oldest message, also after newer ones have displaced others. */
   function cursor(): number {
     const oldest = held.list[0];
     return lastPage && lastPage.oldestId === oldest?.id ? lastPage.to : (oldest?.sentAt ?? since);
@@ -46,7 +50,7 @@ export function createOlderMessages(context: ConversationContext, needs: OlderMe
     return taken;
   }
 
-  /** Null when nothing older was kept. */
+  /** Null when the archive has nothing older. */
   async function loadKept(limit: number): Promise<number | null> {
     const until = cursor();
     const page = await needs.kept(until, limit);
@@ -67,7 +71,7 @@ export function createOlderMessages(context: ConversationContext, needs: OlderMe
       emptyAnswerAt = clock.nowMs();
       return 0;
     }
-    // a page of known events alone is one second with more of them than a page holds
+    // a page with only known events means that one second has more of them than fit on a page
     return take(unseen, unseen.length ? Math.min(...page.map((event) => event.created_at)) : until - 1, 'relay');
   }
 

@@ -5,7 +5,7 @@ export type ImageSize = readonly [width: number, height: number];
 type Chunk = { readonly type: string; readonly data: Uint8Array; readonly whole: Uint8Array };
 
 const SIGNATURE = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a];
-/** Each with the length of its data. Whatever else a PNG may hold tells something about who made it. */
+/** The allowed chunks, each with the length of its data. Any other chunk of a PNG could reveal something about its author. */
 const KEPT: ReadonlyMap<string, readonly [least: number, most: number]> = new Map([
   ['IHDR', [13, 13]],
   ['PLTE', [3, 768]],
@@ -19,7 +19,7 @@ const KEPT: ReadonlyMap<string, readonly [least: number, most: number]> = new Ma
 const ORDER = /^IHDR(?:,(?:PLTE|tRNS|sRGB|gAMA|cHRM))*(?:,IDAT)+,IEND$/;
 const ANIMATION = /^(?:acTL|fcTL|fdAT)$/;
 
-/** The size of a still PNG that holds a picture and nothing else, or null. */
+/** The size of a still PNG that contains only a picture, or null. */
 export function checkPng(bytes: Uint8Array): ImageSize | null {
   const chunks = readChunks(bytes);
   const header = chunks?.[0]?.data;
@@ -30,18 +30,18 @@ export function checkPng(bytes: Uint8Array): ImageSize | null {
   return compression === 0 && filter === 0 && interlace <= 1 ? [numberAt(header, 0), numberAt(header, 4)] : null;
 }
 
-/** Leaves out what is not needed to draw the picture. Throws when it moves; null when this is no whole PNG. */
+/** Removes all chunks that are not needed to draw the picture. Throws for an animation. Null when this is not a complete PNG. */
 export function stripPng(bytes: Uint8Array): Uint8Array | null {
   const chunks = readChunks(bytes);
   if (!chunks) return null;
   if (chunks.some(({ type }) => ANIMATION.test(type))) throw new Error('Use a still logo image');
-  // a capital first letter says that the picture cannot be drawn without this
+  // a capital first letter means that the picture cannot be drawn without this chunk
   if (chunks.some(({ type }) => !KEPT.has(type) && !/^[a-z]/.test(type))) return null;
   const kept = chunks.filter(({ type }) => KEPT.has(type)).map(({ whole }) => whole);
   return concatBytes(bytes.subarray(0, SIGNATURE.length), ...kept);
 }
 
-/** Null unless they fill the file exactly. */
+/** Null unless the chunks fill the file exactly. */
 function readChunks(bytes: Uint8Array): readonly Chunk[] | null {
   if (!SIGNATURE.every((byte, index) => bytes[index] === byte)) return null;
   const chunks: Chunk[] = [];

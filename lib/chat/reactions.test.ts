@@ -15,7 +15,7 @@ const react = (participant: string, id: string, reaction: Partial<Reaction> = {}
   reaction: { ...target, emoji: '👍', active: true, revision: 1, ...reaction },
 });
 
-test('the newest word of each person counts, whatever the order in which it came', () => {
+test('the newest reaction of each person counts, whatever the order of arrival', () => {
   const messages = [
     react(bob, 'third', { revision: 3, active: false }),
     react(bob, 'first'),
@@ -46,7 +46,7 @@ test('pressing an emoji adds the reaction, and pressing it again takes it back',
   expect(() => toggleReaction(reactionIndex([last]), target, bob, '👍')).toThrow('This reaction cannot be updated');
 });
 
-test('whoever reacts and whoever hears of it have the same emoji', () => {
+test('the person who reacts and the readers see the same emoji', () => {
   const fox = toggleReaction(reactionIndex([]), target, bob, '🦊');
   expect(parseReaction(JSON.parse(JSON.stringify(fox)))).toEqual(fox);
   const invisible = '👍\ufe0f';

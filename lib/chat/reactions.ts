@@ -12,11 +12,11 @@ import { indexMessages } from './message-index.ts';
 
 type ReactionMessage = ChatMessage & { readonly reaction: Reaction };
 
-/** How people have reacted to the messages of a conversation. */
+/** The reactions to the messages of a conversation. */
 export type ReactionIndex = {
   /**
-   * By emoji, the newest word of each person, also when it takes the reaction back. The quick ones come first, in their order,
-   * then the others as they were first used.
+   * By emoji, the newest reaction of each person, also when it takes the emoji back. The quick ones come first, in their fixed
+   * order, then the others in the order of their first use.
    */
   for(target: MessageRef): ReadonlyMap<string, readonly ReactionMessage[]>;
 };
@@ -24,7 +24,7 @@ export type ReactionIndex = {
 /** Thumbs up and down, heart, face palm, tears of joy, party, eyes, folded hands, crying, hundred points. */
 export const QUICK_REACTIONS: readonly string[] = ['👍', '👎', '❤️', '🤦', '😂', '🎉', '👀', '🙏', '😢', '💯'];
 
-/** Most messages. */
+/** The result for most messages, which have no reactions. */
 const NONE: ReadonlyMap<string, readonly ReactionMessage[]> = new Map(QUICK_REACTIONS.map((emoji) => [emoji, []]));
 
 const MAX_REVISION = 2 ** 31 - 1;
@@ -43,7 +43,7 @@ export const reactionIndex = (messages: readonly ChatMessage[]): ReactionIndex =
   for: (target) => groupReactions(indexMessages(messages).about(messageKey(target))),
 });
 
-/** Takes what was said about one message. */
+/** Takes all messages that refer to one message. */
 export function groupReactions(about: readonly ChatMessage[]): ReadonlyMap<string, readonly ReactionMessage[]> {
   const reactions = about.filter(isReaction);
   if (reactions.length === 0) return NONE;
@@ -59,7 +59,7 @@ export function groupReactions(about: readonly ChatMessage[]): ReadonlyMap<strin
   return new Map(Array.from(newest, ([emoji, byPerson]) => [emoji, [...byPerson.values()]]));
 }
 
-/** What `me` says by pressing that emoji under a message. */
+/** The reaction that `me` sends by pressing that emoji under a message. */
 export function toggleReaction(index: ReactionIndex, target: MessageRef, me: string, emoji: string): Reaction {
   const current = index
     .for(target)
@@ -72,7 +72,7 @@ export function toggleReaction(index: ReactionIndex, target: MessageRef, me: str
   return reaction;
 }
 
-/** The text of its message, for programs that know no reactions. */
+/** The text of the reaction's message, for programs that know no reactions. */
 export const reactionText = ({ active, emoji, messageId }: Reaction): string =>
   active ? `Reacted ${emoji} to message ${messageId}` : `Removed reaction ${emoji} from message ${messageId}`;
 

@@ -19,12 +19,12 @@ import { parseReaction } from './reactions.ts';
 
 const PAYLOADS = [...SUBJECTS, 'assignment', 'board'] as const;
 const BESIDE_TEXT = ['kind', 'attachments', 'artwork', 'reply', 'thread', 'mentions'];
-/** A corrected message stays where it stands and what it is. */
+/** A correction changes neither these fields nor the place of a message. */
 const KEPT_BY_EDIT = ['kind', 'reply', 'thread'];
 
 /**
- * The message inside an event, with what is malformed but not needed left out. Who may have sent it is for
- * `parseChatEvent` to say. The fields come in the order in which they are written.
+ * The message inside an event, without malformed fields that are not needed. `parseChatEvent` checks who may have sent it. The
+ * fields are in the order in which they are written.
  */
 export function readMessage(value: unknown, channel?: string): ChatMessage | null {
   if (!isRecord(value) || !saysOneThing(value)) return null;
@@ -45,7 +45,7 @@ export function readMessage(value: unknown, channel?: string): ChatMessage | nul
   const artwork = readList(value.artwork, MAX_ATTACHMENTS, (items) => items.flatMap(orNone(parseArtworkRef)));
   const mentions = readList(value.mentions, MAX_MENTIONS, normaliseMentions);
   const assignment = ifPresent(value.assignment, channel === ASSIGNMENTS_CHANNEL ? readEvent : () => null);
-  // nobody hands on what others have signed
+  // senders may only pass on their own signed steps
   if (assignment === null || (assignment && assignment.pubkey !== participant)) return null;
   const board = ifPresent(value.board, channel === BOARD_CHANNEL ? readBoardChunk : () => null);
   const roomLogo = value.roomLogo === undefined ? undefined : logoOfMessage(text, value.roomLogo, channel);
@@ -90,11 +90,11 @@ function saysOneThing(value: Readonly<Record<string, unknown>>): boolean {
   return !(has('replaces') ? KEPT_BY_EDIT : BESIDE_TEXT).some(has);
 }
 
-/** Undefined when the field is absent, null when it is there and malformed. */
+/** Undefined when the field is absent, null when it is malformed. */
 const ifPresent = <T>(value: unknown, read: (value: unknown) => T | null): T | null | undefined =>
   value === undefined ? undefined : read(value);
 
-/** Undefined when there is no list or nothing in it, null when it is too long. */
+/** Undefined when the list is absent or empty, null when it is too long. */
 function readList<T>(
   value: unknown,
   longest: number,

@@ -1,28 +1,31 @@
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import type { Writer } from './conversation-writer.ts';
 import { buildDeliveryReceipt, type DeliveryReceipt, openDeliveryReceipt } from './delivery-receipt.ts';
 
-/** How the devices in a conversation tell each other what has reached them. */
+/** The devices in a conversation tell each other which messages have reached them. */
 export type ReceiptExchange = {
-  /** Hears what others have received, also what they said since `since` (whole seconds). Gives the end. */
-  follow(since: number, listener: (receipt: DeliveryReceipt) => void): () => void;
-  /** Tells everybody that these messages are here. `index` counts the receipts of one second, from 0. */
-  confirm(messageIds: readonly string[], createdAt: number, index: number): Promise<void>;
+  /**
+   * Calls the listener with the receipts of other devices, beginning with those from `since`. Returns a function that ends
+   * this.
+   */
+  follow(since: Seconds, listener: (receipt: DeliveryReceipt) => void): () => void;
+  /** Confirms these messages to all members. `index` numbers the receipts of one second, from 0. */
+  confirm(messageIds: readonly string[], createdAt: Seconds, index: number): Promise<void>;
 };
 
 export type ReceiptExchangeNeeds = {
   /** Null while nothing can be sent. */
   writer(): Writer | null;
-  /** Blocked or removed. */
+  /** Whether the person is blocked or removed. */
   isLeftOut(participant: string): boolean;
 };
 
 const MOST_STORED = 1000;
 const MOST_SEEN = 4000;
 
-/** `move`: the room has another key now. */
+/** `move` is called when the room has another key. */
 type Managed = ReceiptExchange & { move(): void; close(): void };
 
 export function createReceiptExchange(context: ConversationContext, needs: ReceiptExchangeNeeds): Managed {
@@ -64,7 +67,7 @@ export function createReceiptExchange(context: ConversationContext, needs: Recei
       if (!writer) throw new Error('this conversation takes no receipts now');
       if (policy?.quiet) throw new Error('quiet rooms send no delivery receipts');
       const { credential, deviceSk, proof } = writer;
-      // under the key of today, also for what was said before: whoever had to leave does not learn who reads on
+      // sealed with the present key, also for earlier messages, so that removed members do not learn who continues to read
       const stream = streams.current;
       const sealing = { roomId, stream, deviceSk, credential, proof, createdAt, index, expiresAt };
       await transport.publish(buildDeliveryReceipt(messageIds, sealing));

@@ -1,6 +1,6 @@
 import { isRecord } from '../check.ts';
 
-/** Gives the checked value, null when it is malformed, and undefined when it may be absent and is. */
+/** Returns the checked value, null when it is malformed, and undefined when an optional value is absent. */
 export type Reader<Value> = (value: unknown) => Value | null;
 
 type ValueOf<Read> = Read extends Reader<infer Value> ? Exclude<Value, null> : never;
@@ -9,14 +9,14 @@ type OptionalName<Of extends Fields> = {
   [Name in keyof Of]: undefined extends ValueOf<Of[Name]> ? Name : never;
 }[keyof Of];
 
-/** What a table of readers gives. */
+/** The type that a table of readers produces. */
 export type Shaped<Of extends Fields> = {
   readonly [Name in Exclude<keyof Of, OptionalName<Of>>]: ValueOf<Of[Name]>;
 } & {
   readonly [Name in OptionalName<Of>]?: ValueOf<Of[Name]>;
 };
 
-/** A record with these fields. Others that it may have are left out. */
+/** Reads a record with these fields. Its other fields are left out. */
 export const shape =
   <Of extends Fields>(fields: Of): Reader<Shaped<Of>> =>
   (value) => {
@@ -35,7 +35,7 @@ export const optional =
   (value) =>
     value === undefined ? undefined : read(value);
 
-/** One malformed item refuses the list. */
+/** One malformed item makes the whole list invalid. */
 export const listOf =
   <Value>(read: Reader<Value>, least: number, most: number): Reader<readonly Value[]> =>
   (value) => {
@@ -44,19 +44,19 @@ export const listOf =
     return items.includes(null) ? null : (items as Value[]);
   };
 
-/** Malformed items are left out, and so is what comes after the first `most`. */
+/** Leaves out malformed items, and all items after the first `most`. */
 export const firstOf =
   <Value>(read: Reader<Value>, most: number): Reader<readonly Value[]> =>
   (value) =>
     Array.isArray(value) ? value.slice(0, most).flatMap((item) => read(item) ?? []) : null;
 
-/** Of at most `most` UTF-16 code units, and not empty. */
+/** Reads a text that is not empty and has at most `most` UTF-16 code units. */
 export const textOf =
   (most: number, pattern = /^/): Reader<string> =>
   (value) =>
     typeof value === 'string' && value !== '' && value.length <= most && pattern.test(value) ? value : null;
 
-/** 0 or more. */
+/** Reads a whole number that is not negative. */
 export const readCount: Reader<number> = (value) =>
   Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : null;
 

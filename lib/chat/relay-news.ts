@@ -1,4 +1,4 @@
-import { nowSeconds, pause } from '../flow/clock.ts';
+import { nowSeconds, pause, type Seconds } from '../flow/clock.ts';
 import { inTime } from '../flow/until-aborted.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { KINDS } from '../room/kinds.ts';
@@ -11,9 +11,9 @@ import type { EventSource } from './message-intake.ts';
 import type { MissedMessages } from './missed-messages.ts';
 import { newestStored } from './stored-page.ts';
 
-/** Asks relays for what this device does not have yet. */
+/** Asks relays for the events that this device does not have yet. */
 export type RelayNews = {
-  /** Asks under the room's keys as they stand now. What was kept under them tells what is new. */
+  /** Asks under the room's present keys. The kept events show which ones are new. */
   ask(kept: Promise<KeptPages>): void;
   close(): void;
 };
@@ -22,16 +22,16 @@ export type RelayNewsNeeds = {
   readonly missed: MissedMessages;
   readonly known: KnownSpans;
   take(event: NostrEvent, source: EventSource): void;
-  /** Relays have given what they hold, or are not waited for any longer. */
+  /** Relays have sent their stored events, or are no longer waited for. */
   onAnswer(): void;
 };
 
-/** What relays are asked for in one filter. */
-type Question = { readonly streams: readonly ChatStream[]; readonly since: number };
+/** What one filter requests from relays. */
+type Question = { readonly streams: readonly ChatStream[]; readonly since: Seconds };
 
-/** An archive that hangs must not keep a room silent. */
+/** An archive that hangs must not keep a room empty. */
 const ARCHIVE_PATIENCE_MS = 3000;
-/** After a break relays give everything once more, and do not say when they have. */
+/** After a reconnection, relays send everything again and do not say when they have finished. */
 const GIVEN_AGAIN_MS = 10_000;
 
 export function createRelayNews(context: ConversationContext, needs: RelayNewsNeeds): RelayNews {
@@ -41,9 +41,9 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
   let kept: Promise<KeptPages> = Promise.resolve(new Map());
   let unsubscribe = () => {};
   let isAnswered = false;
-  /** The seconds of what relays give, until they have given all. */
+  /** The times of the events from relays, until they have sent all. */
   let heardAt: number[] | null = null;
-  /** This device had all that relays have given under these, so that whatever else they give is new. */
+  /** For these streams, this device had everything that relays returned, so all further events are new. */
   let complete: readonly ChatStream[] = [];
   let allAskedAt = 0;
 
@@ -91,18 +91,18 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
         needs.onAnswer();
       },
     );
-    endPrevious(); // only now, so that no event falls between the two
+    endPrevious(); // only now, so that no event falls between the two subscriptions
   }
 
-  /** How far back relays have given everything, as far as that shows. */
+  /** How far back relays have sent everything, as far as that can be told. */
   function endOfHeard(): number {
     const newestFirst = (heardAt ?? []).sort((a, b) => b - a);
     heardAt = null;
-    // relays that keep little reach further back than the others, and beyond the limit they leave gaps
+    // relays with few events reach further back than the others, and leave gaps beyond the limit
     return newestFirst[WINDOW_MESSAGES - 1] ?? newestFirst.at(-1) ?? 0;
   }
 
-  /** Relays give the newest. Between that and what was kept there may be more. */
+  /** Relays return the newest events. Between these and the kept ones there may be more. */
   async function closeGaps(questions: readonly Question[], wholeSince: readonly number[] | undefined): Promise<void> {
     const answeredAt = nowSeconds(clock);
     const endOfNewest = endOfHeard();
@@ -124,12 +124,12 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
     for (const stream of given) {
       const page = pages.get(stream.id);
       const isWritten = await archive.written({ kind: KINDS.CHAT, d: stream.id });
-      // under another key of the room everything was judged anew, and asked for again
+      // after another change of the key, all messages were checked and requested again
       if (page && isWritten && asked === kept && !signal.aborted) known.note(stream, page, span);
     }
   }
 
-  /** A relay that was away may have what no other has. */
+  /** A relay that was away may have events that no other relay has. */
   async function askForAll(): Promise<void> {
     allAskedAt = nowSeconds(clock);
     const given = { answeredAt: allAskedAt, isAll: true };
@@ -140,7 +140,7 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
     }
   }
 
-  /** As many as a log shows, also from relays that give less at once. Gives how far back that reaches. */
+  /** Requests as many events as a log shows, also from relays that return fewer at once. Returns how far back they reach. */
   async function askForNewest(share: readonly ChatStream[]): Promise<number | null> {
     const filter = { ...filterOf(share), since, limit: WINDOW_MESSAGES };
     let until = nowSeconds(clock) + LONGEST_WAIT_SECONDS;

@@ -24,8 +24,8 @@ async function come(world: World, name: string, random = 0, kept?: unknown, more
 }
 const control = (session: RoomSession) => session.channel('control');
 
-describe('a room name', () => {
-  test('is changed for everybody, and the last word holds on every device', async () => {
+describe('the name of a room', () => {
+  test('a new name applies to everybody, and the last change counts on every device', async () => {
     const world = createWorld();
     const [ann, ben] = [await come(world, 'Ann'), await come(world, 'Ben')];
     expect(await ann.watch.rename('  Choir\n')).toMatchObject({ name: 'Choir' });
@@ -40,7 +40,7 @@ describe('a room name', () => {
     await expect(ann.watch.rename('\u200b')).rejects.toThrow('a room name cannot be empty');
   });
 
-  test('cannot be fixed for the days to come', async () => {
+  test('a name cannot be dated ahead, so that it would win for days', async () => {
     const world = createWorld();
     const [ann, eve] = [await come(world, 'Ann'), await come(world, 'Eve')];
     const at = world.clock.nowMs() + DAY_MS;
@@ -49,7 +49,7 @@ describe('a room name', () => {
     expect(ann.name()).toBeNull();
   });
 
-  test('is not for those who were removed, also where their word arrives together with the new key', async () => {
+  test('removed members cannot rename the room, also when their message arrives together with the new key', async () => {
     const world = createWorld();
     const { clock, relay } = world;
     const ann = await come(world, 'Ann');
@@ -63,7 +63,7 @@ describe('a room name', () => {
         onStoredEnd,
       );
     const ben = await come(world, 'Ben', 0, undefined, { device: { transport: { ...transport, subscribe } } });
-    // Eve never hears that she was removed
+    // Eve's device never learns that she was removed
     const eve = await come(world, 'Eve', 0, undefined, { room: { authority: undefined } });
     isLate = true;
     await ann.session.rekey({ removed: [eve.session.participant] });
@@ -76,7 +76,7 @@ describe('a room name', () => {
     expect([ben.session.epoch, ben.name(), ann.name()]).toEqual([1, null, null]);
   });
 
-  test('is said again under a new key, for those who will never have the old one', async () => {
+  test('the name is repeated under a new key, for members who will never have the old one', async () => {
     const world = createWorld();
     const ann = await come(world, 'Ann');
     await ann.watch.rename('Choir');
@@ -87,7 +87,7 @@ describe('a room name', () => {
     expect([ann.session.epoch, control(ann.session).messages().length, ann.name()]).toEqual([1, 2, 'Choir']);
   });
 
-  test('is said again before the relays forget it, by one device', async () => {
+  test('one device repeats the name before the relays forget it', async () => {
     const world = createWorld();
     const ann = await come(world, 'Ann');
     const choir = await ann.watch.rename('Choir');
@@ -105,7 +105,7 @@ describe('a room name', () => {
     expect(dan.watch.current()).toMatchObject({ name: 'Choir', id: choir.id, at: choir.at });
     await dan.leave();
 
-    // when everybody stayed away for too long, whoever knows the name brings it back
+    // when all members stayed away for too long, the first who knows the name brings it back
     await world.clock.sleep(90 * DAY_MS);
     const back = await come(world, 'Ann', 0, JSON.parse(JSON.stringify(choir)));
     const eve = await come(world, 'Eve');
@@ -115,7 +115,7 @@ describe('a room name', () => {
   });
 });
 
-test('a room logo comes with its picture, and can be taken away', async () => {
+test('a room logo comes with its picture, and can be removed', async () => {
   const world = createWorld();
   const [ann, ben] = [openSession(world, 'Ann'), openSession(world, 'Ben')];
   for (const session of [ann, ben]) await session.join();
@@ -134,7 +134,7 @@ test('a room logo comes with its picture, and can be taken away', async () => {
   await expect(annsWatch.replace(null)).rejects.toThrow('This room logo has closed');
 });
 
-test('a name falls with the word of somebody who was removed, also one that was kept from an earlier visit', async () => {
+test('a name becomes invalid when its author was removed, also one that was kept from an earlier visit', async () => {
   const world = createWorld();
   const [ann, mallory] = [await come(world, 'Ann'), await come(world, 'Mallory')];
   const bob = createPerson(world, 'Bob');
@@ -153,7 +153,7 @@ test('a name falls with the word of somebody who was removed, also one that was 
   await world.clock.pass(1000);
   expect(ann.name()).toBe('Choir');
 
-  // he hears of it late, and must not tell her name as his own
+  // he learns of it late, and must not repeat her name as his own
   await bob.comes();
   const kept = JSON.parse(JSON.stringify(keep.mock.lastCall?.[0]));
   const again = watchRoomName(bob.here(), { ...options, kept, onChange });

@@ -5,14 +5,14 @@ import { CONTROL_CHANNEL, logoOfMessage, parseLogoRecord, readLogoOperation } fr
 import { type ChangeKind, type ChangingRoom, type WatchOptions, watchRoomChanges } from './watch-room-changes.ts';
 
 export type RoomLogo = RoomChange & {
-  /** Null when the logo was taken away. */
+  /** Null when the logo was removed. */
   readonly image: StillImage | null;
 };
 
 export type RoomLogoWatch = {
-  /** Null while the room has never had one. */
+  /** Null while the room has never had a logo. */
   current(): RoomLogo | null;
-  /** For everybody. Null takes the logo away. Throws the sentence to show. */
+  /** Changes the logo for all members. Null removes it. Throws the sentence to show. */
   replace(image: StillImage | null): Promise<RoomLogo>;
   close(): void;
 };

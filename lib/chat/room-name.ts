@@ -6,9 +6,9 @@ import { type ChangeKind, type ChangingRoom, type WatchOptions, watchRoomChanges
 export type RoomName = RoomChange & { readonly name: string };
 
 export type RoomNameWatch = {
-  /** Null while the room has only the name of its link. */
+  /** Null while the room has only the name from its link. */
   current(): RoomName | null;
-  /** For everybody. Throws the sentence to show. */
+  /** Changes the name for all members. Throws the sentence to show. */
   rename(name: string): Promise<RoomName>;
   close(): void;
 };

@@ -3,11 +3,11 @@ import type { LateWords } from './late-words.ts';
 import type { ChatMessage } from './message.ts';
 
 /**
- * What this device said before it heard that the room had left the key. Others may refuse it, so it is said once more under the
- * present key, as it was: whoever has it already knows it by its id.
+ * Repeats messages that this device sent before it learned that the room had left the key. Other members may have refused them,
+ * so they are sent once more, unchanged, under the present key. Members who have them recognise them by their id.
  */
 export type SayAgain = {
-  /** Whether this device says it again. Then it stands in the log meanwhile. */
+  /** Whether this device will repeat the message, which then stays in the log meanwhile. */
   isDue(message: ChatMessage): boolean;
   close(): void;
 };
@@ -16,11 +16,11 @@ export type SayAgainNeeds = {
   readonly isLate: LateWords['isLate'];
   isOwn(message: ChatMessage): boolean;
   canSend(): boolean;
-  /** Under the present key. Afterwards it is not late any more. */
+  /** Repeats the message under the present key. Afterwards it no longer counts as late. */
   say(message: ChatMessage): Promise<void>;
 };
 
-/** It may have been done on an earlier visit: then the newer one comes from the relays as well. */
+/** An earlier visit may have repeated the message already. Then the newer one comes from the relays within this time. */
 const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 5 * 60 * 1000;
 

@@ -13,17 +13,17 @@ import {
 import { checkRoomRelays, checkStorageNodes } from '../room/invitations/relay-and-storage-lists.ts';
 import { type ControlOperation, encodeControlMessage } from './control-message.ts';
 
-/** What only the room's authority can say, and everybody can check. */
+/** Statements that only the room's authority can make, and every member can check. */
 export type SignedOperation = Extract<ControlOperation, { readonly sig: string }>;
 type Unsigned<Operation> = Operation extends SignedOperation ? Omit<Operation, 'sig'> : never;
 export type Statement = Unsigned<SignedOperation>;
-/** The others hold for an epoch of the room's keys. */
+/** The other statements are valid for one epoch of the room's keys. */
 type Versioned = Exclude<Statement, { readonly op: 'admins' | 'channels' }>;
 type Signed<Of extends Statement> = Extract<SignedOperation, Pick<Of, 'op'>>;
 
 const MOST_SPEAKERS = 64;
 
-/** Throws the sentence that says what is wrong, also when the list has become too long to be sent. */
+/** Throws the sentence that says what is wrong, also when the list is too long to be sent. */
 export function signStatement<Of extends Statement>(
   statement: Of,
   roomId: string,
@@ -40,13 +40,13 @@ export function signStatement<Of extends Statement>(
   return signed as Signed<Of>;
 }
 
-/** False for anything malformed, too. */
+/** Also false for malformed statements. */
 export function isSignedBy(authority: string, operation: SignedOperation, roomId: string): boolean {
   if (operation.op === 'admins') return verifyAdmins({ ...operation, roomId, authority });
   if (operation.op === 'channels') return verifyChannels({ ...operation, roomId, authority });
   const { sig, ...statement } = operation;
   try {
-    // in another form it would be another list for those who keep it
+    // members who keep the list compare its text, so only one form is accepted
     const isCanonical = JSON.stringify(inOneForm(statement)) === JSON.stringify(statement);
     return isCanonical && verifyDigest(sig, digestOf(statement, roomId), authority);
   } catch {

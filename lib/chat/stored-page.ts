@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import { untilAborted } from '../flow/until-aborted.ts';
 import type { Filter, NostrEvent } from '../nostr/event.ts';
 import type { Urgency } from '../nostr/relay-turns.ts';
@@ -9,13 +10,13 @@ export type StoredPage = {
   readonly events: readonly NostrEvent[];
   /** Whether every relay that was reached has answered. */
   readonly isWhole: boolean;
-  /** How far back nothing is missing. What lies before it is left for the next page. */
-  readonly since: number;
+  /** No event is missing since this second. Earlier ones are left for the next page. */
+  readonly since: Seconds;
 };
 
 /**
- * The newest events that match, as many as the filter's limit. Each relay gives as many of its own, and one that keeps few, or
- * gives less at once, reaches less far than the others.
+ * The newest matching events, up to the filter's limit. Each relay returns its own newest ones, and a relay that holds few, or
+ * returns fewer at once, does not reach as far back as the others.
  */
 export async function newestStored(
   transport: Pick<Transport, 'subscribe'>,
@@ -24,7 +25,7 @@ export async function newestStored(
   urgency?: Urgency,
   wants?: (event: NostrEvent) => boolean,
 ): Promise<StoredPage> {
-  // an abort is told once, and the relays may be closed by now
+  // an aborted request ends only once, and the relays may be closed by now
   if (signal.aborted) return { events: [], isWhole: false, since: Number.POSITIVE_INFINITY };
   const given: NostrEvent[] = [];
   let stop = () => {};
@@ -34,7 +35,7 @@ export async function newestStored(
   const wholeSince = await untilAborted(answer, signal).catch(() => undefined);
   stop();
   const events = given.sort(compareNewestFirst).slice(0, filter.limit);
-  // whoever cannot tell is asked until nothing comes any more
+  // a transport that cannot tell this is asked until no more events come
   const [givenSince = events.at(-1)?.created_at ?? filter.since ?? 0] = wholeSince ?? [];
   const since = Math.max(givenSince, events[filter.limit - 1]?.created_at ?? 0);
   return { events, isWhole: wholeSince !== undefined, since };

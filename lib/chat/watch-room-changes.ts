@@ -8,25 +8,28 @@ import type { ConversationLog } from './conversation-log.ts';
 import { CONTROL_CHANNEL } from './logo-image.ts';
 import { type ChatMessage, messageKey, refOf } from './message.ts';
 
-/** A room session, or what watches a room in the background. */
+/** A room session, or a background watch of a room. */
 export type ChangingRoom = { channel(name: string): ConversationLog };
 
 export type WatchOptions<Change> = {
   readonly clock: Clock;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   readonly random: () => number;
-  /** What `onChange` gave on the last visit. Checked anew. */
+  /** The value that `onChange` got on the last visit. It is checked again. */
   readonly kept?: unknown;
-  /** Another change holds now, or none: whoever made it does not belong to the room. To be kept for the next visit. */
+  /**
+   * Called when another change counts, or null when the author of the last one no longer belongs to the room. Keep the value
+   * for the next visit.
+   */
   onChange(change: Change | null): void;
 };
 
-/** One of the things that can be changed. */
+/** One of the settings that members can change. */
 export type ChangeKind<Change extends RoomChange> = {
   read(message: ChatMessage): Change | null;
   readKept(value: unknown): Change | null;
   textOf(change: Change): string;
-  /** What tells the room of it. */
+  /** The control message that announces the change. */
   operation(change: Change): ControlOperation;
   readonly options?: (change: Change) => MessageOptions;
 };
@@ -34,17 +37,17 @@ export type ChangeKind<Change extends RoomChange> = {
 export type ChangeWatch<Change extends RoomChange> = {
   readonly closed: boolean;
   current(): Change | null;
-  /** Tells the room. */
+  /** Announces a new change to the room. */
   make(change: Omit<Change, keyof RoomChange>): Promise<Change>;
   close(): void;
 };
 
 /**
- * Relays forget. And whoever joins under a new key cannot read what was said under the old one, where it counts only from those
- * who belong to the room. So it is said again.
+ * Relays forget events. Besides, a new member cannot read messages under old keys, where only those of members are valid. So
+ * the change is repeated.
  */
 export const REPEAT_AFTER_SECONDS = 20 * 24 * 60 * 60;
-/** Each device looks at a moment of its own; what one has repeated, the others need not. */
+/** Each device checks at a random moment, so that usually only one repeats a change. */
 const LOOK_EVERY_MS = 30_000;
 
 export function watchRoomChanges<Change extends RoomChange>(
@@ -70,13 +73,13 @@ export function watchRoomChanges<Change extends RoomChange>(
     onChange(change);
   }
 
-  /** Each message once, and again when its sender has said it again under a newer key. */
+  /** Reads each message once, and again when its sender has repeated it under a newer key. */
   function readNew(messages: readonly ChatMessage[]): void {
     const words = new Map(messages.map((message) => [`${message.stream} ${messageKey(refOf(message))}`, message]));
     for (const [word, message] of words) {
       const change = read.has(word) ? null : kind.read(message);
       const { participant: by, stream, sentAt } = message;
-      // nobody can claim the last word for days to come
+      // a change that is dated ahead would win for days, so it is ignored
       if (change && Math.floor(change.at / 1000) <= sentAt) history.add({ ...change, by, stream }, 'told');
     }
     read = new Set(words.keys());
@@ -114,7 +117,7 @@ export function watchRoomChanges<Change extends RoomChange>(
   }
 
   life.onClose(log.onChange(readNew));
-  // whoever cannot say anything has nothing to repeat
+  // a log without a writer cannot repeat a change
   if (!log.readOnly) {
     void log.firstAnswer.then(() => life.onClose(clock.later(lookAgainAndAgain, LOOK_EVERY_MS * (1 + random()))));
   }

@@ -8,7 +8,7 @@ const KEPT = /^(?:VP8X|ALPH|VP8 |VP8L)$/;
 const ORDER = /^(?:VP8X,(?:ALPH,VP8 |VP8 |VP8L)|VP8 |VP8L)$/;
 const FLAG = { alpha: 0x10, animation: 0x02 };
 
-/** The size of a still WebP that holds a picture and nothing else, or null. */
+/** The size of a still WebP that contains only a picture, or null. */
 export function checkWebp(bytes: Uint8Array): ImageSize | null {
   const chunks = readChunks(bytes);
   const image = chunks?.at(-1);
@@ -22,12 +22,12 @@ export function checkWebp(bytes: Uint8Array): ImageSize | null {
   const canvas = [1 + numberAt(frame, 4, 3), 1 + numberAt(frame, 7, 3)];
   if (canvas[0] !== size[0] || canvas[1] !== size[1]) return null;
   if (image.type === 'VP8L') return size;
-  // a lossy picture has its transparency beside it, and only when the flag says so
+  // a lossy picture has its transparency in a separate chunk, and only when the flag says so
   const alpha = chunks.find(({ type }) => type === 'ALPH');
   return Boolean(flags) === Boolean(alpha) && (!alpha || alpha.data.length >= 2) ? size : null;
 }
 
-/** Leaves out what is not needed to draw the picture. Throws when it moves; null when this is no whole WebP. */
+/** Removes all chunks that are not needed to draw the picture. Throws for an animation. Null when this is not a complete WebP. */
 export function stripWebp(bytes: Uint8Array): Uint8Array | null {
   const chunks = readChunks(bytes);
   if (!chunks) return null;
@@ -45,7 +45,7 @@ function writeChunk({ type, data }: Chunk): Uint8Array {
   return concatBytes(utf8(type), lengthOf(clean), clean, new Uint8Array(clean.length % 2));
 }
 
-/** Null unless they fill the file exactly. */
+/** Null unless the chunks fill the file exactly. */
 function readChunks(bytes: Uint8Array): readonly Chunk[] | null {
   if (textAt(bytes, 0) !== 'RIFF' || textAt(bytes, 8) !== 'WEBP') return null;
   if (numberAt(bytes, 4, 4) !== bytes.length - 8) return null;
@@ -75,7 +75,7 @@ function losslessSize(data: Uint8Array): ImageSize | null {
 
 const textAt = (bytes: Uint8Array, at: number) => String.fromCharCode(...bytes.subarray(at, at + 4));
 
-/** The least significant byte comes first. */
+/** Reads a number whose least significant byte comes first. */
 function numberAt(bytes: Uint8Array, at: number, length: number): number {
   let value = 0;
   for (let index = length - 1; index >= 0; index--) value = value * 256 + (bytes[at + index] ?? 0);

@@ -1,49 +1,50 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 
 /**
- * Nothing is missing between `from` and `until` in what this device has kept of a conversation under one key. Whole seconds.
+ * Between `from` and `until`, this device's archive has all messages of a conversation under one key.
  *
- *     kept:   m m m m m        m m      (the program closed while relays still gave the days between)
+ *     kept:   m m m m m        m m      (the program closed before relays had sent the days between)
  *             |from   |until
  */
 export type WholeSpan = {
-  readonly from: number;
+  readonly from: Seconds;
   /**
-   * The date of the newest message from others, 0 for none: this computer's own clock may be wrong. Never later than its time
-   * when relays had answered.
+   * The date of the newest message from others, and 0 for none, because this computer's own clock may be wrong. Never later
+   * than the time of this computer when relays had answered.
    */
-  readonly until: number;
-  /** When relays were last asked for more than what is new. */
-  readonly askedAt: number;
-  /** The room had left the key so long before that nobody sends anything under it any more. */
+  readonly until: Seconds;
+  /** When relays were last asked for more than the new events. */
+  readonly askedAt: Seconds;
+  /** The room had left the key so long before that no member sends anything under it any more. */
   readonly isOver: boolean;
 };
 
-/** The newest that this device has kept under one key. */
+/** The newest events that this device has kept under one key. */
 export type KeptPage = {
   /** Newest first. */
   readonly events: readonly NostrEvent[];
-  /** How far back a log shows it. Whole seconds. */
-  readonly since: number;
-  /** The archive may have had more. */
+  /** How far back a log shows the conversation. */
+  readonly since: Seconds;
+  /** The archive may have had more events. */
   readonly isIncomplete: boolean;
 };
 
 /** No program sends an event that is older than a day, and clocks differ. */
 export const ASKED_AGAIN_SECONDS = 24 * 60 * 60 + 600;
 
-/** Whether the archive has lost something since: the newest message of the span would stand in the page. */
+/** Whether the archive has lost events since: the newest message of the span should be in the page. */
 export const isBroken = ({ until }: WholeSpan, { events, since, isIncomplete }: KeptPage): boolean =>
   isIncomplete || (until >= since && !events.some((event) => event.created_at === until));
 
-/** From when on relays may have something new. Null when they have to be asked for everything. */
-export function newSince(span: WholeSpan | null, page: KeptPage, now: number): number | null {
+/** The time from which relays may have new events. Null when they have to be asked for everything. */
+export function newSince(span: WholeSpan | null, page: KeptPage, now: Seconds): Seconds | null {
   const [newest] = page.events;
   if (!span || !newest || span.from > page.since || span.until > now) return null;
   return span.isOver ? Number.POSITIVE_INFINITY : Math.min(newest.created_at, span.until) - ASKED_AGAIN_SECONDS;
 }
 
-/** Relays have given all that they have since then. What they gave before need not be asked for again. */
+/** Relays have sent all events since then. Earlier ones need not be requested again. */
 export function extendSpan(span: WholeSpan | null, page: KeptPage, given: WholeSpan): WholeSpan | null {
   if (span && given.from <= span.until - ASKED_AGAIN_SECONDS) {
     return { ...given, from: Math.min(span.from, given.from), until: Math.max(span.until, given.until) };

@@ -1,10 +1,10 @@
 import type { ChatMessage } from './message.ts';
 import { compareHeld, indexMessages } from './message-index.ts';
 
-/** Some never give a name, however much they write. */
+/** Some people never give a name, however much they write. */
 const names = new WeakMap<readonly ChatMessage[], string | null>();
 
-/** Everybody who has written, in the order in which they began, under the newest name that they gave. */
+/** Everybody who has written, in the order of their first message, with their newest name. */
 export function writersOf(messages: readonly ChatMessage[]) {
   const byBeginning = [...indexMessages(messages).byWriter].sort(([, [a]], [, [b]]) =>
     a && b ? compareHeld(a, b) : 0,

@@ -10,7 +10,7 @@ test.each([
   { ahead: 600, readableAfter: 300 },
   { ahead: 7200, readableAfter: 6900 },
 ])(
-  'what comes from a clock $ahead s ahead is read when its time has come, with the room open all the while',
+  'a message from a clock $ahead s ahead is shown when its time has come, without opening the room again',
   async (of) => {
     const room = createRoom();
     const log = openLog(room);
@@ -36,7 +36,7 @@ test('a message waits for its own time, whatever its envelope says', async () =>
   expect(texts(log)).toEqual(['Hello']);
 });
 
-test('when its time has come, a message is judged by the keys of that time', async () => {
+test('when its time has come, a message is checked with the keys of that time', async () => {
   const room = createRoom();
   const log = openLog(room);
   const ahead = { clock: clockAhead(room.clock, 3600) };
@@ -49,7 +49,7 @@ test('when its time has come, a message is judged by the keys of that time', asy
   expect(texts(log)).toEqual(['Under the new key']);
 });
 
-test('a hundred messages wait at most, none from further than a day ahead, and none once the room has closed', async () => {
+test('at most a hundred messages wait, none from more than a day ahead, and none once the room has closed', async () => {
   const room = createRoom();
   const { clock } = room;
   const [open, closed] = [openLog(room), openLog(room)];
@@ -67,7 +67,7 @@ test('a hundred messages wait at most, none from further than a day ahead, and n
   expect([texts(open).length, texts(open).at(-1), texts(closed)]).toEqual([100, '100', []]);
 });
 
-test('a correction and a retraction come after what they are about, from whichever of the devices', async () => {
+test('a correction and a retraction come after their message, from any of the sender’s devices', async () => {
   const room = createRoom();
   const { clock } = room;
   const laptopClock = clockAhead(clock, 120);
@@ -78,7 +78,7 @@ test('a correction and a retraction come after what they are about, from whichev
   const { id: replaces = '' } = phone.messages()[0] ?? {};
   await laptop.send('The code is 4712', { replaces });
   await clock.pass(5);
-  // without a connection, one waits for the other
+  // without a connection, two corrections wait together
   const corrections = ['The code is 4713', 'The code is 4714'].map((text) => phone.prepare(text, { replaces }));
   for (const correction of corrections) await correction.publish();
   await clock.pass(5);
@@ -90,7 +90,7 @@ test('a correction and a retraction come after what they are about, from whichev
   expect(texts(laptop)).toEqual([...[1, 2, 3, 4].map((last) => `The code is 471${last}`), 'Deleted']);
 });
 
-test('the last correction counts also between clocks that lie far apart, and shows at once where it was written', async () => {
+test('the last correction also counts between clocks that differ much, and is shown at once where it was written', async () => {
   const room = createRoom();
   const { clock } = room;
   const writer = createWriter(clock, 2, 'Ann');
@@ -109,7 +109,7 @@ test('the last correction counts also between clocks that lie far apart, and sho
   expect(shown()).toEqual(['The code is 4713', 'The code is 4713', 'The code is 4713']);
 });
 
-test('what a bad line held back finds its place among much else that was said', async () => {
+test('a delayed message finds its place among many later ones', async () => {
   const room = createRoom();
   const ann = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });
   const lines = Array.from({ length: 35 }, (_, index) => `Line ${index}`);

@@ -15,7 +15,7 @@ const [p, rz] = [annSk, benSk].map(publicKeyOf) as [string, string];
 const own = { p, rz, ephemeralSecret, name: 'Ann', relays: ['wss://relay.example/'], lifeSeconds: 604_800, now: T };
 const sign = async (event: Parameters<typeof signEvent>[0]) => signEvent(event, annSk, new Uint8Array(32));
 
-test('a card is written as others write it, and read from any link', async () => {
+test('a card is written in the same form as by other programs, and read from any link', async () => {
   const text = await signContactCard(own, sign);
   const event = JSON.parse(fromUtf8(fromBase64url(text)));
   expect([event.id, text.length]).toEqual(['8dfca9e685f9d0577e9ba8736e5a87d141ab5643719fc9d27a03d54f3370f8d4', 804]);
@@ -25,7 +25,7 @@ test('a card is written as others write it, and read from any link', async () =>
   await expect(signContactCard(own, async (wanted) => signEvent(wanted, benSk))).rejects.toThrow('signer changed');
 });
 
-test('a card that is not whole, timely and signed makes nobody a contact', async () => {
+test('a card that is incomplete, expired or not signed gives no contact', async () => {
   const text = await signContactCard(own, sign);
   const event = JSON.parse(fromUtf8(fromBase64url(text)));
   const encode = (changed: object) => toBase64url(utf8(JSON.stringify({ ...event, ...changed })));
@@ -54,7 +54,7 @@ test('a card that is not whole, timely and signed makes nobody a contact', async
   expect([readContactCard(lasting(month), T).ok, readContactCard(text, T - 300).ok]).toEqual([true, true]);
 });
 
-test('a name shows all that stands in it', () => {
+test('a name is accepted only when all of it is visible', () => {
   const good = ['Ann', 'Zoë O’Neill', '李小龙', '👩‍👩‍👧', '🏴󠁧󠁢󠁳󠁣󠁴󠁿', '!'];
   const bad = [
     '',

@@ -1,6 +1,7 @@
 import { isRecord, isWholeNumber, readHexKey } from '../check.ts';
 import { fromBase64url, fromUtf8, toBase64url, utf8 } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, readEvent, type UnsignedEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { cleanRelayUrl } from '../nostr/relay-url.ts';
@@ -9,31 +10,30 @@ import { isDisplayName } from './display-name.ts';
 import { type Handshake, readHandshake } from './handshake.ts';
 import { type NodeCard, readNodeCard } from './node-card.ts';
 
-/** One of a person's own machines, as they name it on their card. */
+/** One of a person's own machines, as their card lists it. */
 export type CardBox = {
   readonly p: string;
-  /** The event by which its keeper claims it. */
+  /** The event with which its owner claims it. */
   readonly claim: string;
-  /** Its own card, as text. */
+  /** The machine's own card, as text. */
   readonly card: string;
   readonly carriers?: readonly string[] | undefined;
 };
 
-/** What a person hands to somebody who may reach them. */
+/** The card with which a person lets another one contact them. */
 export type ContactCard = {
   readonly p: string;
   /** The key of their rendezvous. */
   readonly rz: string;
-  /** Made for this card alone. */
+  /** A key that was made for this card alone. */
   readonly eph: string;
   readonly name?: string | undefined;
   readonly relays: readonly string[];
   readonly boxes: readonly (CardBox & { readonly node: NodeCard })[];
   readonly attest?: string | undefined;
   readonly bond?: Handshake | undefined;
-  /** Whole seconds. */
-  readonly issued: number;
-  readonly expires: number;
+  readonly issued: Seconds;
+  readonly expires: Seconds;
 };
 
 export type CardStep = 1 | 2 | 3 | 4 | 5;
@@ -41,7 +41,7 @@ export type ContactCardAnswer =
   | { readonly ok: true; readonly card: ContactCard }
   | { readonly ok: false; readonly step: CardStep; readonly reason: string };
 
-/** What people read when a card fails at that step. */
+/** The sentence for the person when a card fails at that step. */
 export const CARD_WORDS: Readonly<Record<CardStep, string>> = {
   1: 'This is not a contact card: it does not decode as one.',
   2: 'This card has a field in the wrong shape and cannot be trusted.',
@@ -57,7 +57,7 @@ const MOST_BOXES = 4;
 const MOST_CARRIERS = 8;
 const CARRIER = /^[A-Za-z0-9._-]{1,32}$/;
 const LONGEST_ATTEST = 512;
-/** Clocks differ by as much. */
+/** Clocks may differ by this much. */
 const AHEAD_SECONDS = 300;
 export const LONGEST_CARD_SECONDS = 30 * 24 * 60 * 60;
 
@@ -70,8 +70,8 @@ class Refused extends Error {
   }
 }
 
-/** Reads a card or a link that ends with one. */
-export function readContactCard(text: string, now: number): ContactCardAnswer {
+/** Reads a card, or a link that ends with one. */
+export function readContactCard(text: string, now: Seconds): ContactCardAnswer {
   try {
     return { ok: true, card: parse(text, now) };
   } catch (error) {
@@ -80,7 +80,7 @@ export function readContactCard(text: string, now: number): ContactCardAnswer {
   }
 }
 
-function parse(text: string, now: number): ContactCard {
+function parse(text: string, now: Seconds): ContactCard {
   const encoded = text.slice(text.lastIndexOf('#') + 1).replace(/=+$/, '');
   if (encoded === '' || encoded.length > LONGEST_TEXT) throw new Refused(1, 'size');
   const event = decode(encoded);
@@ -155,7 +155,7 @@ function readBond(value: unknown): Handshake {
   }
 }
 
-function readTimes(issued: unknown, expiration: unknown, now: number): Pick<ContactCard, 'issued' | 'expires'> {
+function readTimes(issued: unknown, expiration: unknown, now: Seconds): Pick<ContactCard, 'issued' | 'expires'> {
   const expires =
     typeof expiration === 'string' && /^(?:0|[1-9]\d{0,15})$/.test(expiration) ? Number(expiration) : null;
   if (!isWholeNumber(issued) || !isWholeNumber(expires)) throw new Refused(3, 'times');
@@ -165,7 +165,7 @@ function readTimes(issued: unknown, expiration: unknown, now: number): Pick<Cont
   return { issued, expires };
 }
 
-function nodeOf({ card }: CardBox, now: number): NodeCard {
+function nodeOf({ card }: CardBox, now: Seconds): NodeCard {
   let bytes: Uint8Array;
   try {
     bytes = fromBase64url(card);
@@ -183,11 +183,11 @@ export type OwnCard = {
   readonly ephemeralSecret: Uint8Array;
   readonly name: string | null;
   readonly relays: readonly string[];
-  readonly lifeSeconds: number;
-  readonly now: number;
+  readonly lifeSeconds: Seconds;
+  readonly now: Seconds;
 };
 
-/** Gives the text that stands after the "#" of a card's link. Throws the sentence to show. */
+/** Returns the text after the "#" of a card's link. Throws the sentence to show. */
 export async function signContactCard(
   { p, rz, ephemeralSecret, name, relays, lifeSeconds, now }: OwnCard,
   sign: (event: UnsignedEvent) => Promise<NostrEvent>,

@@ -1,5 +1,5 @@
 const LONGEST = 100;
-/** Characters that cannot be seen, and with which one name could pass for another. */
+/** Invisible characters, which could make two names look the same. */
 const HIDDEN = /[\u200b\u200c\u200e\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff\u00ad\u061c\u180e]/u;
 const UNPRINTABLE = /[\p{Cc}\p{Cs}\p{Cn}\p{Co}\p{Zl}\p{Zp}]/u;
 const MARKS_IN_A_ROW = /\p{M}{5}/u;
@@ -8,10 +8,10 @@ const OTHER_SPACE = /[^\S ]|(?! )\p{Zs}/u;
 const PICTURE = /\p{Extended_Pictographic}/u;
 const JOINER = '\u200d';
 const TAG = /[\u{e0020}-\u{e007f}]/u;
-/** Flags of regions are a picture with tags after it. */
+/** Flags of regions are a picture followed by tags. */
 const TAGS_AFTER_PICTURE = 8;
 
-/** Whether a name that somebody claims can be shown as it stands. */
+/** Whether a name that a person has chosen can be shown unchanged. */
 export function isDisplayName(text: unknown): text is string {
   if (typeof text !== 'string' || text !== text.trim()) return false;
   const letters = [...text];
@@ -22,7 +22,7 @@ export function isDisplayName(text: unknown): text is string {
   );
 }
 
-/** Only within pictures may anything stand that cannot be seen. */
+/** Invisible characters are allowed only within pictures. */
 function joins(letters: readonly string[], index: number): boolean {
   const isPicture = (letter = '') => PICTURE.test(letter);
   if (letters[index] === JOINER) return isPicture(letters[index - 1]) || isPicture(letters[index + 1]);

@@ -1,7 +1,7 @@
 import { isRecord, readHexKey } from '../check.ts';
 import { isDisplayName } from './display-name.ts';
 
-/** What two people's applications had told each other before the card was made. */
+/** What two people's applications had exchanged before the card was made. */
 export type Handshake = {
   readonly v: 1;
   readonly pubkey: string;
@@ -13,7 +13,7 @@ export type Handshake = {
 const NONCE = /^[0-9a-f]{32}$/i;
 const MOST_PERSONAS = 16;
 
-/** Throws what is wrong with it. */
+/** Throws the sentence that says what is wrong with it. */
 export function readHandshake(value: unknown): Handshake {
   if (!isRecord(value)) throw new Error('handshake: not an object');
   const { v, nonce, displayName, personas } = value;

@@ -12,10 +12,10 @@ const number = (value: number) => value.toString(16).padStart(16, '0');
 const card = (signature = SIGNATURE, hints = '00') =>
   fromHex(`5456543101${NODE}${number(T)}${number(T + 86_400)}${number(7)}${hints}${signature}`);
 
-test('a machine’s card is read, and is what the machine has signed', () => {
+test('reads the card that a machine has signed', () => {
   const read = { nodeId: NODE, issuedAt: T, expiresAt: T + 86_400, serial: 7, relays: [], onions: [] };
   expect(readNodeCard(card(), T)).toEqual({ ok: true, card: read });
-  // one of those that hold only when points of small order are let pass
+  // a signature that is valid only when points of small order are accepted
   const loose =
     '6a84d583f06569edb3f5ed77df65544b27d6948b4f0b2cb76f33dd8413b20719' +
     '6d71e859793f3f50bcd872acce56016a17a3f0c4d44df3c6d19be96199ffc000';
@@ -41,7 +41,7 @@ test('a machine’s card is read, and is what the machine has signed', () => {
   expect(readNodeCard(card(), T - 300, 6).ok).toBe(true);
 });
 
-test('a mistyped onion name is none', () => {
+test('refuses a mistyped onion name', () => {
   const host = 'aoqqpp7tzyil4hlq3umoos6atft6jvrqtosq2xy53sdgiesvgg4bqead.onion';
   expect(readOnionHost(host.toUpperCase())).toBe(host);
   for (const wrong of [host.replace('aoq', 'boq'), host.slice(1), 'relay.example'])

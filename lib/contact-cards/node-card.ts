@@ -1,15 +1,15 @@
 import { fromUtf8, toHex, utf8 } from '../crypto/bytes.ts';
 import { verifyEd25519 } from '../crypto/ed25519.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { readOnionHost } from '../nostr/onion-host.ts';
 import { cleanRelayUrl } from '../nostr/relay-url.ts';
 
-/** Where one of a person's own machines is reached, signed by itself. */
+/** The addresses of one of a person's own machines, signed by the machine. */
 export type NodeCard = {
   /** Its Ed25519 key. */
   readonly nodeId: string;
-  /** Whole seconds. */
-  readonly issuedAt: number;
-  readonly expiresAt: number;
+  readonly issuedAt: Seconds;
+  readonly expiresAt: Seconds;
   /** Rises with each card. */
   readonly serial: number;
   readonly relays: readonly string[];
@@ -17,7 +17,7 @@ export type NodeCard = {
   readonly onions: readonly string[];
 };
 
-/** `rule` counts what is looked at, in this order. */
+/** `rule` is the number of the failed check, in this order. */
 export type NodeCardAnswer =
   | { readonly ok: true; readonly card: NodeCard }
   | { readonly ok: false; readonly rule: 1 | 2 | 3 | 4 | 5 | 6 | 7 | 8; readonly reason: string };
@@ -28,7 +28,7 @@ const HINTS_AT = 62;
 const SIGNATURE_BYTES = 64;
 const MOST_HINTS = 16;
 const PURPOSE = utf8('tavrick-tovrel/card/v1\0');
-/** Clocks differ by as much. */
+/** Clocks may differ by this much. */
 const AHEAD_SECONDS = 300;
 const LONGEST_LIFE_SECONDS = 7 * 24 * 60 * 60;
 const HINT = { RELAY: 1, UDP: 2, ONION: 3, EPHEMERAL: 4 } as const;
@@ -45,8 +45,8 @@ class Refused extends Error {
   }
 }
 
-/** `highestSerial` is that of the newest card of the machine that is known: an older one may lead elsewhere. */
-export function readNodeCard(bytes: Uint8Array, now: number, highestSerial?: number): NodeCardAnswer {
+/** `highestSerial` is the serial of the newest known card of the machine, because an older one may lead elsewhere. */
+export function readNodeCard(bytes: Uint8Array, now: Seconds, highestSerial?: number): NodeCardAnswer {
   try {
     return { ok: true, card: parse(bytes, now, highestSerial) };
   } catch (error) {
@@ -55,7 +55,7 @@ export function readNodeCard(bytes: Uint8Array, now: number, highestSerial?: num
   }
 }
 
-function parse(bytes: Uint8Array, now: number, highestSerial = -1): NodeCard {
+function parse(bytes: Uint8Array, now: Seconds, highestSerial = -1): NodeCard {
   if (bytes.length < SHORTEST || bytes.length > LONGEST) throw new Refused(1, 'length');
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   if (fromLatin(bytes.subarray(0, 4)) !== 'TVT1' || bytes[4] !== 1) throw new Refused(2, 'magic or version');
@@ -107,7 +107,7 @@ function readRelay(value: Uint8Array): string {
   } catch {
     throw new Refused(3, 'relay hint utf-8');
   }
-  // the mark of its byte order, which readers of texts leave out
+  // the byte order mark, which text decoders drop
   if (value[0] === 0xef && value[1] === 0xbb && value[2] === 0xbf) throw new Refused(3, 'relay hint utf-8');
   if (!cleanRelayUrl(text)) throw new Refused(3, 'relay hint url');
   return text;

@@ -1,23 +1,23 @@
 import { gcm } from '@noble/ciphers/aes.js';
 import { wipe } from './bytes.ts';
 
-/** AES-256-GCM with a 12-byte nonce. The tag of 16 bytes stands at the end of what is sealed. */
+/** AES-256-GCM with a 12-byte nonce. The 16-byte tag stands at the end of the sealed bytes. */
 
 export const GCM_TAG_BYTES = 16;
 
-/** `context` is not hidden, but opening needs the very same. */
+/** `context` is not hidden, but opening needs the same one. */
 export const sealAesGcm = (plain: Uint8Array, key: Uint8Array, nonce: Uint8Array, context: Uint8Array): Uint8Array =>
   gcm(key, nonce, context).encrypt(plain);
 
-/** Throws when anything differs from what was sealed. */
+/** Throws when the bytes, the key or the context differ from those of the sealing. */
 export const openAesGcm = (sealed: Uint8Array, key: Uint8Array, nonce: Uint8Array, context: Uint8Array): Uint8Array =>
   gcm(key, nonce, context).decrypt(sealed);
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
 /**
- * The same by the engine, several times as fast. It copies what it is given before it returns, so that the caller may use
- * the memory again at once.
+ * AES-GCM by the engine, which is several times as fast. It copies the bytes before it returns, so the caller may reuse the
+ * memory at once.
  */
 export type AesGcm = {
   seal(plain: Bytes, nonce: Bytes, context: Bytes): Promise<Bytes>;

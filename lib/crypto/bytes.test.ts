@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { fromBase64url, fromHex, fromUtf8, toBase64url, toHex, utf8 } from './bytes.ts';
 
-it('texts for bytes go both ways', () => {
+it('bytes survive the way into each text form and back', () => {
   const bytes = Uint8Array.from({ length: 256 }, (_, index) => index);
   expect(fromHex(toHex(bytes))).toEqual(bytes);
   expect(fromHex('0AfF')).toEqual(Uint8Array.of(10, 255));

@@ -5,12 +5,12 @@ import { concatBytes, toHex } from './bytes.ts';
 const { Point } = ed25519;
 const HALF = 32;
 
-/** Of a seed of 32 bytes. */
+/** The public key of a 32-byte seed. */
 export const ed25519PublicKeyOf = (seed: Uint8Array): Uint8Array => ed25519.getPublicKey(seed);
 
 /**
- * Whether the key has signed the message, by RFC 8032 without cofactor. Keys of small order are refused: many signatures hold
- * under one of them. The package's own check takes some of those.
+ * Whether the key has signed the message, by RFC 8032 without cofactor. Keys of small order are refused, because many
+ * signatures are valid under one of them. The package's own check accepts some of those keys.
  */
 export function verifyEd25519(signature: Uint8Array, message: Uint8Array, publicKey: Uint8Array): boolean {
   try {
@@ -24,7 +24,7 @@ export function verifyEd25519(signature: Uint8Array, message: Uint8Array, public
   }
 }
 
-/** Nothing here is secret. */
+/** These numbers are public, so the time that this takes tells nothing. */
 const multiple = (point: typeof Point.BASE, times: bigint) => point.multiplyUnsafe(times);
 
 const littleEndian = (bytes: Uint8Array): bigint => BigInt(`0x${toHex(bytes.toReversed())}`);

@@ -11,7 +11,7 @@ export const sha3 = (message: Uint8Array): Uint8Array => sha3_256(message);
 export const hmacSha256 = (key: Uint8Array, message: Uint8Array | string): Uint8Array =>
   hmac(hash, key, bytesOf(message));
 
-/** 32 bytes. Without a salt, RFC 5869 takes zeros. */
+/** Derives 32 bytes. Without a salt, zeros are used (RFC 5869). */
 export const hkdfSha256 = (secret: Uint8Array, info: Uint8Array | string, salt?: Uint8Array): Uint8Array =>
   hkdf(hash, secret, salt, bytesOf(info), 32);
 

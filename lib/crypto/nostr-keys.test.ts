@@ -17,7 +17,7 @@ it('signs as the standard says', () => {
   expect(verifyDigest(signDigest(digest, secretKey), digest, pubkey)).toBe(true);
 });
 
-it('what is wrong or malformed does not verify', () => {
+it('a wrong or malformed signature does not verify', () => {
   expect(verifyDigest(signature, new Uint8Array(32).fill(1), pubkey)).toBe(false);
   for (const bad of ['', signature.slice(2), `${signature}00`, 'no hex']) {
     expect(verifyDigest(bad, digest, pubkey)).toBe(false);
@@ -25,7 +25,7 @@ it('what is wrong or malformed does not verify', () => {
   expect(verifyDigest(signature, digest, 'ff'.repeat(32))).toBe(false);
 });
 
-it('knows the points of the curve', () => {
+it('tells keys that are points of the curve from those that are not', () => {
   expect([pubkey, pubkey.toUpperCase()].every(isXOnlyPubkey)).toBe(true);
   // the last two: beyond the field, and an x without a point (BIP-340, test vector 5)
   const offCurve = 'eefdea4cdb677750a420fee807eacf21eb9898ae79b9768766e4faa04a2d4a34';

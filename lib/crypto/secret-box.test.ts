@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { utf8 } from './bytes.ts';
 import { openBytes, sealBytes } from './secret-box.ts';
 
-it('opens only whole, with its key and in its own place', () => {
+it('opens a box only when it is whole, with its key and in its own context', () => {
   const key = new Uint8Array(32).fill(7);
   const place = utf8('quendle.device');
   const box = sealBytes(utf8('secret'), key, place);

@@ -14,7 +14,7 @@ it('hashes as the standard says', () => {
   expect(hashOf()).toBe('e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855');
 });
 
-it('gives one hash for one message, wherever it is cut and however it ends', () => {
+it('gives one hash for one message, wherever its pieces are cut', () => {
   const bytes = Uint8Array.from({ length: 400 }, (_, index) => index * 37 + (index >> 3));
   for (let length = 0; length <= 200; length++) {
     const message = bytes.subarray(3, 3 + length);

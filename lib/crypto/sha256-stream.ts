@@ -1,7 +1,7 @@
 /**
- * SHA-256 (FIPS 180-4) for what never lies in memory as a whole. The engine's own takes only whole messages, and the
- * package's takes nearly three times as long as this one: cutting every sum to 32 bits at once lets the engine calculate
- * with whole numbers. For files only; keys and events go through the package.
+ * SHA-256 (FIPS 180-4) for files that never lie in memory as a whole. The engine's own function takes only whole messages, and
+ * the package's takes nearly three times as long as this one: cutting every sum to 32 bits at once lets the engine calculate
+ * with whole numbers. Keys and events use the package.
  */
 export type Sha256Stream = { update(bytes: Uint8Array): void; digest(): Uint8Array };
 

@@ -5,13 +5,13 @@ import { readPages } from '../nostr/read-pages.ts';
 import type { QueryResult, RelayPool } from '../nostr/relay-pool.ts';
 
 export type RelayRead = {
-  /** Each once, the oldest first. Their ids and signatures are right, and they are what was asked for. */
+  /** Each event once, the oldest first. Their ids and signatures are valid, and they match the request. */
   readonly events: readonly NostrEvent[];
-  /** The relay holds no others. */
+  /** The relay holds no other matching events. */
   readonly isComplete: boolean;
 };
 
-/** Reads what one relay holds, to the end, or as far as it answers in good time. Made for one run. Never fails. */
+/** Reads all events of one relay, or as many as it returns in time. Made for one run. The promise never rejects. */
 export interface BoundedHistoryReader {
   read(url: string, filter: Filter, patience?: Patience): Promise<RelayRead>;
 }
@@ -19,31 +19,31 @@ export interface BoundedHistoryReader {
 export type BoundedReaderNeeds = {
   readonly pool: Pick<RelayPool, 'query'>;
   readonly clock: Clock;
-  /** Nothing more is asked once it aborts. */
+  /** No further request is sent once it aborts. */
   readonly signal: AbortSignal;
 };
 
-/** Relays answer with fewer as they like. */
+/** Relays may return fewer. */
 const PAGE_EVENTS = 500;
-/** Whoever knows a room's keys can write into it without end, and some relays send everything, however little was asked for. */
+/** A holder of a room's keys can write any number of events, and some relays return more than were requested. */
 const MOST_EVENTS = 50_000;
-/** No relay is known to answer with fewer when there are more. */
+/** No known relay returns fewer than this when it has more. */
 const SMALLEST_FULL_PAGE = 20;
 
 type Patience = {
   readonly answerMs: number;
-  /** Between the tries of a relay that asked for a pause, hung up or said nothing. */
+  /** The pauses between attempts at a relay that asked for a pause, hung up or stayed silent. */
   readonly pausesMs: readonly number[];
 };
 
 const PATIENT: Patience = { answerMs: 15_000, pausesMs: [5000, 15_000] };
-/** For somebody who waits for the answer, and can ask again. */
+/** For a caller that waits for the answer, and can ask again. */
 export const AWAITED: Patience = { answerMs: 8000, pausesMs: [2000] };
 
 const UNANSWERED: QueryResult = { events: [], complete: false };
 
 export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds): BoundedHistoryReader {
-  /** Nobody waits for a relay again and again in one run. */
+  /** Relays that are not tried again in this run. */
   const givenUp = new Set<string>();
 
   async function ask(url: string, filter: Filter, patience: Patience): Promise<QueryResult> {
@@ -51,7 +51,7 @@ export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds)
       if (wait > 0) await pause(clock, wait);
       if (signal.aborted || givenUp.has(url)) return UNANSWERED;
       const answer = await pool.query(url, [filter], patience.answerMs, MOST_EVENTS).catch(() => null);
-      // a relay must not choose what is deleted because it was found
+      // a relay must not choose what is deleted by returning other events
       if (answer?.complete) {
         return { events: answer.events.filter((event) => matchesAny([filter], event)), complete: true };
       }
@@ -81,7 +81,7 @@ export function createBoundedReader({ pool, clock, signal }: BoundedReaderNeeds)
         for (const event of events) found.set(event.id, event);
         if (hasNew) longestPage = Math.max(longestPage, events.length);
         else if (events.length < longestPage) return end(isComplete);
-        // as many events of one second as the relay gives at once: nobody can tell how many more that second has
+        // one second fills a whole page, so it is unknown how many more events it has
         else isComplete = false;
       }
       return end(false);

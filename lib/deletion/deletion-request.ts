@@ -1,23 +1,24 @@
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, signEvent, type UnsignedEvent } from '../nostr/event.ts';
 
 export const DELETION_KIND = 5;
 
 /**
- * Gives signed requests to delete the events, by whoever wrote them. They are made one by one: each is sent before the next is
+ * Returns signed requests to delete the events, by their author. They are made one by one: each is sent before the next is
  * signed.
  */
 export type DeletionRequests = (
   events: readonly NostrEvent[],
-  now: number,
+  now: Seconds,
 ) => AsyncIterable<NostrEvent> | Iterable<NostrEvent>;
 
 /** Relays refuse events with many more tags. */
 const MOST_IN_REQUEST = 300;
 
-/** Asks to delete these events, which its signer has written, and whatever stands at the addresses. */
+/** A request to delete these events of its signer, and all events at these addresses. */
 export function tidyUpDeletion(
   events: readonly NostrEvent[],
-  now: number,
+  now: Seconds,
   addresses: readonly string[] = [],
 ): UnsignedEvent {
   const kinds = [...new Set(events.map(({ kind }) => kind))].sort((a, b) => a - b);
@@ -29,9 +30,9 @@ export function tidyUpDeletion(
   return { kind: DELETION_KIND, created_at: now, tags, content: 'Left this Quendle room and tidied up.' };
 }
 
-export type MakeDeletion = (events: readonly NostrEvent[], now: number) => UnsignedEvent;
+export type MakeDeletion = (events: readonly NostrEvent[], now: Seconds) => UnsignedEvent;
 
-/** For what one key of this device has written. */
+/** For the events that one key of this device has signed. */
 export const requestsBy = (secretKey: Uint8Array, make: MakeDeletion = tidyUpDeletion): DeletionRequests =>
   function* (events, now) {
     for (let at = 0; at < events.length; at += MOST_IN_REQUEST) {

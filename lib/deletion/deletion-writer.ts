@@ -6,40 +6,40 @@ import { isRateLimited } from '../nostr/relay-texts.ts';
 import { DELETION_KIND } from './deletion-request.ts';
 
 /**
- * `accepted` says no more than that: a relay may keep what it promised to delete. After `unanswered` nobody knows whether it has
- * the request; `unsent` never reached it, also because it asked for a pause.
+ * `accepted`: the relay promised to delete the events, but may keep them. `unanswered`: it is unknown whether the relay has the
+ * request. `unsent`: the request never reached it, perhaps because it asked for a pause.
  */
 export type DeletionStatus = 'accepted' | 'refused' | 'unanswered' | 'unsent';
 
 export type DeletionAnswer = {
   readonly relay: string;
   readonly status: DeletionStatus;
-  /** In the relay's own words, which may be empty. */
+  /** The relay's own text, which may be empty. */
   readonly detail: string;
 };
 
-/** Asks relays to delete events. What it could not say to one, a later run has to. */
+/** Sends relays requests to delete events. A request that could not be sent is left for a later run. */
 export interface PublicDeletionWriter {
-  /** Asks each of them, one request after the other. Never fails for a relay. */
+  /** Sends the request to each relay, one after the other. The promise never rejects because of a relay. */
   publish(relays: readonly string[], request: NostrEvent): Promise<readonly DeletionAnswer[]>;
 }
 
 export type DeletionWriterNeeds = {
   readonly pool: Pick<RelayPool, 'publishQuietly'>;
   readonly clock: Clock;
-  /** Nothing more is sent once it aborts. */
+  /** No further request is sent once it aborts. */
   readonly signal: AbortSignal;
 };
 
-/** Relays take about as many from one device. */
+/** Relays accept about this many events from one device. */
 const PACE_MS = 1000;
-/** Between the tries of a relay that asked for a pause or hung up. */
+/** The pauses between attempts at a relay that asked for a pause or hung up. */
 const PAUSES_MS = [5000, 15_000, 60_000];
 const LONGEST_DETAIL = 400;
 
 export function createDeletionWriter({ pool, clock, signal }: DeletionWriterNeeds): PublicDeletionWriter {
   const turns = new Map<string, Promise<DeletionAnswer>>();
-  /** Nobody waits for a relay a thousand times in one run. */
+  /** Relays that are not tried again in this run, which may have a thousand requests. */
   const givenUp = new Set<string>();
 
   async function send(relay: string, request: NostrEvent): Promise<DeletionAnswer> {

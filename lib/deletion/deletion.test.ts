@@ -18,7 +18,7 @@ const byAnn: Filter = { authors: [publicKeyOf(annSk)], kinds: [1460] };
 const said = (index: number, created_at: number, kind = 1460) =>
   signEvent({ kind, created_at, tags: [], content: `${index}` }, annSk);
 
-/** A relay that never gives more than so many events at once. */
+/** A relay that never returns more than this many events at once. */
 function setUp(events: readonly NostrEvent[], cap = 20) {
   const clock = createFakeClock();
   const store = new EventStore(() => 0);
@@ -45,24 +45,24 @@ function setUp(events: readonly NostrEvent[], cap = 20) {
   return { clock, relay, read };
 }
 
-test('a relay is read to its end, however few events it gives at once', async () => {
+test('all events of a relay are read, however few it returns at once', async () => {
   const events = Array.from({ length: 65 }, (_, index) => said(index, 1000 + Math.floor(index / 3)));
   const { relay, read } = setUp(events);
-  // it names something that was not asked for, to have it deleted
+  // the relay returns an event that was not requested, so that it is deleted
   relay.extra.push(said(0, 1000, 0));
   const { events: found, isComplete } = await read();
   expect([found.map(({ id }) => id).sort(), isComplete]).toEqual([events.map(({ id }) => id).sort(), true]);
   expect(found.map(({ created_at }) => created_at)).toEqual(events.map(({ created_at }) => created_at));
 });
 
-test('more events in one second than a relay gives at once are no end, and nobody knows how many they are', async () => {
+test('when one second has more events than a relay returns at once, the answer counts as incomplete', async () => {
   const burst = Array.from({ length: 30 }, (_, index) => said(index, 1000));
   const { read } = setUp([...burst, said(30, 999), said(31, 998)]);
   const { events, isComplete } = await read();
   expect([events.length, isComplete]).toEqual([22, false]);
 });
 
-test('a relay cannot pass one event off as another, to have that one deleted', async () => {
+test('a relay cannot return another event under a requested id, so that it is deleted', async () => {
   const clock = createFakeClock(undefined, settleQuickly);
   const relay = createRelayOnClock(clock);
   const [own, other, profile] = [said(1, 1000), said(2, 1001), said(3, 1002, 0)];
@@ -73,7 +73,7 @@ test('a relay cannot pass one event off as another, to have that one deleted', a
   expect(await reading).toEqual({ events: [own], isComplete: true });
 });
 
-test('a relay that says nothing is asked again, and counts as unread', async () => {
+test('a silent relay is asked again, and counts as unread', async () => {
   const { clock, relay, read } = setUp([said(1, 1000)]);
   relay.isSilent = true;
   clock.later(() => {

@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from '../nostr/event.ts';
 import type { BoundedHistoryReader, RelayRead } from './bounded-reader.ts';
 import { DELETION_KIND, type DeletionRequests } from './deletion-request.ts';
@@ -6,37 +7,36 @@ import type { DeletionAnswer, DeletionStatus, PublicDeletionWriter } from './del
 export type LeftoverNeeds = {
   readonly reader: BoundedHistoryReader;
   readonly writer: PublicDeletionWriter;
-  /** Whole seconds. */
-  now(): number;
+  now(): Seconds;
 };
 
 export type Leftovers = {
   readonly relays: readonly string[];
   readonly filter: Filter;
-  /** Where the filter finds those of others, too. */
+  /** Needed when the filter also matches other people's events. */
   isOwn?(event: NostrEvent): boolean;
   readonly requests: DeletionRequests;
 };
 
-/** What was found on relays, and what became of it. */
+/** The events that were found on relays, and the answers to the requests to delete them. */
 export type Cleared = {
   readonly events: readonly NostrEvent[];
-  /** The worst of each relay. */
+  /** The worst answer of each relay. */
   readonly answers: readonly DeletionAnswer[];
-  /** Where something may be left that the relay was never asked to delete: whoever has the key must come again. */
+  /** Relays that may still have events which they were never asked to delete. The holder of the key must try again. */
   readonly unfinished: readonly string[];
-  /** How many of the events each relay still has. It may keep them for good. */
+  /** How many of the events each relay still has. It may keep them permanently. */
   readonly left: ReadonlyMap<string, number>;
 };
 
 type Found = RelayRead & { readonly relay: string };
 
-/** What is deleted may uncover more, and others may write meanwhile. */
+/** Deleting events may uncover more, and other people may write meanwhile. */
 const MOST_ROUNDS = 10;
 
 const FROM_BEST = ['accepted', 'refused', 'unanswered', 'unsent'] as const satisfies readonly DeletionStatus[];
 
-/** Has everything deleted that was left there, until relays show nothing that they were not asked to delete. */
+/** Asks for the deletion of all leftovers, until the relays show no event that they were not asked to delete. */
 export async function deleteLeftovers(needs: LeftoverNeeds, leftovers: Leftovers): Promise<Cleared> {
   const asked = new Map<string, NostrEvent>();
   const answers: DeletionAnswer[] = [];
@@ -48,9 +48,9 @@ export async function deleteLeftovers(needs: LeftoverNeeds, leftovers: Leftovers
     if (round > MOST_ROUNDS || (round > 1 && fresh.size === 0)) {
       return { events: [...asked.values()], ...outcome(found, mergeRelayAnswers(answers), isNew) };
     }
-    // what takes a message back goes after it: a run that ends in the middle must not bring that message to light again
+    // retractions are deleted after their messages: otherwise a run that stops in the middle would bring such a message back
     const oldestFirst = [...fresh.values()].sort((a, b) => a.created_at - b.created_at);
-    // one that says nothing is asked again some other time, and the others need not wait for it now
+    // a silent relay is asked again at another time, and the others need not wait for it now
     const reached = found.flatMap(({ relay, events, isComplete }) => (isComplete || events.length > 0 ? [relay] : []));
     for await (const request of leftovers.requests(oldestFirst, needs.now())) {
       answers.push(...(await needs.writer.publish(reached, request)));

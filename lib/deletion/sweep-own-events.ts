@@ -6,23 +6,23 @@ import { requestsBy } from './deletion-request.ts';
 import { createDeletionWriter } from './deletion-writer.ts';
 import { type Cleared, deleteLeftovers, mergeCleared } from './leftovers.ts';
 
-/** One relay at a time is asked what it has, and to delete it. */
+/** One relay at a time is asked for its events, and to delete them. */
 export type DeletionPool = Pick<RelayPool, 'query' | 'publishQuietly'>;
 
 export type OwnEventsNeeds = {
   readonly pool: DeletionPool;
   readonly relays: readonly string[];
-  /** What they have signed goes; where kinds are named, no other. */
+  /** Deletes the events that these keys have signed. With `kinds`, only events of these kinds. */
   readonly keys: readonly { readonly sk: Uint8Array; readonly kinds?: readonly number[] }[];
   readonly clock: Clock;
-  /** Nothing more is asked for after that. */
+  /** No further request is sent after this time. */
   readonly timeoutMs?: number | undefined;
 };
 
-/** Relays have little patience with somebody who has written a lot. */
+/** Relays limit devices that have written many events. */
 const LONGEST_MS = 30 * 60_000;
 
-/** Has everything deleted that these keys have written there. Never fails for a relay. */
+/** Asks for the deletion of all events that these keys have signed. The promise never rejects because of a relay. */
 export async function sweepOwnEvents(needs: OwnEventsNeeds): Promise<Cleared> {
   const { pool, relays, keys, clock, timeoutMs = LONGEST_MS } = needs;
   const late = new AbortController();

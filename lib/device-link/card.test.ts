@@ -3,7 +3,7 @@ import { verifyWitnessCard } from './card.ts';
 
 const T = 1_767_225_600;
 
-/** Made elsewhere. */
+/** Made by another program. */
 const CARD =
   '5456543101ea4a6c63e29c520abef5507b132ec5f9954776aebebe7b92421eea691446d22c000000006955b90000000000695ef38000000000' +
   '0000000500420f70cf0eab9d7c161a7ee939a0557b576fddb39787ab86c1a51a5cab0a4d6a10f8f1aff25dcba9b961738cf8f6eee3c4bf2ed8' +
@@ -12,7 +12,7 @@ const CARD =
 const verify = (at: string, card = CARD, cardSerial = '5') =>
   verifyWitnessCard({ card, cardSerial, cardVerifiedAt: at });
 
-test('a witness is known by the card that held when it was paired', () => {
+test('a witness is identified by the card that was valid when it was paired', () => {
   for (const at of [T - 300, T, T + 604_799]) {
     expect(verify(String(at))).toBe('ea4a6c63e29c520abef5507b132ec5f9954776aebebe7b92421eea691446d22c');
   }

@@ -21,14 +21,14 @@ card.set(utf8('TVT1'));
 card[4] = 1;
 card.set(fromHex(KEY), 5);
 
-test('a card names the address of its server', () => {
+test('a card leads to the address of its server', () => {
   expect(tovrelCardEndpoint(card)).toBe(ADDRESS);
   for (const wrong of [card.slice(1), new Uint8Array(4097), card.with(0, 1), card.with(4, 2)]) {
     expect(() => tovrelCardEndpoint(wrong)).toThrow('Invalid Tovrel card.');
   }
 });
 
-test('relays of a link are checked, and named once', () => {
+test('the relays of a link are checked and listed once', () => {
   expect(checkTovrelRelays(Array(16).fill('wss://A.example?x=1'))).toEqual(['wss://a.example/?x=1']);
   for (const list of [[], Array(17).fill('wss://a.example')]) {
     expect(() => checkTovrelRelays(list)).toThrow('Choose between one and sixteen Tovrel relays.');
@@ -56,7 +56,7 @@ test('an engine that could not be loaded is tried again, and loaded once', async
   expect(loads).toBe(2);
 });
 
-/** Windows of one browser, with engines that the test plays. */
+/** Several windows of one browser, with engines that the test plays. */
 function setUp() {
   const clock = createFakeClock();
   const held = new Set<string>();
@@ -103,7 +103,7 @@ function setUp() {
   return { open, started, faults, code, clock, store };
 }
 
-test('a paired server is found again by one window at a time, and by its account alone', async () => {
+test('one window at a time finds a paired server again, and only for its account', async () => {
   const { open, started, code } = setUp();
   const [first, second] = [open(), open()];
   await expect(first.resume(ANN)).rejects.toThrow('Choose your Tovrel relay before connecting Yarnel.');
@@ -128,7 +128,7 @@ test('a paired server is found again by one window at a time, and by its account
   await expect(first.resume(ANN)).rejects.toThrow('Choose your Tovrel relay');
 });
 
-test('whoever stops a link ends what goes over it', async () => {
+test('stopping a link ends the connections over it', async () => {
   const { open, code, started } = setUp();
   const link = open();
   const cancelled = link.resume(ANN, RELAYS);

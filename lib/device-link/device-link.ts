@@ -11,22 +11,22 @@ import { readPairingCode } from './pairing-code.ts';
 import type { Box, DeviceLink, LinkSocket } from './ports.ts';
 import { checkTovrelRelays } from './relays.ts';
 
-/** This browser's link to the home servers of one account. One window holds it at a time. */
+/** This browser's link to the home servers of one account. One window at a time has it. */
 export interface BrowserLink extends DeviceLink {
-  /** `relays` are those by which the link goes. After the first time they need not be said. */
+  /** `relays` carry the link. They need not be given again after the first time. */
   resume(account: string, relays?: readonly string[]): Promise<readonly Box[]>;
-  /** Those that the account has paired, whether or not the link stands. */
+  /** The boxes that the account has paired, whether or not the link is open. */
   pairedBoxes(account: string): Promise<readonly Box[]>;
   pair(code: string): Promise<Box>;
-  /** The pairings stay. */
+  /** Closes the link. The pairings stay. */
   stop(): Promise<void>;
   forget(): Promise<void>;
-  /** Told when other boxes can be reached than before. */
+  /** The listener is called when other boxes can be reached than before. */
   onChange(listener: () => void): () => void;
 }
 
 export type BrowserLinkNeeds = {
-  /** Held by the window that has the link. */
+  /** The lock of the window that has the link. */
   readonly name?: string;
   readonly store: SealedRecordStore;
   readonly lockIfFree: LockIfFree;
@@ -34,7 +34,7 @@ export type BrowserLinkNeeds = {
   readonly start: StartEngine;
 };
 
-/** From `resume` to `stop`. */
+/** Lasts from `resume` to `stop`. */
 type Session = {
   readonly account: string;
   readonly sockets: Set<() => void>;
@@ -84,7 +84,7 @@ export function createBrowserLink(needs: BrowserLinkNeeds): BrowserLink {
   }
 
   async function open(own: Session, relays?: readonly string[]): Promise<void> {
-    // an engine that fails to stop must not keep the next one from starting
+    // an engine that fails to stop must not prevent the next one from starting
     await stopped.catch(() => {});
     mustGoOn(own);
     own.release = await takeLink(name, lockIfFree);
@@ -141,7 +141,7 @@ export function createBrowserLink(needs: BrowserLinkNeeds): BrowserLink {
       for (const disconnect of own.sockets) disconnect();
       stopped = own.opened.then(
         () => end(own),
-        () => {}, // it has ended by itself
+        () => {}, // the engine has ended by itself
       );
       changes.tell();
     }
@@ -253,7 +253,7 @@ function boxOn({ boxes }: Session, routeId: string): Box {
   return box;
 }
 
-/** Keeps other windows from the link. Gives the way to leave it to them. */
+/** Reserves the link for this window. Returns a function that releases it. */
 function takeLink(name: string, lockIfFree: LockIfFree): Promise<() => Promise<unknown>> {
   return new Promise((resolve, reject) => {
     const held = lockIfFree(name, async () => {

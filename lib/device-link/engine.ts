@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { LinkAnswer, LinkListener, LinkRequest, LinkSocket } from './ports.ts';
 
 /** What the engine needs to find a home server again. */
@@ -7,11 +8,11 @@ export type EngineRoute = {
   /** 32 bytes. */
   readonly pairedRouteSecret: Uint8Array;
   readonly cardSerial: bigint;
-  /** Seconds. */
+  /** In seconds. */
   readonly cardVerifiedAt: bigint;
 };
 
-/** The engine keeps copies of the secrets: the caller wipes its own. */
+/** The engine copies the secrets, and the caller wipes its own. */
 export type EngineConfig = {
   readonly account: string;
   /** 32 bytes. */
@@ -25,11 +26,14 @@ export type PairingBundle = {
   readonly serverCard: Uint8Array;
   /** 16 bytes. */
   readonly pairingSecret: Uint8Array;
-  /** Seconds. */
-  readonly expiresAt: number;
+  /** In seconds. */
+  readonly expiresAt: Seconds;
 };
 
-/** Finds paired devices over relays that cannot read along. It is no part of the program: its folder may be missing. */
+/**
+ * Finds paired devices over relays that cannot read the traffic. The engine is not part of the program, so its folder may be
+ * missing.
+ */
 export type TovrelEngine = {
   pairRoute(bundle: PairingBundle): Promise<EngineRoute>;
   removeRoute(routeId: string): unknown;
@@ -46,12 +50,12 @@ type EngineModule = {
 };
 
 const FOLDER = '/j/tovrel-web/';
-/** Of the build that belongs to this version. None is shipped yet. */
+/** The build that belongs to this version. None is shipped yet. */
 const BUILD = '0'.repeat(40);
 
 const NO_ENGINE = 'This build of Quendle has no link to home servers.';
 
-/** Loads the engine with its first start. What could not be loaded is tried again with the next one. */
+/** Loads the engine when it is started for the first time. A failed load is tried again at the next start. */
 export function engineStarter(load: (url: string) => Promise<EngineModule>): StartEngine {
   let loading: Promise<EngineModule> | null = null;
 

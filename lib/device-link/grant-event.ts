@@ -1,11 +1,12 @@
 import { isHexKey, isRecord } from '../check.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type EventSigner, type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { KINDS, ROOM_EVENT_KINDS } from '../room/kinds.ts';
 
 /**
- * Tells a home server who may read and write under one identifier. Whoever grants signs the end of it at the same time, so that
- * it can be taken back without the signer.
+ * Tells a home server who may read and write under one identifier. The owner signs the end of a grant together with it, so that
+ * it can be revoked without the signer.
  */
 export type GrantPair = { readonly active: NostrEvent; readonly revoked: NostrEvent };
 
@@ -14,12 +15,11 @@ export type Grantee = { readonly persona: string; readonly device: string };
 export type GrantTerms = Grantee & {
   /** The event address of the home server. */
   readonly server: string;
-  /** What the events carry as their `d` tag. */
+  /** The `d` tag of the events. */
   readonly scope: string;
-  /** 32 hex digits. Stays the same when the grant is renewed. */
+  /** 32 hex digits, which stay the same when the grant is renewed. */
   readonly grant: string;
-  /** Whole seconds. */
-  readonly expires: number;
+  readonly expires: Seconds;
 };
 
 export const GRANT_KIND = 24242;
@@ -34,7 +34,7 @@ type GrantStatus = 'active' | 'revoked';
 
 const MISMATCH = 'Room grant does not match its saved consent.';
 
-export function grantTemplate(terms: GrantTerms, status: GrantStatus, now: number): UnsignedEvent {
+export function grantTemplate(terms: GrantTerms, status: GrantStatus, now: Seconds): UnsignedEvent {
   const { server, scope, persona, device, grant, expires } = terms;
   const tags = [
     ['t', 'event-grant'],
@@ -51,7 +51,7 @@ export function grantTemplate(terms: GrantTerms, status: GrantStatus, now: numbe
   return { kind: GRANT_KIND, created_at: now, tags, content: '' };
 }
 
-/** Signers may change what they are given: only exactly that counts. */
+/** Signers may change the event, so only an unchanged one is accepted. */
 export async function signExactly(signer: EventSigner, wanted: UnsignedEvent, refusal: string): Promise<NostrEvent> {
   const event = readEvent(await signer.signEvent(structuredClone(wanted)));
   const { kind, created_at, tags, content } = event ?? {};
@@ -62,7 +62,7 @@ export async function signExactly(signer: EventSigner, wanted: UnsignedEvent, re
 
 const inOrder = ({ kind, created_at, tags, content }: UnsignedEvent) => ({ kind, created_at, tags, content });
 
-/** Throws what is wrong with the pair. */
+/** Throws the sentence that says what is wrong with the pair. */
 export function readGrantPair(value: unknown, account: string): GrantPair & { readonly terms: GrantTerms } {
   const { active: first, revoked: second } = isRecord(value) ? value : {};
   const [active, revoked] = [readSigned(first, account), readSigned(second, account)];
@@ -75,7 +75,7 @@ export function readGrantPair(value: unknown, account: string): GrantPair & { re
   return { active, revoked, terms: begin.terms };
 }
 
-/** One half, as the home server gets it. Throws what is wrong with it. */
+/** One half of a pair, as the home server gets it. Throws the sentence that says what is wrong with it. */
 export function readGrant(
   value: unknown,
   account: string,

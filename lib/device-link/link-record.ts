@@ -16,7 +16,7 @@ const SECRET_BYTES = 32;
 const DECIMAL = /^(?:0|[1-9]\d{0,19})$/;
 const MOST_SERIAL = 2n ** 64n - 1n;
 
-/** Where this browser keeps how it reaches home servers. */
+/** The record in which this browser keeps how to reach home servers. */
 export const linkRecordStore = (lock: Lock): SealedRecordStore =>
   createSealedRecordStore({
     name: LINK_DATABASE,
@@ -79,7 +79,7 @@ function readRoute(value: unknown): EngineRoute {
   if (!isRouteId(routeId) || !card || !pairedRouteSecret || cardSerial === null || cardVerifiedAt === null) {
     throw invalidRoute();
   }
-  tovrelCardEndpoint(card); // throws for what is no card
+  tovrelCardEndpoint(card); // throws for an invalid card
   return { routeId, card, pairedRouteSecret, cardSerial, cardVerifiedAt };
 }
 

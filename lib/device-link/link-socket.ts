@@ -5,7 +5,7 @@ import type { Box, DeviceLink, LinkSocket } from './ports.ts';
 const LONGEST_FRAME = 1_048_576;
 const MOST_EARLY_FRAMES = 8;
 
-/** Opens what looks like a WebSocket, and goes to the relay of this home server alone. */
+/** Opens a socket that looks like a WebSocket and leads only to the relay of this home server. */
 export const openOverLink =
   (link: Pick<DeviceLink, 'openSocket'>, box: Box): OpenSocket =>
   (url) => {
@@ -15,7 +15,7 @@ export const openOverLink =
 
 class SocketOverLink extends OwnSocket {
   #socket: LinkSocket | null = null;
-  /** What came before whoever opened it could know that it is open. */
+  /** Messages that arrived before the caller could know that the socket is open. */
   readonly #early: string[] = [];
 
   constructor(link: Pick<DeviceLink, 'openSocket'>, box: Box) {

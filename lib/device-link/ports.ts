@@ -1,7 +1,7 @@
-/** One way to a home server: it was paired with this browser. */
+/** A home server that was paired with this browser. */
 export type Box = {
   readonly routeId: string;
-  /** `ws://<52 letters>/events`: found by the device link alone. */
+  /** `ws://<52 letters>/events`, which only the device link can find. */
   readonly eventUrl: string;
 };
 
@@ -9,7 +9,7 @@ export type LinkRequest = {
   readonly routeId: string;
   readonly method: 'GET' | 'PUT' | 'POST' | 'DELETE';
   readonly path: string;
-  /** Empty for none. */
+  /** An empty text for none. */
   readonly authorization: string;
   readonly body: Uint8Array;
 };
@@ -17,13 +17,13 @@ export type LinkRequest = {
 export type LinkAnswer = {
   readonly status: number;
   readonly body: Uint8Array;
-  /** With 403: it was the witness that refused, not the home server before it. */
+  /** Present with status 403 when the witness refused, and not the home server. */
   readonly witnessRefused?: boolean;
 };
 
 export type LinkListener = {
   onText(text: string): void;
-  /** Once, whoever ended it. */
+  /** Called once, whichever side closed it. */
   onClosed(reason?: string): void;
 };
 
@@ -32,14 +32,14 @@ export type LinkSocket = {
   disconnect(): unknown;
 };
 
-/** What rooms and files see of the way to a person's home servers. All fail with the sentence that is shown. */
+/** The way to a person's home servers, as rooms and files use it. All functions reject with the sentence that is shown. */
 export interface DeviceLink {
-  /** Those that can be reached now. */
+  /** The boxes that can be reached now. */
   boxes(): readonly Box[];
   request(request: LinkRequest): Promise<LinkAnswer>;
   openSocket(eventUrl: string, routeId: string, listener: LinkListener): Promise<LinkSocket>;
 }
 
-/** As routes are named, by the engine and in records. */
+/** The form of route ids in the engine and in records. */
 export const isRouteId = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9._:-]{1,128}$/.test(value);

@@ -1,7 +1,7 @@
 const MOST_RELAYS = 16;
 const LONGEST_URL = 2048;
 
-/** The relays by which a device link finds its other end, in one spelling and without repeats. */
+/** The relays through which both ends of a device link find each other, normalised and without repeats. */
 export function checkTovrelRelays(relays: readonly string[]): readonly string[] {
   if (relays.length < 1 || relays.length > MOST_RELAYS) {
     throw new Error('Choose between one and sixteen Tovrel relays.');

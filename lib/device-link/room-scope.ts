@@ -5,18 +5,18 @@ import { RelayPool } from '../nostr/relay-pool.ts';
 import { READ_KINDS } from './grant-event.ts';
 
 export type RoomScopeNeeds = {
-  /** Of the relay on the person's own server. */
+  /** The address of the relay on the person's own server. */
   readonly url: string;
   readonly openSocket: OpenSocket;
-  /** The relay lets nobody in whom it does not know. */
+  /** The identity for this relay, which admits only known keys. */
   readonly signer: EventSigner;
-  /** What the events carry as their `d` tag. */
+  /** The `d` tag of the events. */
   readonly scope: string;
   readonly clock: Clock;
   readonly random: () => number;
 };
 
-/** A connection for what goes under one identifier: the server sees no more of a room on it than one of its conversations. */
+/** Opens a connection for the events of one identifier. On each connection, the server sees only one conversation of a room. */
 export const openRoomScope = ({ url, signer, scope, ...world }: RoomScopeNeeds): RelayPool =>
   new RelayPool([url], {
     ...world,

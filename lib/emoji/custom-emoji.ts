@@ -1,6 +1,6 @@
 import chatArt from './chat-art.json';
 
-/** Emoji that only this program knows. They travel as shortcodes, here with the words that say what they show. */
+/** Emoji that only this program has. They travel as shortcodes. The texts describe their pictures. */
 
 export const COMMUNITY_EMOJI: ReadonlyMap<string, string> = new Map([
   [':hub:', 'Hub people in a ring'],
@@ -13,10 +13,10 @@ export const COMMUNITY_EMOJI: ReadonlyMap<string, string> = new Map([
   [':hub_party:', 'Hub in party colours'],
 ]);
 
-/** The otters come as stickers alone. */
+/** The otters exist only as stickers. */
 const OWN_COUNT = 24;
 
-/** The stickers' characters. */
+/** The characters of the stickers. */
 export const OWN_EMOJI: ReadonlyMap<string, string> = new Map(
   chatArt.slice(0, OWN_COUNT).map(({ slug, keywords }) => [`:qd_${slug}:`, keywords]),
 );

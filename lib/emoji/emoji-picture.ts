@@ -1,6 +1,6 @@
 import { familiarDefinition, familiarPicture } from './familiar-emoji.ts';
 
-/** Quick reactions that are no familiar emoji. Their pictures are by the same hand, in a folder of their own. */
+/** Quick reactions that are not among the familiar emoji. Their pictures are by the same artist, in a folder of their own. */
 export const MORE_PICTURES = [
   { emoji: '🤦', slug: 'facepalm', title: 'Facepalm' },
   { emoji: '👀', slug: 'eyes', title: 'Eyes' },
@@ -8,7 +8,7 @@ export const MORE_PICTURES = [
 ] as const;
 
 export type EmojiPicture = {
-  /** Below the page's own address. It exists as WebP and as PNG. */
+  /** Relative to the page's own address. The picture exists as WebP and as PNG. */
   readonly path: string;
   readonly title: string;
 };

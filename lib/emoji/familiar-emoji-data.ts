@@ -1,6 +1,6 @@
 export type EmojiCategory = 'Hands' | 'Faces' | 'Symbols' | 'Nature' | 'Food' | 'Objects' | 'tavrick';
 
-/** In the order in which the picker shows them. Each line: the emoji, its picture's name, and more words that find it. */
+/** In the order in which the picker shows them. Each line has the emoji, the name of its picture, and further search words. */
 export const FAMILIAR_LINES: readonly (readonly [EmojiCategory, string])[] = [
   [
     'Hands',

@@ -7,7 +7,7 @@ import {
   withSkinTone,
 } from './familiar-emoji.ts';
 
-test('each emoji has a picture and a name that no other has', () => {
+test('each emoji has a picture and a unique name', () => {
   expect(new Set(FAMILIAR_EMOJI.map(({ emoji }) => emoji)).size).toBe(133);
   expect(new Set(FAMILIAR_PICTURES.map(({ slug }) => slug)).size).toBe(163);
   for (const { title, keywords } of FAMILIAR_EMOJI) {
@@ -30,7 +30,7 @@ test.each([
   expect([familiarPicture(emoji), familiarDefinition(emoji)?.title]).toEqual([picture, title]);
 });
 
-test('only hands take a colour, and lose the selector with it', () => {
+test('only hands have skin tones, and lose the selector with them', () => {
   expect(withSkinTone('✌️', 2)).toBe('✌🏼');
   expect(withSkinTone('✌️', 0)).toBe('✌️');
   expect(withSkinTone('❤️', 3)).toBe('❤️');

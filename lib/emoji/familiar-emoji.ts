@@ -1,20 +1,20 @@
 import { BRANDS, type EmojiCategory, FAMILIAR_LINES, TITLES } from './familiar-emoji-data.ts';
 
-/** An everyday emoji, for which the program has a picture of its own. */
+/** An everyday emoji for which the program has a picture of its own. */
 export type EmojiDefinition = {
-  /** The mark of a brand has a shortcode in its place. */
+  /** A brand's mark has a shortcode instead. */
   readonly emoji: string;
-  /** Names its picture. */
+  /** The name of its picture. */
   readonly slug: string;
   readonly title: string;
   readonly keywords: string;
   readonly category: EmojiCategory;
-  /** It comes in five colours of skin. */
+  /** It exists in five skin tones. */
   readonly toneable: boolean;
   readonly kind?: 'symbol' | 'custom';
 };
 
-/** From none, by way of light, to dark. */
+/** None, then from light to dark. */
 const SKIN_TONES = ['', '\u{1f3fb}', '\u{1f3fc}', '\u{1f3fd}', '\u{1f3fe}', '\u{1f3ff}'] as const;
 const SKIN_TONE = /[\u{1f3fb}-\u{1f3ff}]/u;
 
@@ -24,7 +24,7 @@ export const FAMILIAR_EMOJI: readonly EmojiDefinition[] = [
 ];
 const definitions = new Map(FAMILIAR_EMOJI.map((definition) => [bare(definition.emoji), definition]));
 
-/** One for each definition, then the hands in their five colours. */
+/** One for each definition, then the hands in their five skin tones. */
 export const FAMILIAR_PICTURES = [
   ...FAMILIAR_EMOJI.map(({ emoji, slug }) => ({ emoji, baseEmoji: emoji, slug, tone: 0 })),
   ...FAMILIAR_EMOJI.filter(({ toneable }) => toneable).flatMap(({ emoji, slug }) =>
@@ -38,21 +38,21 @@ export const FAMILIAR_PICTURES = [
 ];
 const pictures = new Map(FAMILIAR_PICTURES.map(({ emoji, slug }) => [bare(emoji), slug]));
 
-/** The name of its picture. */
+/** The name of the emoji's picture. */
 export const familiarPicture = (emoji: string): string | undefined => pictures.get(bare(emoji));
 
-/** In whatever colour. */
+/** The definition of an emoji in any skin tone. */
 export const familiarDefinition = (emoji: string): EmojiDefinition | undefined =>
   definitions.get(bare(emoji).replace(SKIN_TONE, ''));
 
-/** Leaves what has no colour of skin as it is. */
+/** Returns emoji without skin tones unchanged. */
 export function withSkinTone(emoji: string, tone: number): string {
   const modifier = SKIN_TONES[tone];
   if (modifier === undefined) throw new RangeError('Unknown skin tone');
   return modifier && definitions.get(bare(emoji))?.toneable ? bare(emoji) + modifier : emoji;
 }
 
-/** Some emoji are written with a selector that asks for their picture, by others without. */
+/** Removes the selector for a coloured picture, which only some programs write. */
 function bare(emoji: string): string {
   return emoji.replaceAll('\ufe0f', '');
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { ALLOWED_EMOJI } from './allowed-emoji.ts';
 import { isAllowedReactionEmoji } from './reaction-emoji.ts';
 
-test('the list is whole', () => {
+test('the list is complete', () => {
   const listed = ALLOWED_EMOJI.split(' ');
   expect([listed.length, new Set(listed).size]).toEqual([5033, 5033]);
 });
@@ -35,4 +35,4 @@ test.each([
   ['a shortcode in capitals', ':QD_LAUGH:'],
   ['an otter, who is a sticker alone', ':qd_otter-laugh:'],
   ['something that is no text', ['👍']],
-])('nobody can react with %s', (_what, emoji) => expect(isAllowedReactionEmoji(emoji)).toBe(false));
+])('people cannot react with %s', (_what, emoji) => expect(isAllowedReactionEmoji(emoji)).toBe(false));

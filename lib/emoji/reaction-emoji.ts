@@ -3,8 +3,8 @@ import { COMMUNITY_EMOJI, OWN_EMOJI } from './custom-emoji.ts';
 import { FAMILIAR_EMOJI } from './familiar-emoji.ts';
 
 /**
- * Whoever sends a reaction and whoever gets one ask here. Each text counts only as the tables write it: one more invisible
- * character would make a second button of the same picture, which nobody else can press.
+ * Senders and receivers of reactions both use this table. A text is valid only exactly as it stands here: with one more
+ * invisible character, there would be a second button with the same picture, which other people cannot press.
  */
 const reactions: ReadonlySet<string> = new Set([
   ...ALLOWED_EMOJI.split(' '),

@@ -3,7 +3,7 @@ import { MORE_PICTURES } from './emoji-picture.ts';
 import { FAMILIAR_PICTURES } from './familiar-emoji.ts';
 import { splitFamiliar } from './split-emoji-text.ts';
 
-/** Pictures stand in brackets. */
+/** The result has pictures in brackets. */
 const split = (text: string) => splitFamiliar(text).map((run) => (run.isPicture ? `[${run.text}]` : run.text));
 
 test.each([
@@ -16,7 +16,7 @@ test.each([
   ['no heart: ❤️‍🩹', ['no heart: ❤️‍🩹']],
   ['by :tv_quendle: and :TV_QUENDLE:', ['by ', '[:tv_quendle:]', ' and :TV_QUENDLE:']],
   [':tv_quendle_rooms:', ['[:tv_quendle_rooms:]']],
-])('"%s" is cut where pictures stand', (text, runs) => expect(split(text)).toEqual(runs));
+])('"%s" is cut at its pictures', (text, runs) => expect(split(text)).toEqual(runs));
 
 test('every picture is found in a text', () => {
   for (const { emoji } of [...FAMILIAR_PICTURES, ...MORE_PICTURES])

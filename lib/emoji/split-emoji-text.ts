@@ -1,17 +1,17 @@
 import { emojiPicture } from './emoji-picture.ts';
 import { FAMILIAR_EMOJI } from './familiar-emoji.ts';
 
-/** Some plain text, or one emoji that has a picture. */
+/** A piece of plain text, or one emoji with a picture. */
 export type EmojiRun = { readonly text: string; readonly isPicture: boolean };
 
 const brands = FAMILIAR_EMOJI.filter(({ kind }) => kind === 'custom').map(({ emoji }) => emoji);
 const BRAND = new RegExp(`(${brands.join('|')})`);
-/** Finding where characters end takes time: only words that hold an emoji are looked at. */
+/** Finding the ends of characters takes time, so only words with an emoji are searched. */
 const WORDS_BEYOND_ASCII = /([^\p{ASCII}]+)/u;
 const MAY_HOLD_PICTURES = /[\p{Extended_Pictographic}₿]/u;
 let characters: Intl.Segmenter | null = null;
 
-/** What has no picture of its own, such as a family, stays whole in the text beside it. */
+/** An emoji without a picture of its own, such as a family, stays whole in the text beside it. */
 export function splitFamiliar(text: string): readonly EmojiRun[] {
   const runs: { text: string; readonly isPicture: boolean }[] = [];
   for (const part of text.split(BRAND).flatMap(charactersOf)) {

@@ -1,5 +1,5 @@
 import { isHexKey } from '../check.ts';
-import { type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
+import { isSameTags, type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { blobHash, blossomOrigin, canonicalBlobUrl, serverHost } from './blossom-address.ts';
 import {
@@ -68,7 +68,7 @@ export function checkDeleteAuthorisation(value: unknown, hash: string, target: s
   return (
     event.kind === BLOSSOM_AUTH_KIND &&
     event.content === `Delete blob ${hash}` &&
-    JSON.stringify(event.tags) === JSON.stringify(deleteTags(hash, target, expiration)) &&
+    isSameTags(event.tags, deleteTags(hash, target, expiration)) &&
     /^(?:0|[1-9]\d*)$/.test(expiration) &&
     Number.isSafeInteger(Number(expiration)) &&
     event.created_at >= 0 &&

@@ -27,7 +27,7 @@ test('overtaken work ends at once, silently, and closes what it opened, last fir
   expect(warn).toHaveBeenCalledOnce();
 });
 
-test('a result that comes too late is not used, and work of an overtaken owner never begins', async () => {
+test('a result that comes after the owner has changed is not used, and an owner that is not current starts no work', async () => {
   let current = true;
   const work = vi.fn(async () => {
     current = false;
@@ -42,7 +42,7 @@ test('a result that comes too late is not used, and work of an overtaken owner n
   expect(use).not.toHaveBeenCalled();
 });
 
-test('a failure closes what was opened and reaches the caller; a finished attempt leaves it open', async () => {
+test('a failed attempt closes what it opened and throws to its caller; a finished attempt leaves it open', async () => {
   const owner = createOwner();
   const close = vi.fn();
   const failing = runAttempt(owner, async (attempt) => {

@@ -1,30 +1,30 @@
 import { untilAborted } from './until-aborted.ts';
 
-/** Whose work it is: a room, an account, a link. */
+/** The room, account or link that the work is for. */
 export type Owner = {
-  /** False once something newer has taken its place. */
+  /** False once a newer owner has taken its place. */
   current(): boolean;
-  /** Aborts at that moment, so that nobody goes on waiting for an answer that no longer matters. */
+  /** Aborts when the owner is no longer current, so that its work stops waiting. */
   readonly signal?: AbortSignal;
 };
 
-/** The work was overtaken. `runAttempt` ends it without a word. */
+/** Thrown when the owner is no longer current. `runAttempt` catches it and does not report it. */
 export class Overtaken extends Error {
   override readonly name = 'Overtaken';
 }
 
 export type Attempt = {
-  /** Aborts when the attempt ends before its time. */
+  /** Aborts when the attempt fails or its owner is no longer current. */
   readonly signal: AbortSignal;
   /** Waits for the work, and throws `Overtaken` when the owner is not current before or after it. */
   step<T>(work: Promise<T> | (() => Promise<T>)): Promise<T>;
-  /** Says how to close what the attempt has just opened, in case it does not reach its end. */
+  /** Registers how to close what the attempt has just opened. It runs only when the attempt does not reach its end. */
   opened(close: () => unknown): void;
 };
 
 /**
- * Runs work that waits for relays, signers or people. When it fails or is overtaken, what it opened is closed in reverse
- * order. Gives undefined when it was overtaken.
+ * Runs work that waits for relays, signers or people. When the work fails or its owner is no longer current, everything it
+ * opened is closed in reverse order. Resolves with undefined when the owner was no longer current.
  */
 export async function runAttempt<T>(owner: Owner, run: (attempt: Attempt) => Promise<T>): Promise<T | undefined> {
   const ended = new AbortController();
@@ -41,7 +41,7 @@ export async function runAttempt<T>(owner: Owner, run: (attempt: Attempt) => Pro
       try {
         return await untilAborted(work, signal);
       } finally {
-        // also in place of a failure that concerns nobody any more
+        // when the owner is no longer current, `Overtaken` takes the place of any other error
         check();
       }
     },

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { systemClock } from './clock.ts';
 
-test('waits go on when the time of day is set back, and count the time in which the computer sleeps', () => {
+test('waits continue when the time of day is set back, and count the time in which the computer sleeps', () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const [hour, begun] = [3_600_000, systemClock.steadyMs()];

@@ -1,20 +1,23 @@
-/** Time as everybody gets it handed in, so that tests can move it. */
+/** Whole seconds: a time since 1970, as Nostr events have it, or how long something takes. */
+export type Seconds = number;
+
+/** Every module gets its time from a clock that is handed in, so that tests can move it. */
 export type Clock = {
-  /** Milliseconds since 1970, to compare with dates and to show. Somebody may set them back at any time. */
+  /** Milliseconds since 1970, to compare with dates and to show. The person may set this clock back at any time. */
   nowMs(): number;
-  /** Whole milliseconds to measure waits with. They never go back. */
+  /** Whole milliseconds to measure waits with. This clock never goes back. */
   steadyMs(): number;
-  /** Runs once after the wait. Gives the way to call it off. */
+  /** Calls `run` once after the wait. Returns a function that cancels it. */
   later(run: () => void, milliseconds: number): () => void;
 };
 
-export const nowSeconds = (clock: Clock): number => Math.floor(clock.nowMs() / 1000);
+export const nowSeconds = (clock: Clock): Seconds => Math.floor(clock.nowMs() / 1000);
 
-/** Resolves after the wait, which nothing can call off. */
+/** Resolves after the wait, which cannot be cancelled. */
 export const pause = (clock: Clock, milliseconds: number): Promise<void> =>
   new Promise((resolve) => void clock.later(resolve, milliseconds));
 
-/** Runs again and again, first after one interval. Gives its end. */
+/** Calls `run` after each interval, the first time after one interval. Returns a function that stops it. */
 export function every(clock: Clock, milliseconds: number, run: () => void): () => void {
   let stop = clock.later(function again() {
     stop = clock.later(again, milliseconds);
@@ -23,10 +26,13 @@ export function every(clock: Clock, milliseconds: number, run: () => void): () =
   return () => stop();
 }
 
-/** The longest wait that timers take; a longer one would end at once. */
+/** The longest wait that timers accept. They would end a longer one at once. */
 const LONGEST_WAIT_MS = 2 ** 31 - 1;
 
-/** So far the time of day was ahead of the engine's own clock, which never goes back but rests while the computer sleeps. */
+/**
+ * How far the time of day has been ahead of the engine's own clock at most. That clock never goes back, but it rests while the
+ * computer sleeps.
+ */
 let mostAhead = 0;
 
 export const systemClock: Clock = {

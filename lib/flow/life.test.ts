@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createLife } from './life.ts';
 
-test('everything ends once, last registered first, also when some of it fails or takes its time', async () => {
+test('everything registered ends once, last registered first, even when one part fails or takes time', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const life = createLife();
   const ended: string[] = [];
@@ -24,7 +24,7 @@ test('everything ends once, last registered first, also when some of it fails or
 
   const closed = life.close();
   expect(life.current()).toBe(false);
-  // whoever draws next finds the place empty
+  // a caller that draws next finds the place empty
   expect(ended).toEqual(['aborted', 'drawing']);
   await expect.poll(() => ended).toContain('goodbye');
   expect(ended).not.toContain('connection');
@@ -34,7 +34,7 @@ test('everything ends once, last registered first, also when some of it fails or
   expect(warn).toHaveBeenCalledTimes(2);
 });
 
-test('what comes too late to a life ends at once', () => {
+test('what registers with a closed life ends at once', () => {
   const life = createLife();
   void life.close();
   const undo = vi.fn();

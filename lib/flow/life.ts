@@ -1,17 +1,17 @@
 import type { Owner } from './attempt.ts';
 
 /**
- * How long something lasts: the page, a person at this window, an open room. What serves it registers here how it ends, and
+ * The time for which a page, a person at this window or an open room exists. Its parts register here how they end, and the
  * attempts that belong to it end with it.
  */
 export interface Life extends Owner {
-  /** True until it closes. */
+  /** True until the life closes. */
   current(): boolean;
-  /** Aborts at the very moment. */
+  /** Aborts as soon as the life closes. */
   readonly signal: AbortSignal;
-  /** Runs when it closes, last registered first; at once when it has closed already. */
+  /** Registers work for the end. The last registered runs first. A life that has already closed runs it at once. */
   onClose(undo: () => unknown): void;
-  /** May be called twice. Resolves when everything that was registered has ended. */
+  /** Resolves when everything registered has ended. It may be called twice. */
   close(): Promise<void>;
 }
 
@@ -20,7 +20,7 @@ export function createLife(): Life {
   const undoing: (() => unknown)[] = [];
   let closing: Promise<void> | undefined;
 
-  /** What ends at once ends before this returns, up to the first that takes its time. */
+  /** Work that ends at once has ended before this returns, up to the first that takes time. */
   async function undoAll(): Promise<void> {
     end.abort();
     for (let undo = undoing.pop(); undo; undo = undoing.pop()) {
@@ -43,7 +43,7 @@ export function createLife(): Life {
   };
 }
 
-/** What fails to end keeps nothing else from ending. Gives nothing when all is done. */
+/** Work that fails does not stop the rest. Returns undefined when there is nothing to wait for. */
 function run(undo: () => unknown): Promise<void> | undefined {
   const failed = (error: unknown) => console.warn('Something did not end well:', error);
   try {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createListeners, guardCalls } from './listeners.ts';
 
-test('everybody hears the news, whoever fails, and nobody who has just left', () => {
+test('every listener gets the news, even after another one failed, but not a listener that has just left', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const listeners = createListeners<[number]>();
   const heard: string[] = [];
@@ -22,7 +22,7 @@ test('everybody hears the news, whoever fails, and nobody who has just left', ()
   expect(heard).toHaveLength(2);
 });
 
-test('two who hand in the same function do not end each other’s listening', () => {
+test('two callers may add the same function, and each can only remove its own', () => {
   const listeners = createListeners();
   const heard = vi.fn();
   const stop = listeners.add(heard);
@@ -32,7 +32,7 @@ test('two who hand in the same function do not end each other’s listening', ()
   expect(heard).toHaveBeenCalledOnce();
 });
 
-test('what is called by name cannot fail either', () => {
+test('a listener that is called by name cannot fail the caller either', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const closed = vi.fn((_epoch: number) => {
     throw new Error('the storage is full');

@@ -1,19 +1,19 @@
-/** Those who want to hear of something. One that fails keeps the news from none of the others. */
+/** A list of listeners. A listener that fails does not keep the news from the others. */
 export type Listeners<Args extends readonly unknown[] = []> = {
-  /** Gives the end of listening. Who comes twice hears everything twice. */
+  /** Returns a function that removes the listener. A listener that was added twice is called twice. */
   add(listener: (...args: Args) => void): () => void;
-  /** Whoever leaves meanwhile hears nothing more, and whoever comes hears it the next time. */
+  /** A listener that is removed during the call gets nothing more. One that is added during it gets the next news. */
   tell(...args: Args): void;
   readonly size: number;
   clear(): void;
 };
 
-/** `part` names in the log the part of the program that tells, such as "relay pool". */
+/** `part` names the caller's part of the program in the log, such as "relay pool". */
 export function createListeners<Args extends readonly unknown[] = []>(part?: string): Listeners<Args> {
   const listeners = new Set<(...args: Args) => void>();
   return {
     add(listener) {
-      // two callers may hand in the same function, and one of them leaves first
+      // two callers may add the same function, and each removes only its own
       const own = (...args: Args) => listener(...args);
       listeners.add(own);
       return () => void listeners.delete(own);
@@ -30,7 +30,10 @@ export function createListeners<Args extends readonly unknown[] = []>(part?: str
   };
 }
 
-/** The same calls, of which none can fail any more: for listeners that are handed in by name, such as `{ closed, removed }`. */
+/**
+ * The same functions, guarded: an error in one of them is logged and does not reach the caller. For listeners that are given by
+ * name, such as `{ closed, removed }`.
+ */
 export function guardCalls<Calls extends object>(calls: Calls, part?: string): Calls {
   const guarded = Object.entries(calls).map(([name, call]) => [
     name,
@@ -39,7 +42,7 @@ export function guardCalls<Calls extends object>(calls: Calls, part?: string): C
   return Object.fromEntries(guarded);
 }
 
-/** For code of others that must not stop the work in which it is called. */
+/** Runs a listener. Its error is logged and does not stop the caller's own work. */
 export function runGuarded(run: () => void, part?: string): void {
   try {
     run();

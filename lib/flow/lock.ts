@@ -1,5 +1,5 @@
-/** Runs the work while no other window of the program runs any under this name. */
+/** Runs the work while no other window of the program holds the lock of this name. */
 export type Lock = <T>(name: string, work: () => Promise<T>) => Promise<T>;
 
-/** Runs the work only when no window is at it now, and gives null when one is. */
+/** Runs the work only when no window holds the lock of this name. Resolves with null when one does. */
 export type LockIfFree = <T>(name: string, work: () => Promise<T>) => Promise<T | null>;

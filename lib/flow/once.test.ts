@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { once } from './once.ts';
 
-test('a second caller gets the run that is under way, and the next one begins anew, also after a failure', async () => {
+test('a second caller gets the run that is under way, and a later caller starts a new one, also after a failure', async () => {
   const [owner, other] = [{}, {}];
   const runs: { resolve(value: number): void; reject(reason: Error): void }[] = [];
   const run = () => new Promise<number>((resolve, reject) => void runs.push({ resolve, reject }));

@@ -1,6 +1,6 @@
 const running = new WeakMap<object, Map<string, Promise<unknown>>>();
 
-/** For what must not run twice at a time for one owner. A second caller gets the run that is under way. */
+/** Runs work that must not run twice at a time for one owner. A second caller gets the run that is under way. */
 export function once<T>(owner: object, key: string, run: () => Promise<T>): Promise<T> {
   const runs = running.get(owner) ?? new Map<string, Promise<unknown>>();
   running.set(owner, runs);

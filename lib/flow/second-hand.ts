@@ -1,16 +1,15 @@
-import { type Clock, every, nowSeconds } from './clock.ts';
+import { type Clock, every, nowSeconds, type Seconds } from './clock.ts';
 import { createListeners } from './listeners.ts';
 
-/** The time of day, for whatever shows how it passes or waits for a moment of it. */
+/** The time of day, for screens that show it and for work that waits for a moment of it. */
 export interface SecondHand {
-  /** Whole seconds. */
-  readonly now: number;
-  /** Told the time every second. One timer serves everybody, and rests while nobody listens. */
-  listen(run: (now: number) => void): () => void;
+  readonly now: Seconds;
+  /** Calls the listener every second with the time. All listeners share one timer, which rests while there are none. */
+  listen(run: (now: Seconds) => void): () => void;
 }
 
 export function createSecondHand(clock: Clock): SecondHand {
-  const listeners = createListeners<[now: number]>('second hand');
+  const listeners = createListeners<[now: Seconds]>('second hand');
   let stop: (() => void) | null = null;
   return {
     get now() {

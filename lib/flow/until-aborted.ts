@@ -1,12 +1,12 @@
 import type { Clock } from './clock.ts';
 
-/** Waits for work that cannot be stopped, no longer than somebody wants its result. Then it fails with the signal's reason. */
+/** Waits for work that cannot be stopped, until the signal aborts. Then it rejects with the signal's reason. */
 export function untilAborted<T>(work: Promise<T> | (() => Promise<T>), signal?: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     const stop = () => reject(signal?.reason);
     if (signal?.aborted) {
       stop();
-      // What has begun already may still fail, and somebody has to take that.
+      // Work that has already begun may still fail, and its error must be caught.
       if (typeof work !== 'function') work.catch(() => {});
       return;
     }
@@ -16,7 +16,7 @@ export function untilAborted<T>(work: Promise<T> | (() => Promise<T>), signal?: 
   });
 }
 
-/** The same for a while. `work` is told when nobody waits for it any more. */
+/** Waits for work for a limited time. The signal that `work` gets aborts when the caller no longer waits. */
 export async function inTime<T>(
   clock: Clock,
   milliseconds: number,

@@ -24,7 +24,7 @@ const signerOf = (secret: Uint8Array): SealingSigner => ({
   signEvent: async (event) => signEvent(event, secret),
 });
 
-/** What arrives for the owner of the key. Null when it is not even opened. */
+/** The message that arrives for the owner of the key. Null when it is not even opened. */
 async function arrives(event: NostrEvent, secret: Uint8Array, now = T, blocked: readonly string[] = []) {
   const account = publicKeyOf(secret);
   const wrap = readGiftWrap(event, account, now);
@@ -57,8 +57,8 @@ it('opens the message that the standard publishes', async () => {
   });
 });
 
-describe('with other programs', () => {
-  it('writes what they read', async () => {
+describe('exchanges messages with other programs', () => {
+  it('writes messages that they can read', async () => {
     const rumor = ordinaryRumor(A, B, 'Are you there?', T);
     expect(rumor.id).toBe('a43163fe3562fe09a18072d94d3d06b3a194b3b88702e3905b08a68598a9c468');
     const wrap = await sealCopy(rumor, B, { signer: signerOf(ann), now: T, random: Math.random });
@@ -66,14 +66,14 @@ describe('with other programs', () => {
     expect(JSON.stringify(wrap)).not.toContain(A);
   });
 
-  it('reads what they write', async () => {
+  it('reads messages that they write', async () => {
     const wrap = nip17.wrapEvent(ann, { publicKey: B, relayUrl: 'wss://relay.example' }, 'Here I am');
     const message = { author: A, peer: A, text: 'Here I am', members: [B, A].sort() };
     expect(await arrives(wrap, ben, Math.floor(Date.now() / 1000))).toMatchObject({ kind: 'text', message });
   });
 });
 
-it('dates seal and wrap each for itself, up to two days back', async () => {
+it('dates seal and wrap separately, up to two days back', async () => {
   const chances = [0.25, 0.999_999];
   const signer = signerOf(ann);
   const signed = vi.spyOn(signer, 'signEvent');
@@ -82,7 +82,7 @@ it('dates seal and wrap each for itself, up to two days back', async () => {
   expect([signed.mock.calls[0]?.[0].created_at, wrap.created_at]).toEqual([T - DAY / 2, T - 2 * DAY + 1]);
 });
 
-/** A message by Ann to Ben, with one thing done otherwise than she would. */
+/** A message of Ann to Ben, with one deliberate error. */
 type Twist = {
   readonly rumor?: Partial<Rumor> & { readonly sig?: string };
   readonly id?: string;
@@ -143,13 +143,13 @@ test.each<[string, Twist, object | null]>([
   else expect(opened).toBeNull();
 });
 
-it('says who is blocked, and asks no second time then', async () => {
+it('says that the author is blocked, and then does not ask the signer again', async () => {
   expect(await arrives(twisted({}), ben, T, [A])).toEqual({ kind: 'blocked', pubkey: A });
   const group = twisted({ rumor: { tags: [B, C].map((pubkey) => ['p', pubkey]) } });
   expect(await arrives(group, ben, T, [C])).toEqual({ kind: 'blocked', pubkey: C });
 });
 
-test('what a signer says about itself is not about the message', async () => {
+test('a signer’s own error says nothing about the message', async () => {
   const reader = { account: B, isBlocked: () => false, now: () => T };
   const asleep = new Error('timeout');
   await expect(openInboxCopy(twisted({}), { ...reader, decrypt: () => Promise.reject(asleep) })).rejects.toBe(asleep);
@@ -159,7 +159,7 @@ test.each<[string, Partial<SealingSigner>]>([
   ['encrypt', { encrypt: async () => 'Are you there?' }],
   ['sign', { signEvent: async (event) => signEvent(event, cem) }],
   ['sign', { signEvent: async (event) => signEvent({ ...event, tags: [['client', 'signer']] }, ann) }],
-])('takes nothing else from a signer that is asked to %s', async (step, part) => {
+])('refuses any other answer from a signer that is asked to %s', async (step, part) => {
   const sealing = { signer: { ...signerOf(ann), ...part }, now: T, random: Math.random };
   await expect(sealCopy(ordinaryRumor(A, B, 'Hello', T), B, sealing)).rejects.toMatchObject({ step });
 });

@@ -1,38 +1,39 @@
 import { isRecord } from '../check.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { eventId, type NostrEvent } from '../nostr/event.ts';
 import type { OrdinaryMessage } from './ordinary-message.ts';
 import { endOf, isExpiredByTag, isNip44Payload, readersOf, readStrictEvent } from './strict-event.ts';
 
 /**
- * A private message travels in three layers (NIP-17, NIP-59). The rumor is the message, and unsigned: nobody can prove to others
- * who wrote it. The seal around it is signed by its author and closed for one reader. The gift wrap around both is signed by a key
- * that nobody uses twice, so relays see only for whom it is.
+ * A private message travels in three layers (NIP-17, NIP-59). The rumor is the message. It is unsigned, so that readers cannot
+ * prove to others who wrote it. The seal around it is signed by the author and encrypted for one reader. The gift wrap around
+ * both is signed by a key that is used once, so relays see only its reader.
  */
 export const RUMOR_KIND = 14;
 export const SEAL_KIND = 13;
 export const GIFT_WRAP_KIND = 1059;
-/** What a person's own box at home answers them travels in the same way. */
+/** The answers of a person's own box at home travel in the same way. */
 export const BOX_ANSWER_KIND = 24_645;
 
-/** Shared projects and their logos travel in gift wraps, too. They carry a label and are no messages. */
+/** Shared projects and their logos travel in gift wraps, too. They have a label and are not messages. */
 export const PROJECT_LABEL = 'quendle.projects.v1';
 export const LOGO_LABEL = 'quendle.project-logo.v1';
 
 export type Rumor = Omit<NostrEvent, 'sig'>;
 
-/** It marks an invitation to a private chat. Other programs show such a message as the link that it holds. */
+/** The tag of an invitation to a private chat. Other programs show such a message as the link that it contains. */
 export const INVITATION_TAG = 'quendle-invitation';
 
-/** Clocks of others may be ahead. Whoever shows a message waits until its time has come. */
+/** Other people's clocks may be ahead. A message from the future is shown when its time has come. */
 const LARGEST_LEAD_SECONDS = 24 * 60 * 60;
-/** What `readStrictEvent` wants in its place. */
+/** A placeholder where `readStrictEvent` expects a signature. */
 const NO_SIGNATURE = '0'.repeat(128);
 
-const isTimely = (event: Pick<NostrEvent, 'created_at' | 'tags'>, now: number) =>
+const isTimely = (event: Pick<NostrEvent, 'created_at' | 'tags'>, now: Seconds) =>
   event.created_at <= now + LARGEST_LEAD_SECONDS && !isExpiredByTag(event, now);
 
-/** As a connection brought it, which has checked the signature. */
-export function readGiftWrap(event: NostrEvent, account: string, now: number): NostrEvent | null {
+/** Reads a gift wrap from a relay connection, which has checked the signature. */
+export function readGiftWrap(event: NostrEvent, account: string, now: Seconds): NostrEvent | null {
   const wrap = readStrictEvent(event, () => true);
   if (wrap?.kind !== GIFT_WRAP_KIND || !isTimely(wrap, now) || !isNip44Payload(wrap.content)) return null;
   if (wrap.tags.some(([name, label]) => name === 'l' && (label === PROJECT_LABEL || label === LOGO_LABEL))) return null;
@@ -40,19 +41,19 @@ export function readGiftWrap(event: NostrEvent, account: string, now: number): N
   return readers?.length === 1 && readers[0] === account ? wrap : null;
 }
 
-/** Anything but its own end that stood on a seal would tell about the message. */
-export function readSeal(value: unknown, now: number): NostrEvent | null {
+/** A seal may have only an expiration tag, because any other would reveal something about the message. */
+export function readSeal(value: unknown, now: Seconds): NostrEvent | null {
   const seal = readStrictEvent(value);
   if (seal?.kind !== SEAL_KIND || !isTimely(seal, now) || !isNip44Payload(seal.content)) return null;
   return seal.tags.length === 0 || (seal.tags.length === 1 && endOf(seal) !== undefined) ? seal : null;
 }
 
-/** `author` is whoever signed the seal: a message in another name is forged. */
+/** `author` is the key that signed the seal. A message in another person's name is forged. */
 export function readRumor(
   value: unknown,
   author: string,
   account: string,
-  now: number,
+  now: Seconds,
   kind = RUMOR_KIND,
 ): Rumor | null {
   if (!isRecord(value)) return null;
@@ -72,7 +73,7 @@ export function readRumor(
 export const isInvitation = ({ tags }: Pick<NostrEvent, 'tags'>): boolean =>
   tags.some(([name]) => name === INVITATION_TAG);
 
-/** The message as one of its members has it. */
+/** The message as one of its members sees it. */
 export function readOrdinaryText(rumor: Rumor, account: string): OrdinaryMessage {
   const { id, pubkey: author, created_at: sentAt, content: text } = rumor;
   const members = [...new Set([author, ...(readersOf(rumor) ?? [])])].sort();

@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { parseJson } from '../parse-json.ts';
 import { BOX_ANSWER_KIND, isInvitation, type Rumor, readOrdinaryText, readRumor, readSeal } from './layers.ts';
@@ -6,26 +7,26 @@ import { endOf, isExpiredByTag } from './strict-event.ts';
 
 export type CopyReader = {
   readonly account: string;
-  /** The signer's NIP-44. Whatever it rejects with comes out of `openInboxCopy` as it is: it says nothing about the message. */
+  /** The signer's NIP-44 decryption. `openInboxCopy` passes its errors on unchanged, because they say nothing about the message. */
   decrypt(author: string, payload: string): Promise<string>;
   isBlocked(pubkey: string): boolean;
-  /** Whole seconds. A signer may take minutes. */
-  now(): number;
+  /** Read anew each time, because a signer may take minutes. */
+  now(): Seconds;
 };
 
 export type OpenedCopy =
   | { readonly kind: 'text'; readonly message: OrdinaryMessage }
   | { readonly kind: 'invitation'; readonly rumor: Rumor }
-  /** Of a box at home. Whoever has asked one knows what it is about. */
+  /** An answer of a box at home. The code that asked the box knows the question. */
   | { readonly kind: 'answer'; readonly rumor: Rumor }
-  /** By this person, or also for them. It may be opened again when they are no longer blocked. */
+  /** The message is by this person, or also for them. It can be opened again after unblocking. */
   | { readonly kind: 'blocked'; readonly pubkey: string }
-  /** Forged, damaged, over, or of a kind that this program does not show: it will never be anything else. */
+  /** Forged, damaged, expired, or of a kind that this program does not show. This never changes. */
   | { readonly kind: 'nothing' };
 
 const NOTHING: OpenedCopy = { kind: 'nothing' };
 
-/** Opens what `readGiftWrap` has let pass. It asks the signer twice, and once when the author is blocked. */
+/** Opens a copy that `readGiftWrap` has accepted. It asks the signer twice, but only once when the author is blocked. */
 export async function openInboxCopy(wrap: NostrEvent, reader: CopyReader): Promise<OpenedCopy> {
   const { account, decrypt, isBlocked, now } = reader;
   const blocked = (people: readonly string[]) => people.find((pubkey) => pubkey !== account && isBlocked(pubkey));
@@ -44,7 +45,7 @@ export async function openInboxCopy(wrap: NostrEvent, reader: CopyReader): Promi
   if (pubkey) return { kind: 'blocked', pubkey };
   if (isInvitation(rumor)) return { kind: 'invitation', rumor };
 
-  // each layer may say when the message ends
+  // each layer may have an expiration
   const ends = [wrap, seal, rumor].map(endOf).filter((end) => end !== undefined);
   return { kind: 'text', message: ends.length > 0 ? { ...message, expiresAt: Math.min(...ends) } : message };
 }

@@ -1,14 +1,15 @@
-/** A private text between people, as any Nostr application writes it. */
+import type { Seconds } from '../flow/clock.ts';
+
+/** A private text between people, in the form that every Nostr application writes. */
 export type OrdinaryMessage = {
   readonly id: string;
   readonly author: string;
-  /** Whole seconds, as its sender claims. */
-  readonly sentAt: number;
+  /** The time that its sender claims. */
+  readonly sentAt: Seconds;
   readonly text: string;
-  /** Who wrote it and for whom, each once, sorted. */
+  /** The author and the recipients, without repeats and sorted. */
   readonly members: readonly string[];
-  /** Whole seconds. */
-  readonly expiresAt?: number;
-  /** The other one, where there are two. */
+  readonly expiresAt?: Seconds;
+  /** The other person, when there are exactly two. */
   readonly peer?: string;
 };

@@ -1,12 +1,13 @@
 import { wipe } from '../crypto/bytes.ts';
 import { conversationKey, encryptNip44 } from '../crypto/nip44.ts';
 import { newSecretKey } from '../crypto/nostr-keys.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { eventId, type NostrEvent, readEvent, signEvent, type UnsignedEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { GIFT_WRAP_KIND, RUMOR_KIND, type Rumor, SEAL_KIND } from './layers.ts';
 import { isNip44Payload } from './strict-event.ts';
 
-/** Both say when a message was sent, which relays need not know. */
+/** Seal and wrap are dated back by up to this time, because relays need not know when a message was sent. */
 const MOST_SECONDS_BACK = 2 * 24 * 60 * 60;
 
 export type SealingSigner = {
@@ -15,7 +16,7 @@ export type SealingSigner = {
   signEvent(event: UnsignedEvent): Promise<NostrEvent>;
 };
 
-/** The signer gave something else than it was asked for. */
+/** The signer returned something else than it was asked for. */
 export class SignerAnswerError extends Error {
   override readonly name = 'SignerAnswerError';
   readonly step: 'encrypt' | 'sign';
@@ -31,7 +32,7 @@ export function ordinaryRumor(
   author: string,
   recipient: string,
   text: string,
-  sentAt: number,
+  sentAt: Seconds,
   replyTo?: string,
 ): Rumor {
   const tags = [['p', recipient], ...(replyTo === undefined ? [] : [['e', replyTo]])];
@@ -41,14 +42,13 @@ export function ordinaryRumor(
 
 export type Sealing = {
   readonly signer: SealingSigner;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
   readonly random: () => number;
-  /** Whole seconds, for a reader who has to know. Otherwise the seal tells nobody when it was made. */
-  readonly sealedAt?: number;
+  /** The true time of the seal, for a reader who needs it. Otherwise the seal does not reveal when it was made. */
+  readonly sealedAt?: Seconds;
 };
 
-/** Closes a message for one reader. The author's other devices are a reader, too. */
+/** Seals a message for one reader. The author's other devices count as one more reader. */
 export async function sealCopy(rumor: Rumor, reader: string, sealing: Sealing): Promise<NostrEvent> {
   const { signer, now, random, sealedAt } = sealing;
   const someTimeBefore = () => Math.max(0, now - Math.floor(random() * MOST_SECONDS_BACK));

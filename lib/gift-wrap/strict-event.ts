@@ -1,17 +1,18 @@
 import { hasExactly, isHexKey, isRecord, isWholeNumber } from '../check.ts';
 import { utf8 } from '../crypto/bytes.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, readEvent } from '../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../nostr/event-verifier.ts';
 
 const FIELDS = ['id', 'pubkey', 'created_at', 'kind', 'tags', 'content', 'sig'];
-/** Characters, and bytes of the whole as well. */
+/** In characters, and also in bytes of the whole event. */
 const LONGEST_EVENT = 131_072;
 const MOST_TAGS = 128;
 const MOST_PARTS = 16;
 const LONGEST_PART = 4096;
 const LONGEST_TAGS = 16_384;
 
-/** One layer of a private message. Anybody may have written it, so it must be small and hold nothing else. */
+/** One layer of a private message. Its author is unknown, so it must be small and have no further fields. */
 export function readStrictEvent(value: unknown, verify: EventCheck = verifyEventUncached): NostrEvent | null {
   if (!isRecord(value) || !hasExactly(value, FIELDS)) return null;
   const event = readEvent(value);
@@ -31,15 +32,15 @@ function isSmall(event: NostrEvent): boolean {
   );
 }
 
-/** Whole seconds after which the event is worth nothing. One that cannot be read counts as over. */
-export function endOf({ tags }: Pick<NostrEvent, 'tags'>): number | undefined {
+/** When the event expires. An end that cannot be read counts as past. */
+export function endOf({ tags }: Pick<NostrEvent, 'tags'>): Seconds | undefined {
   const [tag, another] = tags.filter(([name]) => name === 'expiration');
   if (!tag) return undefined;
   const end = tag.length === 2 && /^\d{1,16}$/.test(tag[1] ?? '') ? Number(tag[1]) : 0;
   return another || !isWholeNumber(end) ? 0 : end;
 }
 
-export function isExpiredByTag(event: Pick<NostrEvent, 'tags'>, now: number): boolean {
+export function isExpiredByTag(event: Pick<NostrEvent, 'tags'>, now: Seconds): boolean {
   const end = endOf(event);
   return end !== undefined && end <= now;
 }
@@ -47,7 +48,7 @@ export function isExpiredByTag(event: Pick<NostrEvent, 'tags'>, now: number): bo
 const SHORTEST_PAYLOAD_BYTES = 99;
 const NIP44_VERSION = 2;
 
-/** Whether it looks like text that was encrypted by NIP-44. Only who has the key can tell more. */
+/** Whether the text looks like one that was encrypted with NIP-44. Only the holder of the key can tell more. */
 export function isNip44Payload(text: unknown): text is string {
   if (typeof text !== 'string' || text.length > LONGEST_EVENT) return false;
   try {
@@ -58,7 +59,7 @@ export function isNip44Payload(text: unknown): text is string {
   }
 }
 
-/** The people whom an event names as its readers, or null when one of them cannot be read. */
+/** The readers whom an event names, or null when one of them cannot be read. */
 export function readersOf({ tags }: Pick<NostrEvent, 'tags'>): readonly string[] | null {
   const readers = tags.filter(([name]) => name === 'p').map(([, pubkey]) => pubkey);
   return readers.every(isHexKey) ? (readers as string[]) : null;

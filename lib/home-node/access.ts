@@ -1,5 +1,5 @@
 import { isRecord, isWholeNumber } from '../check.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { NodeGrant, NodeReset } from '../node-grants/access-event.ts';
 import type { EventSigner } from '../nostr/event.ts';
 import { type NodeClosure, nodeClosureFromProof } from './closure.ts';
@@ -9,7 +9,10 @@ import { AHEAD_SECONDS, isToken, MONTH_SECONDS } from './node-event.ts';
 import { sound } from './request-error.ts';
 import { type NodeAnswer, type NodeRequestNeeds, nodeRequest } from './signed-request.ts';
 
-/** How a device stands with the node of a room. All but the first and the last are the signed word of the room's authority. */
+/**
+ * A device's access to the node of a room. All states but the first and the last come from statements that the room's authority
+ * has signed.
+ */
 export type NodeAccess =
   | { readonly state: 'ended' }
   | { readonly state: 'closed'; readonly closure: NodeClosure }
@@ -21,16 +24,16 @@ export type ActiveNodeAccess = {
   readonly state: 'active';
   readonly grant: NodeGrant;
   readonly offer: CallOffer;
-  /** The node carries no more calls now. Null when it does not say. */
+  /** The node forwards no more calls now. Null when it does not say. */
   readonly callsFull: boolean | null;
 };
 
-/** What the node takes in exchange for a login to its TURN server. */
-export type CallOffer = { readonly token: string; readonly expiresAt: number };
+/** A token that the node exchanges for a login to its TURN server. */
+export type CallOffer = { readonly token: string; readonly expiresAt: Seconds };
 
 /**
- * `known` is the newest grant of this device. Null asks for any, which only rooms that were on relays before have. Nobody can make
- * an old word count again: a reset or an end from before that grant is none.
+ * `known` is the newest grant of this device. Null accepts any grant, which only rooms that were on relays before need. An old
+ * statement cannot be replayed: a reset or an end from before that grant is ignored.
  */
 export async function checkNodeAccess(
   needs: NodeRequestNeeds,
@@ -51,7 +54,7 @@ function readAccess(
   node: NodeRoomDescriptor,
   known: NodeGrant | null,
   device: string,
-  now: number,
+  now: Seconds,
 ): NodeAccess | null {
   if (state === 'closed') {
     const closure = nodeClosureFromProof(proof, node, now);
@@ -69,7 +72,7 @@ function readAccess(
   return grant && calls && { state: 'active', grant, offer: calls, callsFull: readFull(callCapacity) };
 }
 
-function readOffer(value: unknown, origin: string, now: number): CallOffer | null {
+function readOffer(value: unknown, origin: string, now: Seconds): CallOffer | null {
   if (!isRecord(value) || value.v !== 1 || value.endpoint !== origin || !isToken(value.token)) return null;
   const { token, expiresAt } = value;
   const isTimely = isWholeNumber(expiresAt) && expiresAt > now && expiresAt <= now + MONTH_SECONDS + AHEAD_SECONDS;

@@ -3,18 +3,18 @@ import { parseRoomLink, type RoomLink } from '../room/links/room-link.ts';
 import type { NodeRoomDescriptor } from './descriptor.ts';
 import { anyNodeRoomFromLink } from './link.ts';
 
-/** What any link to a room says, wherever the room lives. */
+/** The contents of any link to a room, whether the room is on relays or on a node. */
 export type LinkToRoom = Omit<RoomLink, 'invitation' | 'secret'> & {
-  /** Who keeps the room. Null for an old link, which carries the room's secret itself. */
+  /** The key that keeps the room. Null for an old link, which has the room's secret itself. */
   readonly authority: string | null;
 } & (
     | { readonly invitation: RoomInvitation; readonly secret: null; readonly node: null }
     | { readonly invitation: null; readonly secret: Uint8Array; readonly node: null }
-    /** The room lives on somebody's home node. Its relay stands in the link: no other may hear of it. */
+    /** The room is on a home node, whose relay is in the link. No other relay may learn of the room. */
     | { readonly invitation: null; readonly secret: null; readonly node: NodeRoomDescriptor }
   );
 
-/** Throws a sentence for the person when the text is no link to a room. Also for one that is over. */
+/** Throws a sentence for the person when the text is not a link to a room, or its room is over. */
 export function parseLink(link: string): LinkToRoom {
   try {
     const room = parseRoomLink(link);
@@ -48,5 +48,5 @@ export function readLink(link: string): LinkToRoom | null {
   }
 }
 
-/** Null also for links without one. */
+/** Also null for links without an invitation. */
 export const invitationOf = (link: string): RoomInvitation | null => readLink(link)?.invitation ?? null;

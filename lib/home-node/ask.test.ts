@@ -21,7 +21,7 @@ beforeAll(async () => {
 const ask = () => createNodeAsk({ node, deviceSk, credential, name: 'Ben', now: T });
 const read = (event: unknown, now = T) => readNodeAsk({ node, authoritySk, event, now });
 
-test('a device asks, and is let in with the room’s secret', () => {
+test('a device asks, and is admitted with the room’s secret', () => {
   const asked = ask();
   expect(read(asked.event)).toMatchObject({ participant: pubkey(BEN), device: pubkey(DEVICE), name: 'Ben' });
   const admission = { roomSecret: ROOM_SECRET, epochHint: 4, grant: grantFor(pubkey(DEVICE)) };
@@ -34,13 +34,13 @@ test('a device asks, and is let in with the room’s secret', () => {
   expect(answered(deviceSk, asked, T + 150)).toBeNull();
 });
 
-test('or is refused', () => {
+test('a device asks, and is refused', () => {
   const asked = ask();
   const event = createNodeAnswer({ node, authoritySk, request: asked.event, now: T });
   expect(readNodeAnswer({ node, deviceSk, event, ask: asked, now: T })).toBe('denied');
 });
 
-test('nobody is let in with another device’s leave, another room’s secret, or after ten minutes', () => {
+test('no device is admitted with another one’s grant, another room’s secret, or after ten minutes', () => {
   const { event: request } = ask();
   const whole = { roomSecret: ROOM_SECRET, epochHint: 0, grant: grantFor(pubkey(DEVICE)) };
   for (const wrong of [
@@ -59,7 +59,7 @@ test('nobody is let in with another device’s leave, another room’s secret, o
   expect(read(request, T + 600)).toBeNull();
 });
 
-test('a device cannot ask in another’s name, or under a name that reads otherwise than it is written', () => {
+test('a device cannot ask in another person’s name, or with a misleading one', () => {
   expect(() => createNodeAsk({ node, deviceSk: key(OTHER), credential, now: T })).toThrow('invalid node room evidence');
   const { message } = unwrapNodeMessage(ask().event, authoritySk, T) ?? {};
   const askedWith = (changes: object) =>

@@ -1,5 +1,6 @@
 import { fromBase64url, randomBytes, toBase64url, wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { NodeGrant } from '../node-grants/access-event.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
@@ -11,20 +12,20 @@ import { readMemberGrant } from './member-grant.ts';
 import { INVALID_EVIDENCE, isToken, readCanonical, readNodeEvent } from './node-event.ts';
 import { LONGEST_WAIT_SECONDS, unwrapNodeMessage, wrapNodeMessage } from './wrap.ts';
 
-/** A device asks a room's authority to be let in, and gets the room's secret with its leave to use the node, or a refusal. */
+/** A device asks a room's authority for admission. It gets the room's secret with a grant for the node, or a refusal. */
 
 export type NodeAsk = {
-  /** An answer names it. */
+  /** The answer names this id. */
   readonly id: string;
   readonly device: string;
-  /** Who vouches for the device, by `credential`. */
+  /** The person who has signed the device's `credential`. */
   readonly participant: string;
   readonly credential: NostrEvent;
   readonly name: string | null;
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
 };
 
-export type SentAsk = { readonly event: NostrEvent; readonly requestId: string; readonly expiresAt: number };
+export type SentAsk = { readonly event: NostrEvent; readonly requestId: string; readonly expiresAt: Seconds };
 
 export type NodeAdmission = {
   readonly secret: Uint8Array;
@@ -46,7 +47,7 @@ type AskTerms = {
   readonly deviceSk: Uint8Array;
   readonly credential: NostrEvent;
   readonly name?: string | null;
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 export function createNodeAsk({ node, deviceSk, credential, name, now }: AskTerms): SentAsk {
@@ -76,7 +77,7 @@ type AskReading = {
   readonly node: NodeRoomDescriptor;
   readonly authoritySk: Uint8Array;
   readonly event: unknown;
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 export function readNodeAsk({ node, authoritySk, event, now }: AskReading): NodeAsk | null {
@@ -90,7 +91,7 @@ export function readNodeAsk({ node, authoritySk, event, now }: AskReading): Node
   const participant = credential && participantOf(node, credential, device, now);
   if (!participant) return null;
   const name = sanitiseDisplayName(fields.name);
-  // a name that reads otherwise than it is written was made to deceive
+  // a name that changes when it is cleaned was made to deceive
   if (fields.name !== undefined && fields.name !== name) return null;
   return { id, device, participant, credential, name, expiresAt: opened.expiresAt };
 }
@@ -98,11 +99,11 @@ export function readNodeAsk({ node, authoritySk, event, now }: AskReading): Node
 type AnswerTerms = {
   readonly node: NodeRoomDescriptor;
   readonly authoritySk: Uint8Array;
-  /** The ask as it came. */
+  /** The request as it arrived. */
   readonly request: NostrEvent;
   /** Without it the device is refused. */
   readonly admission?: { readonly roomSecret: Uint8Array; readonly epochHint: number; readonly grant: NostrEvent };
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 export function createNodeAnswer({ node, authoritySk, request, admission, now }: AnswerTerms): NostrEvent {
@@ -135,10 +136,10 @@ type AnswerReading = {
   readonly deviceSk: Uint8Array;
   readonly event: unknown;
   readonly ask: Pick<SentAsk, 'requestId' | 'expiresAt'>;
-  readonly now: number;
+  readonly now: Seconds;
 };
 
-/** Null for what is no answer to this question. Whoever gets the secret wipes it. */
+/** Null for an event that does not answer this request. The caller that gets the secret wipes it. */
 export function readNodeAnswer({ node, deviceSk, event, ask, now }: AnswerReading): NodeAdmission | 'denied' | null {
   const opened = ask.expiresAt > now ? unwrapNodeMessage(event, deviceSk, now) : null;
   if (opened?.message.kind !== KINDS.INVITATION_GRANT || opened.message.pubkey !== node.authority) return null;
@@ -162,8 +163,8 @@ const endOf = ({ endsAt = Number.POSITIVE_INFINITY }: NodeRoomDescriptor) => end
 const isAbout = (node: NodeRoomDescriptor, { descriptor, room }: Readonly<Record<string, unknown>>) =>
   descriptor === node.event.id && room === node.room;
 
-/** Who vouches for the device in this room. Neither the room's authority nor the node may pass for one. */
-function participantOf(node: NodeRoomDescriptor, credential: NostrEvent, device: string, now: number): string | null {
+/** The person who has signed for the device in this room. The keys of the room's authority and of the node are not accepted. */
+function participantOf(node: NodeRoomDescriptor, credential: NostrEvent, device: string, now: Seconds): string | null {
   if (device === node.authority || device === node.serviceKey) return null;
   const check = verifyDeviceCredential(credential, { roomId: node.room, now });
   return check.ok && check.device === device ? check.participant : null;
@@ -173,7 +174,7 @@ const isAdmission = (
   node: NodeRoomDescriptor,
   device: string,
   { roomSecret, epochHint, grant }: NonNullable<AnswerTerms['admission']>,
-  now: number,
+  now: Seconds,
 ) => isEpoch(epochHint) && leadsTo(node, roomSecret) && readMemberGrant(grant, node, device, now) !== null;
 
 function readSecret(node: NodeRoomDescriptor, text: string): Uint8Array | null {
@@ -182,7 +183,7 @@ function readSecret(node: NodeRoomDescriptor, text: string): Uint8Array | null {
     if (leadsTo(node, secret)) return secret;
     wipe(secret);
   } catch {
-    // no base64url after all
+    // the text is not valid base64url
   }
   return null;
 }

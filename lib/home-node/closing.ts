@@ -1,7 +1,7 @@
 import { hasExactly, isRecord, isWholeNumber } from '../check.ts';
 import { randomBytes, toHex, utf8, wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import { createNodeReset } from '../node-grants/sign-access.ts';
 import { type EventSigner, type NostrEvent, readEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
@@ -23,24 +23,24 @@ import { NodeRequestError, sound } from './request-error.ts';
 import { mustBeAllowed, type NodeAnswer, type NodeRequestNeeds, nodeRequest } from './signed-request.ts';
 
 /**
- * A room ends by the word of its authority, in signed events that the node passes on and then obeys. They are kept here before they
- * leave: when the answer is lost, the same word is said again.
+ * A room ends with signed events of its authority, which the node passes on and then obeys. They are stored here before they
+ * are sent: when the answer is lost, the same events are sent again.
  */
 export type CloseInstruction = {
   readonly operation: string;
-  /** Until then members may still hear of it. Whole seconds. */
-  readonly deadline: number;
+  /** The node passes them on to members until this time. */
+  readonly deadline: Seconds;
   readonly reset: NostrEvent;
   readonly closure: NostrEvent;
-  /** For the members: one for those who have the room's first key, one for those who have its present one. */
+  /** For the members: one event for holders of the room's first key, one for holders of its present one. */
   readonly events: readonly NostrEvent[];
-  /** Whether they tell the members to delete what they have. The node is told neither this nor the notices. */
+  /** Whether the events tell the members' devices to delete the room. The node learns neither this nor the notices. */
   readonly destruct: boolean;
   /** For the relays on which the room was before it moved to the node. */
   readonly notices: readonly NostrEvent[];
 };
 
-/** By which the node can be asked later how far it has come. */
+/** With this, the node can be asked later how far it has come. */
 export type NodeOperation = { readonly v: 1; readonly node: NodePairing; readonly operation: string };
 
 export type StagedNodeClosure = {
@@ -69,10 +69,10 @@ export type NewNodeClosure = {
   readonly roomSecret: Uint8Array;
   /** The room's present epoch. */
   readonly current: { readonly epoch: number; readonly secret: Uint8Array };
-  /** Its people delete what they have of it. */
+  /** The members' devices delete the room. */
   readonly destruct: boolean;
-  readonly now: number;
-  /** When the last grant was made: the reset has to be as late. */
+  readonly now: Seconds;
+  /** When the last grant was made. The reset must not be earlier. */
   readonly resetFloor: number;
   readonly notices: readonly NostrEvent[];
 };
@@ -118,15 +118,15 @@ export function stageNodeClosure(
   pairing: NodePairing,
   node: NodeRoomDescriptor,
   instruction: CloseInstruction,
-  now: number,
+  now: Seconds,
 ): StagedNodeClosure {
   const { origin, serviceKey, owner } = pairing;
   const reference = { v: 1, node: { v: 1, origin, serviceKey, owner }, operation: instruction.operation } as const;
   return sound(readStagedClosure({ v: 1, reference, descriptor: node.event, instruction }, now));
 }
 
-/** As it was kept, checked anew: whatever is wrong with it must not end a room. */
-export function readStagedClosure(value: unknown, now: number): StagedNodeClosure | null {
+/** Reads a stored closure and checks it again, because a damaged one must not end a room. */
+export function readStagedClosure(value: unknown, now: Seconds): StagedNodeClosure | null {
   if (!isRecord(value) || value.v !== 1 || !isRecord(value.instruction)) return null;
   const reference = readNodeOperation(value.reference);
   const descriptor = readEvent(value.descriptor);
@@ -164,7 +164,7 @@ export async function runNodeClosure(
   return progress;
 }
 
-/** How far the node has come, for its owner. */
+/** Asks the node how far it has come, for its owner. */
 export async function nodeOperationStatus(
   needs: NodeRequestNeeds,
   reference: NodeOperation,
@@ -176,7 +176,7 @@ export async function nodeOperationStatus(
   return readProgress(answer, reference, nowSeconds(needs.clock));
 }
 
-function readProgress(answer: NodeAnswer, { node, operation }: NodeOperation, now: number): CloseProgress {
+function readProgress(answer: NodeAnswer, { node, operation }: NodeOperation, now: Seconds): CloseProgress {
   const { phase, result } = answer;
   sound(answer.operation === operation);
   if (phase !== 'done') return { phase: sound(PHASES.find((each) => each === phase)) };
@@ -187,7 +187,7 @@ function readProgress(answer: NodeAnswer, { node, operation }: NodeOperation, no
 function readInstruction(
   { operation, deadline, reset, closure, events, destruct, notices }: Readonly<Record<string, unknown>>,
   node: NodeRoomDescriptor,
-  now: number,
+  now: Seconds,
 ): CloseInstruction | null {
   const proof = currentNodeDescriptor(node, now) && verifyNodeClosure(closure, node, now);
   const ending = readRoomAccess(reset, node, now);
@@ -209,7 +209,7 @@ function readInstruction(
   };
 }
 
-function isNotice(event: NostrEvent, { authority }: NodeRoomDescriptor, after: number, latest: number): boolean {
+function isNotice(event: NostrEvent, { authority }: NodeRoomDescriptor, after: Seconds, latest: Seconds): boolean {
   const end = readSeconds(soleTag(event, 'expiration'));
   const isTimely = end !== null && end > after && end <= latest;
   const isShort = utf8(JSON.stringify(event)).length <= LONGEST_EVENT;

@@ -1,7 +1,8 @@
 import { hasExactly, isHexKey, isRecord, isWholeNumber } from '../check.ts';
 import { wipe } from '../crypto/bytes.ts';
 import { encryptNip44 } from '../crypto/nip44.ts';
-import { type NostrEvent, signEvent } from '../nostr/event.ts';
+import type { Seconds } from '../flow/clock.ts';
+import { isSameTags, type NostrEvent, signEvent } from '../nostr/event.ts';
 import { capExpirationTag } from '../room/events/expiration.ts';
 import { KINDS } from '../room/kinds.ts';
 import { deriveRoom } from '../room/room-keys.ts';
@@ -19,20 +20,20 @@ import {
   soleTag,
 } from './node-event.ts';
 
-/** The word of a room's authority that the room is over. A node can only pass it on. */
+/** The signed statement of a room's authority that the room is over. A node can only pass it on. */
 export type NodeClosure = {
   readonly id: string;
   readonly sig: string;
-  readonly createdAt: number;
-  /** 16 random bytes in hex name the run that ended the room. */
+  readonly createdAt: Seconds;
+  /** 16 random bytes in hex, which identify the operation that ended the room. */
   readonly operation: string;
   readonly expiration: number;
 };
 
-/** What a node says it has done. It is a claim: nobody can see what it still keeps. */
+/** What a node says it has done. Nobody can check what it still stores. */
 export type NodeCloseReceipt = {
   readonly operation: string;
-  /** Whether it has told the members. */
+  /** Whether the node has told the members. */
   readonly published: boolean;
   readonly eventsDeleted: number;
   readonly completedAt: number;
@@ -42,7 +43,7 @@ export type ClosureTerms = {
   readonly node: NodeRoomDescriptor;
   readonly authoritySk: Uint8Array;
   readonly operation: string;
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 const LONGEST_CLOSURE = 4096;
@@ -64,19 +65,19 @@ export function createNodeClosure({ node, authoritySk, operation, now }: Closure
   return event;
 }
 
-export function verifyNodeClosure(value: unknown, node: NodeRoomDescriptor, now: number): NodeClosure | null {
+export function verifyNodeClosure(value: unknown, node: NodeRoomDescriptor, now: Seconds): NodeClosure | null {
   const event = currentNodeDescriptor(node, now) && readNodeEvent(value, LONGEST_CLOSURE);
   const operation = event && soleTag(event, 'operation');
   if (!event || !isOperation(operation) || event.pubkey !== node.authority || event.content !== '') return null;
   const { id, sig, created_at: createdAt, kind, tags } = event;
   const expected = closureOf(node, operation, createdAt);
-  if (kind !== expected.kind || JSON.stringify(tags) !== JSON.stringify(expected.tags)) return null;
+  if (kind !== expected.kind || !isSameTags(tags, expected.tags)) return null;
   const expiration = createdAt + MONTH_SECONDS;
   return createdAt <= now + AHEAD_SECONDS && expiration > now ? { id, sig, createdAt, operation, expiration } : null;
 }
 
-/** A node tells no more of it than cannot be worked out. */
-export function nodeClosureFromProof(proof: unknown, node: NodeRoomDescriptor, now: number): NodeClosure | null {
+/** A node leaves out every field that can be derived. */
+export function nodeClosureFromProof(proof: unknown, node: NodeRoomDescriptor, now: Seconds): NodeClosure | null {
   if (!isRecord(proof) || !hasExactly(proof, PROOF_FIELDS) || !isWholeNumber(proof.createdAt)) return null;
   const { id, sig, createdAt, operation, expiration } = proof;
   if (!isOperation(operation)) return null;
@@ -89,7 +90,7 @@ export function verifyNodeCloseReceipt(
   value: unknown,
   serviceKey: string,
   operation: string,
-  now: number,
+  now: Seconds,
 ): NodeCloseReceipt | null {
   const event = readNodeEvent(value, LONGEST_RECEIPT);
   if (event?.kind !== RECEIPT_KIND || event.pubkey !== serviceKey || !isHexKey(serviceKey)) return null;
@@ -106,7 +107,7 @@ export function verifyNodeCloseReceipt(
     : null;
 }
 
-/** Tells those who have the room's first key. */
+/** The statement for holders of the room's first key. */
 export function createNodeRetirement({
   node,
   authoritySk,
@@ -134,7 +135,7 @@ export function createNodeRetirement({
   return signEvent({ kind: KINDS.INVITATION_RETIREMENT, created_at: now, tags, content }, authoritySk);
 }
 
-const closureOf = (node: NodeRoomDescriptor, operation: string, created_at: number) => ({
+const closureOf = (node: NodeRoomDescriptor, operation: string, created_at: Seconds) => ({
   kind: CLOSURE_KIND,
   created_at,
   tags: [

@@ -34,14 +34,14 @@ test.each<[string, Partial<DescriptorTerms>]>([
   ['comes from relays', { existing: { destruct: true, policy: { tier: 'open', members: [pubkey(4), pubkey(3)] } } }],
   ['ends', { endsAt: T + 30 * DAY }],
   ['has other ports', { turnPorts: { udpTcp: 5000, tls: 5001 } }],
-])('a short link says it all of a room that %s', (_what, changes) => {
+])('a short link has the whole descriptor of a room that %s', (_what, changes) => {
   const node = descriptorOf(changes);
   const link = shortNodeRoomLink(BASE, node.event, T);
   expect(fragmentOf(link)).toMatch(/^B/);
   expect(nodeRoomFromLink(link, T)).toEqual(node);
 });
 
-test('a room that was on relays keeps the order in which its members stand', () => {
+test('a room that was on relays keeps the order of its members', () => {
   const policy = { tier: 'open', members: [pubkey(4), pubkey(3)] };
   expect(descriptorOf({ existing: { destruct: false, policy } }).event.id).toBe(
     '5a8239ac7631251d666b2bf597b4c03b4f464c9965953e7f3e661270ad30fd99',
@@ -56,7 +56,7 @@ test('a link says whether its room is still to come, or over', () => {
   expect(nodeLinkState(`${BASE}#${SHORT.slice(1)}`, T)).toBeNull();
 });
 
-test('written otherwise by somebody else, it has a long link only', () => {
+test('a descriptor that another program wrote in another form has only a long link', () => {
   const { event } = descriptorOf();
   const { v, ...rest } = JSON.parse(event.content);
   const other = signEvent({ ...event, content: JSON.stringify({ ...rest, v }) }, key(AUTHORITY));
@@ -66,18 +66,18 @@ test('written otherwise by somebody else, it has a long link only', () => {
 test.each<[string, (content: string) => string]>([
   ['a space', (content) => content.replace(':', ': ')],
   ['another room', (content) => content.replace(ROOM, 'ab'.repeat(32))],
-  ['a field that nobody knows', (content) => content.replace('{', '{"more":1,')],
+  ['an unknown field', (content) => content.replace('{', '{"more":1,')],
   ['files', (content) => content.replace('"off"', '"client"')],
   ['an end that no tag says', (content) => content.replace('}', `,"ends":${T + DAY}}`)],
   ['a node in the next room', (content) => content.replace('node.example', 'node.local')],
-])('is no descriptor with %s', (_what, change) => {
+])('refuses a descriptor with %s', (_what, change) => {
   const { event } = descriptorOf();
   const other = signEvent({ ...event, content: change(event.content) }, key(AUTHORITY));
   expect(verifyNodeRoomDescriptor(event, T)).not.toBeNull();
   expect(verifyNodeRoomDescriptor(other, T)).toBeNull();
 });
 
-test('is not made of terms that nobody would accept', () => {
+test('refuses to make a descriptor with invalid terms', () => {
   const members = Array.from({ length: 49 }, (_, index) => pubkey(index + 1));
   const wrong: Partial<DescriptorTerms>[] = [
     { serviceKey: pubkey(AUTHORITY) },

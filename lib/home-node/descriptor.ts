@@ -1,4 +1,5 @@
 import { hasOnly, isHexKey, isRecord, isWholeNumber } from '../check.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, signEvent, type UnsignedEvent } from '../nostr/event.ts';
 import { parseRoomPolicy, type RoomPolicy } from '../room/access/room-policy.ts';
 import {
@@ -12,19 +13,19 @@ import {
 } from './node-event.ts';
 import { checkNodeHostOrigin, readTurnPorts, type TurnPorts, unusualPorts } from './origin.ts';
 
-/** Where a room lives: its authority says so in one signed event, which travels in the room's link. Times in whole seconds. */
+/** Says on which node a room is. Its authority signs this one event, which travels in the room's link. */
 export type NodeRoomDescriptor = {
   readonly event: NostrEvent;
   readonly room: string;
-  /** Who keeps the room. */
+  /** The key that keeps the room. */
   readonly authority: string;
   /** The node's https address. */
   readonly origin: string;
-  /** With this key the node signs. */
+  /** The key with which the node signs. */
   readonly serviceKey: string;
-  /** Of a room that was on relays before; absent for one that was made on the node. */
+  /** For a room that was on relays before. Absent for one that was made on the node. */
   readonly existing?: ExistingRoom;
-  readonly endsAt?: number;
+  readonly endsAt?: Seconds;
   readonly turnPorts: TurnPorts;
   readonly relay: string;
   readonly iceUrls: readonly string[];
@@ -33,13 +34,13 @@ export type NodeRoomDescriptor = {
 
 export type ExistingRoom = { readonly destruct: boolean; readonly policy?: RoomPolicy };
 
-/** What a descriptor is written from. */
+/** The fields from which a descriptor is written. */
 export type DescriptorTerms = {
   readonly room: string;
   readonly origin: string;
   readonly serviceKey: string;
   readonly existing?: { readonly destruct: boolean; readonly policy?: unknown };
-  readonly endsAt?: number | undefined;
+  readonly endsAt?: Seconds | undefined;
   readonly turnPorts?: TurnPorts;
 };
 
@@ -49,9 +50,9 @@ const ALWAYS = ['v', 'profile', 'room', 'node', 'service', 'calls', 'files'];
 const SOMETIMES = ['ends', 'turnPorts', 'destruct', 'policy'];
 const POLICY_FIELDS = ['tier', 'admitted', 'agents', 'members', 'quiet'];
 
-/** Throws when the terms make no valid one: a long list of members, say. Tests hand in `randomness`. */
+/** Throws when the terms are invalid, for example when the list of members is too long. Tests pass `randomness`. */
 export function createNodeRoomDescriptor(
-  { now, authoritySk, ...terms }: DescriptorTerms & { readonly now: number; readonly authoritySk: Uint8Array },
+  { now, authoritySk, ...terms }: DescriptorTerms & { readonly now: Seconds; readonly authoritySk: Uint8Array },
   randomness?: Uint8Array,
 ): NostrEvent {
   const event = signEvent(writeDescriptor(terms, now), authoritySk, randomness);
@@ -59,10 +60,10 @@ export function createNodeRoomDescriptor(
   return event;
 }
 
-/** The order of the fields is part of the format, and JSON leaves out what is undefined. */
+/** The order of the fields is part of the format, and JSON leaves out undefined ones. */
 export function writeDescriptor(
   { room, origin, serviceKey, existing, endsAt, turnPorts }: DescriptorTerms,
-  created_at: number,
+  created_at: Seconds,
 ): UnsignedEvent {
   const content = JSON.stringify({
     v: 1,
@@ -81,7 +82,7 @@ export function writeDescriptor(
   return { kind: DESCRIPTOR_KIND, created_at, tags, content };
 }
 
-export function verifyNodeRoomDescriptor(value: unknown, now: number, authority?: string): NodeRoomDescriptor | null {
+export function verifyNodeRoomDescriptor(value: unknown, now: Seconds, authority?: string): NodeRoomDescriptor | null {
   const event = readNodeEvent(value, LONGEST_DESCRIPTOR);
   if (event?.kind !== DESCRIPTOR_KIND || event.created_at > now + AHEAD_SECONDS) return null;
   if (authority !== undefined && authority !== event.pubkey) return null;
@@ -108,15 +109,15 @@ export function verifyNodeRoomDescriptor(value: unknown, now: number, authority?
   };
 }
 
-/** As it stands now. One that was valid stays so until its room ends, and what follows its end is judged by its last second. */
+/** The descriptor at this time. A valid one stays valid until its room ends. After that, its last second counts. */
 export const currentNodeDescriptor = (
   { event, authority, endsAt = Number.POSITIVE_INFINITY }: NodeRoomDescriptor,
-  now: number,
+  now: Seconds,
 ): NodeRoomDescriptor | null => verifyNodeRoomDescriptor(event, Math.min(now, endsAt - 1), authority);
 
 export const hostOf = ({ origin }: Pick<NodeRoomDescriptor, 'origin'>): string => new URL(origin).host;
 
-const isEnd = (ends: unknown, event: NostrEvent, now: number): ends is number =>
+const isEnd = (ends: unknown, event: NostrEvent, now: Seconds): ends is number =>
   isWholeNumber(ends) &&
   ends > now &&
   ends <= event.created_at + MONTH_SECONDS &&
@@ -152,7 +153,7 @@ function addressesOf(origin: string, { udpTcp, tls }: TurnPorts) {
       `turn:${host}:${udpTcp}?transport=udp`,
       `turn:${host}:${udpTcp}?transport=tcp`,
       `turns:${host}:${tls}?transport=tcp`,
-      // where only the web's port is open
+      // for networks in which only the port of https is open
       `turns:turn.${host}:443?transport=tcp`,
     ],
   };

@@ -48,7 +48,7 @@ export function readGrant(event: unknown): NodeGrant {
   return result.parsed;
 }
 
-/** Ann owns a node, and has a room there in which Ben is. */
+/** Ann owns a node with a room, and Ben is a member of it. */
 export async function nodeWithRoom() {
   const clock = createFakeClock();
   const now = () => nowSeconds(clock);

@@ -30,7 +30,7 @@ import { NodeRequestError } from './request-error.ts';
 import { openNodeRoomRelay, requireNodeRelay } from './room-relay.ts';
 import { nodeTurnCredentials } from './turn-credentials.ts';
 
-/** One that was not used yet: the node makes a new one each second. */
+/** An unused link, because the node makes a new one each second. */
 async function freshLink({ clock, node, now }: Awaited<ReturnType<typeof nodeWithRoom>>) {
   await clock.pass(1000);
   return parseNodePairingLink(new URL(node.link()).hash, now());
@@ -42,7 +42,7 @@ const reasonOf = (work: Promise<unknown>) =>
     (error) => (error instanceof NodeRequestError ? error.reason : error),
   );
 
-test('a pairing link is good for six minutes', () => {
+test('a pairing link is valid for six minutes', () => {
   const link =
     '#quendle-node=eyJ2IjoxLCJub2RlIjoiaHR0cHM6Ly9ub2RlLmV4YW1wbGUiLCJjb2RlIjoiQUFFQ0F3UUZCZ2NJQ1FvTERBME9EeEFSRWhNVUZSWVhHQmthR3h3ZEhoOCIsImV4cGlyZXNBdCI6MTc2NzIyNTk2MH0';
   for (const now of [T, T + 359]) expect(parseNodePairingLink(link, now).origin).toBe('https://node.example');
@@ -50,7 +50,7 @@ test('a pairing link is good for six minutes', () => {
   expect(() => parseNodePairingLink(link.replace('-node', ''), T)).toThrow('invalid information');
 });
 
-describe('pairing', () => {
+describe('pairing a node', () => {
   test('a node has one owner, and each code works once', async () => {
     const world = await nodeWithRoom();
     const { needs, ann, ben, pairing } = world;
@@ -62,7 +62,7 @@ describe('pairing', () => {
     await expect(claimNode(needs, link, ann)).rejects.toMatchObject({ status: 403, code: 'wrong-code' });
   });
 
-  test('waits while the person is asked whether the program may reach their own network', async () => {
+  test('waits while the person decides whether the program may reach their own network', async () => {
     const world = await nodeWithRoom();
     const { clock, needs, node, ann } = world;
     const link = await freshLink(world);
@@ -78,7 +78,7 @@ describe('pairing', () => {
     expect((await claiming).owner).toBe(ann.pubkey);
   });
 
-  test('the code stays here when the node is not what it says', async () => {
+  test('the code is not sent when the node is another one than it claims', async () => {
     const world = await nodeWithRoom();
     const { needs, node, ann } = world;
     const link = await freshLink(world);
@@ -150,7 +150,7 @@ test('a member reads, writes and calls until they are removed', async () => {
   pool.close();
 });
 
-test('a room ends by its authority’s word, also when the node’s answer is lost', async () => {
+test('a room ends with its authority’s statement, also when the node’s answer is lost', async () => {
   const { clock, needs, mood, pairing, room, grant, ann, ben, authority } = await nodeWithRoom();
   const current = { epoch: 0, secret: ROOM_SECRET };
   const terms = { authoritySk: key(AUTHORITY), roomSecret: ROOM_SECRET, current, destruct: true, notices: [] };
@@ -175,13 +175,13 @@ test('a room ends by its authority’s word, also when the node’s answer is lo
   expect(await nodeOperationStatus(needs, staged.reference, ann)).toMatchObject({ phase: 'done' });
 });
 
-test('the closing word is the same in every version', () => {
+test('the closing statement is the same in every version', () => {
   const operation = Array.from({ length: 16 }, (_, index) => (0xa0 + index).toString(16)).join('');
   const closure = createNodeClosure({ node: descriptorOf(), authoritySk: key(AUTHORITY), operation, now: T });
   expect(closure.id).toBe('f4b6947e4613193b859ce94b0a2c26ae639b7ff98c45cf5e1b41a2277c2baa20');
 });
 
-describe('a node that lies or stalls puts nobody out', async () => {
+describe('a node that lies or does not answer cannot exclude a member', async () => {
   const OTHER = 8;
   const { needs, room, grant, ben } = await nodeWithRoom();
   const operation = 'ab'.repeat(16);
@@ -203,7 +203,7 @@ describe('a node that lies or stalls puts nobody out', async () => {
   const isTaken = (answer: object) =>
     reasonOf(checkNodeAccess({ ...needs, load: async () => Response.json(answer) }, room, grant, ben));
 
-  test('which word counts', async () => {
+  test('only valid statements count', async () => {
     const words = [closureBy(AUTHORITY), resetBy(AUTHORITY), revokedBy(AUTHORITY)];
     expect(await Promise.all(words.map(isTaken))).toEqual(['none', 'none', 'none']);
   });
@@ -223,7 +223,7 @@ describe('a node that lies or stalls puts nobody out', async () => {
     expect(await isTaken(answer)).toBe('invalid');
   });
 
-  test('other call servers than the room’s', async () => {
+  test('refuses other call servers than the room’s', async () => {
     const access = (await checkNodeAccess(needs, room, grant, ben)) as ActiveNodeAccess;
     const login = await nodeTurnCredentials(needs, room, access, ben);
     const take = (changes: object) =>
@@ -261,7 +261,7 @@ describe('a node that lies or stalls puts nobody out', async () => {
     await ended;
   });
 
-  test('the longest answer is read', async () => {
+  test('reads the longest valid answer', async () => {
     const load = async () => longAnswer(65_536);
     expect(await reasonOf(checkNodeAccess({ ...needs, load }, room, grant, ben))).toBe('none');
   });

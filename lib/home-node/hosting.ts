@@ -1,4 +1,4 @@
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { NodeAccess } from '../node-grants/access-event.ts';
 import type { EventSigner, NostrEvent } from '../nostr/event.ts';
 import { currentNodeDescriptor, type NodeRoomDescriptor } from './descriptor.ts';
@@ -8,9 +8,9 @@ import { checkNodePairing, type NodePairing } from './pairing.ts';
 import { sound } from './request-error.ts';
 import { type NodeRequestNeeds, nodeRequest } from './signed-request.ts';
 
-/** What a node is told by whoever keeps a room there. */
+/** Requests of a room's keeper to the node. */
 
-/** The node's owner puts a room on it. */
+/** The node's owner adds a room to it. */
 export async function enrolNodeRoom(
   needs: NodeRequestNeeds,
   pairing: NodePairing,
@@ -26,7 +26,7 @@ export async function enrolNodeRoom(
   sound(enrolled === true);
 }
 
-/** The room's authority hands over a grant, the end of one, or of all. */
+/** The room's authority sends a grant, the end of one, or the end of all. */
 export async function postNodeGroupEvent(
   needs: NodeRequestNeeds,
   node: NodeRoomDescriptor,
@@ -39,7 +39,7 @@ export async function postNodeGroupEvent(
   sound(accepted === true);
 }
 
-function readForRoom(event: unknown, node: NodeRoomDescriptor, now: number): NodeAccess | null {
+function readForRoom(event: unknown, node: NodeRoomDescriptor, now: Seconds): NodeAccess | null {
   const access = readRoomAccess(event, node, now);
   const isMembers = access?.type !== 'grant' || access.scopes.every((scope) => MEMBER_SCOPES.includes(scope));
   return isMembers ? access : null;

@@ -1,21 +1,22 @@
 import { concatBytes, fromBase64url, fromHex, fromUtf8, toBase64url, toHex, utf8 } from '../crypto/bytes.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { eventId, type NostrEvent, readEvent } from '../nostr/event.ts';
 import { parseJson } from '../parse-json.ts';
 import { type NodeRoomDescriptor, verifyNodeRoomDescriptor, writeDescriptor } from './descriptor.ts';
 import { AHEAD_SECONDS, INVALID_EVIDENCE, readCanonical } from './node-event.ts';
 
 /**
- * The link to a room on a home node carries the room's descriptor after its "#", and no secret: whoever has it may ask to be let
- * in. Written as JSON it is long; packed into bytes, it has a quarter of the length.
+ * The link to a room on a home node has the room's descriptor after its "#", and no secret: a person with the link may ask for
+ * admission. Written as JSON it is long. Packed into bytes, it has a quarter of the length.
  */
 
 export type NodeLinkState =
   | { readonly state: 'open'; readonly node: NodeRoomDescriptor }
-  /** By this device's clock it comes from the future. Whole seconds. */
-  | { readonly state: 'early'; readonly createdAt: number }
-  | { readonly state: 'ended'; readonly endsAt: number };
+  /** By this device's clock, the link comes from the future. */
+  | { readonly state: 'early'; readonly createdAt: Seconds }
+  | { readonly state: 'ended'; readonly endsAt: Seconds };
 
-/** A link that begins so leads to no room: with it somebody makes a node their own. */
+/** A link with this beginning leads to no room: it pairs a node with its owner. */
 export const PAIRING_FRAGMENT = '#quendle-node=';
 
 const LONGEST_FRAGMENT = 8192;
@@ -24,30 +25,30 @@ const SHORT_VERSION = 7;
 const FLAG = { existing: 1, ends: 2, turnPorts: 4, destruct: 8, policy: 16 } as const;
 const ALL_FLAGS = 31;
 
-export const nodeRoomLink = (base: string, event: NostrEvent, now: number): string =>
+export const nodeRoomLink = (base: string, event: NostrEvent, now: Seconds): string =>
   linkTo(base, toBase64url(utf8(JSON.stringify({ v: LONG_VERSION, node: event }))), now);
 
-/** Long after all for a descriptor that was written by somebody in another order: packed, it would be another event. */
-export function shortNodeRoomLink(base: string, event: NostrEvent, now: number): string {
+/** Returns a long link for a descriptor whose fields are in another order, because unpacking would return a different event. */
+export function shortNodeRoomLink(base: string, event: NostrEvent, now: Seconds): string {
   const bytes = pack(event);
   return bytes && unpack(bytes)?.id === event.id
     ? linkTo(base, toBase64url(bytes), now)
     : nodeRoomLink(base, event, now);
 }
 
-export function nodeRoomFromLink(link: string, now: number): NodeRoomDescriptor | null {
+export function nodeRoomFromLink(link: string, now: Seconds): NodeRoomDescriptor | null {
   const event = eventIn(link);
   return event && verifyNodeRoomDescriptor(event, now);
 }
 
-/** What a link says whenever it is read, also after its room has ended. */
+/** Reads a link at any time, also after its room has ended. */
 export function anyNodeRoomFromLink(link: string): NodeRoomDescriptor | null {
   const event = eventIn(link);
   return event && verifyNodeRoomDescriptor(event, event.created_at);
 }
 
-/** Null for what is no link to such a room. */
-export function nodeLinkState(link: string, now: number): NodeLinkState | null {
+/** Null for a text that is not a link to such a room. */
+export function nodeLinkState(link: string, now: Seconds): NodeLinkState | null {
   const node = nodeRoomFromLink(link, now);
   if (node) return { state: 'open', node };
   const { event, endsAt } = anyNodeRoomFromLink(link) ?? {};
@@ -55,7 +56,7 @@ export function nodeLinkState(link: string, now: number): NodeLinkState | null {
   return endsAt !== undefined && endsAt <= now ? { state: 'ended', endsAt } : null;
 }
 
-function linkTo(base: string, fragment: string, now: number): string {
+function linkTo(base: string, fragment: string, now: Seconds): string {
   const link = `${base}#${fragment}`;
   const url = URL.parse(base);
   if (url?.protocol !== 'https:' || url.hash !== '' || !nodeRoomFromLink(link, now)) throw new Error(INVALID_EVIDENCE);
@@ -75,7 +76,7 @@ function eventIn(link: string): NostrEvent | null {
   }
 }
 
-/** Null for what has no packed form. */
+/** Null for an event without a packed form. */
 function pack(event: NostrEvent): Uint8Array | null {
   const node = verifyNodeRoomDescriptor(event, event.created_at);
   if (!node) return null;
@@ -102,7 +103,7 @@ function pack(event: NostrEvent): Uint8Array | null {
   );
 }
 
-/** Throws on bytes that end too early, and leaves the signature to be checked. */
+/** Throws when the bytes end too early. The caller checks the signature. */
 function unpack(bytes: Uint8Array): NostrEvent | null {
   let at = 0;
   const take = (length: number) => {

@@ -1,23 +1,24 @@
+import type { Seconds } from '../flow/clock.ts';
 import { type NodeAccess, type NodeGrant, type NodeScope, parseNodeAccessEvent } from '../node-grants/access-event.ts';
 import type { NodeRoomDescriptor } from './descriptor.ts';
 
-/** What a member's device may do on the node of a room: no more, and no less. */
+/** The exact rights of a member's device on the node of a room. */
 export const MEMBER_SCOPES: readonly NodeScope[] = ['turn', 'relay-read', 'relay-write'];
 
 export const serverOf = ({ origin }: Pick<NodeRoomDescriptor, 'origin'>): string => new URL(origin).hostname;
 
-/** What the room's authority has signed for this node, of whatever device. */
-export function readRoomAccess(event: unknown, node: NodeRoomDescriptor, now: number): NodeAccess | null {
+/** Reads any statement of the room's authority for this node, for whatever device. */
+export function readRoomAccess(event: unknown, node: NodeRoomDescriptor, now: Seconds): NodeAccess | null {
   const result = parseNodeAccessEvent(event, { keepers: [node.authority], servers: [serverOf(node)], now });
   return result.ok && result.parsed.roomId === node.room ? result.parsed : null;
 }
 
-/** The device's leave to be in the room, as the room's authority has signed it. Null for any other event. */
+/** The grant with which the room's authority admits the device. Null for any other event. */
 export function readMemberGrant(
   event: unknown,
   node: NodeRoomDescriptor,
   device: string,
-  now: number,
+  now: Seconds,
 ): NodeGrant | null {
   const grant = readRoomAccess(event, node, now);
   if (grant?.type !== 'grant') return null;

@@ -4,7 +4,7 @@ import { checkNodePairing, type NodePairing } from './pairing.ts';
 import { sound } from './request-error.ts';
 import { type NodeRequestNeeds, nodeRequest } from './signed-request.ts';
 
-/** How a node does, for its owner. */
+/** The state of a node, for its owner. */
 export type NodeStatus = {
   readonly version: string;
   readonly ready: boolean;

@@ -1,6 +1,6 @@
 import { hasExactly, isRecord, isWholeNumber } from '../check.ts';
 
-/** On which ports of a home node its TURN server listens. */
+/** The ports of a home node's TURN server. */
 export type TurnPorts = { readonly udpTcp: number; readonly tls: number };
 
 const LONGEST_ORIGIN = 253;
@@ -10,7 +10,7 @@ const LOCAL_NAME = /\.(?:localhost|local|internal|home|invalid)$/;
 
 const USUAL_PORTS: TurnPorts = { udpTcp: 3478, tls: 5349 };
 
-/** A home node has a public name, and https on its usual port. One rule wherever an origin is read, so that none passes half. */
+/** A home node has a public name, and https on its usual port. Every place that reads an origin uses this check. */
 export function checkNodeHostOrigin(value: unknown): value is string {
   const url = typeof value === 'string' && value.length <= LONGEST_ORIGIN ? URL.parse(value) : null;
   if (url?.protocol !== 'https:' || url.origin !== value || url.port !== '') return false;
@@ -19,7 +19,7 @@ export function checkNodeHostOrigin(value: unknown): value is string {
   return isNamed && !ADDRESS.test(hostname) && !LOCAL_NAME.test(hostname);
 }
 
-/** The usual ones when nothing is said. */
+/** The usual ports when none are given. */
 export function readTurnPorts(value: unknown): TurnPorts | null {
   if (value === undefined) return USUAL_PORTS;
   if (!isRecord(value) || !hasExactly(value, ['udpTcp', 'tls'])) return null;
@@ -27,7 +27,7 @@ export function readTurnPorts(value: unknown): TurnPorts | null {
   return isPort(udpTcp) && isPort(tls) && udpTcp !== tls ? { udpTcp, tls } : null;
 }
 
-/** As they are written: not at all when they are the usual ones. */
+/** The ports to write. Undefined when they are the usual ones. */
 export const unusualPorts = ({ udpTcp, tls }: TurnPorts): TurnPorts | undefined =>
   isSamePorts({ udpTcp, tls }, USUAL_PORTS) ? undefined : { udpTcp, tls };
 

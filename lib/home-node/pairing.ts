@@ -1,6 +1,6 @@
 import { hasExactly, isHexKey, isRecord, isWholeNumber } from '../check.ts';
 import { fromBase64url, fromUtf8 } from '../crypto/bytes.ts';
-import { nowSeconds, pause } from '../flow/clock.ts';
+import { nowSeconds, pause, type Seconds } from '../flow/clock.ts';
 import type { EventSigner } from '../nostr/event.ts';
 import { PRIVATE_REQUEST } from '../nostr/signed-post.ts';
 import { parseJson } from '../parse-json.ts';
@@ -20,8 +20,8 @@ export type NodePairing = {
   readonly turnPorts?: TurnPorts | undefined;
 };
 
-/** What a node shows to whoever may own it. Whole seconds. */
-export type NodePairingLink = { readonly origin: string; readonly code: string; readonly expiresAt: number };
+/** The link that a node shows to its future owner. */
+export type NodePairingLink = { readonly origin: string; readonly code: string; readonly expiresAt: Seconds };
 
 const LONGEST_FRAGMENT = 2048;
 const LINK_SECONDS = 360;
@@ -31,7 +31,7 @@ const PROFILE = 'quendle-node/1';
 const QUESTION_MS = 30_000;
 const AGAIN_MS = 1000;
 
-/** Normalised, or null. With an account, only its own. */
+/** The pairing in its normal form, or null. With an account, only that account's own. */
 export function checkNodePairing(value: unknown, account?: string): NodePairing | null {
   if (!isRecord(value) || value.v !== 1) return null;
   const { origin, serviceKey, owner } = value;
@@ -41,8 +41,8 @@ export function checkNodePairing(value: unknown, account?: string): NodePairing 
   return { v: 1, origin, serviceKey, owner, turnPorts: unusualPorts(turnPorts) };
 }
 
-/** Takes what begins with the "#". Throws a `NodeRequestError`. */
-export function parseNodePairingLink(fragment: string, now: number): NodePairingLink {
+/** Reads the part of a link from the "#" on. Throws a `NodeRequestError`. */
+export function parseNodePairingLink(fragment: string, now: Seconds): NodePairingLink {
   const isLink = fragment.startsWith(PAIRING_FRAGMENT) && fragment.length <= LONGEST_FRAGMENT;
   const fields = sound(isLink && readFields(fragment.slice(PAIRING_FRAGMENT.length)));
   const { v, node: origin, code, expiresAt } = fields;
@@ -52,7 +52,7 @@ export function parseNodePairingLink(fragment: string, now: number): NodePairing
   return { origin, code, expiresAt };
 }
 
-/** Makes the account the node's owner. The code leaves only after the node has said what it is. */
+/** Makes the account the node's owner. The code is sent only after the node has identified itself. */
 export async function claimNode(
   needs: NodeRequestNeeds,
   { origin, code, expiresAt }: NodePairingLink,
@@ -90,7 +90,7 @@ async function infoOf(needs: NodeRequestNeeds, origin: string): Promise<NodeAnsw
   }
 }
 
-const isOpen = (expiresAt: number, now: number) => expiresAt > now && expiresAt <= now + LINK_SECONDS;
+const isOpen = (expiresAt: Seconds, now: Seconds) => expiresAt > now && expiresAt <= now + LINK_SECONDS;
 
 function readFields(text: string): Readonly<Record<string, unknown>> | null {
   try {

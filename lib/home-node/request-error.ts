@@ -7,13 +7,13 @@ const SENTENCES: Readonly<Record<NodeRefusal, string>> = {
   invalid: 'Your Quendle node returned invalid information.',
 };
 
-/** Why a home node was of no use. Its message is what the person reads. */
+/** Why a request to a home node failed. Its message is the sentence for the person. */
 export class NodeRequestError extends Error {
   override readonly name = 'NodeRequestError';
   readonly reason: NodeRefusal;
-  /** Of HTTP; 0 when there was no answer. */
+  /** The HTTP status, or 0 when there was no answer. */
   readonly status: number;
-  /** The node's own word for it. */
+  /** The node's own code for the error. */
   readonly code: string | undefined;
 
   constructor(reason: NodeRefusal, status = 0, code?: string) {
@@ -24,7 +24,7 @@ export class NodeRequestError extends Error {
   }
 }
 
-/** Gives the checked value. Whatever fails its check is no use to anybody. */
+/** Returns a checked value, or throws when the check has failed. */
 export function sound<T>(value: T | null | undefined | false): T {
   if (value === null || value === undefined || value === false) throw new NodeRequestError('invalid');
   return value;

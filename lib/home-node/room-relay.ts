@@ -16,15 +16,15 @@ import { NodeRequestError, sound } from './request-error.ts';
 export type NodeRelayMode = 'room' | 'ask';
 
 export type NodeRelayNeeds = Omit<RelayPoolNeeds, 'authentication' | 'probeQuietMs'> & {
-  /** Whether the device still belongs there, now. */
+  /** Whether the device still belongs to the room now. */
   allowed(): boolean;
 };
 
-/** Says for which room and device a transport was opened. Rooms on a node take no other. */
+/** Identifies the room and device for which a transport was opened. Rooms on a node accept no other transport. */
 export type Pinned = { readonly pin: string };
 
 const PROBE_QUIET_MS = 5000;
-/** They go to the node by its own requests. */
+/** These events are sent to the node by separate requests. */
 const NODE_KINDS: readonly number[] = [NODE_ACCESS_KIND, DESCRIPTOR_KIND, CLOSURE_KIND, RECEIPT_KIND];
 const OTHER_RELAY = 'This room uses its Quendle node relay.';
 const OTHER_IDENTITY = 'This room uses its pinned device authentication.';
@@ -37,7 +37,7 @@ export function requireNodeRelay(transport: Transport & Partial<Pinned>, node: N
   if (transport.pin !== pinOf(node, device)) throw new Error(UNPINNED);
 }
 
-/** Throws a `NodeRequestError` when the device has no business there. */
+/** Throws a `NodeRequestError` when the device has no access. */
 export function openNodeRoomRelay(
   node: NodeRoomDescriptor,
   identity: EventSigner,
@@ -59,7 +59,7 @@ type Parts = {
   readonly holds: () => boolean;
 };
 
-/** The one relay of a room on a home node. It cannot be pointed elsewhere, and is silent while the device has no business there. */
+/** The only relay of a room on a home node. Its address cannot be changed, and it sends nothing while the device has no access. */
 export class NodeRoomRelay extends RelayPool implements Pinned {
   readonly pin: string;
   readonly #parts: Parts;
@@ -114,7 +114,7 @@ export class NodeRoomRelay extends RelayPool implements Pinned {
   #check(event: NostrEvent): void {
     const { node, mode, needs, holds } = this.#parts;
     if (NODE_KINDS.includes(event.kind)) throw new NodeRequestError('refused', 403);
-    // it has not left, and may go later
+    // the event was not sent, and may be sent later
     if (!holds()) throw new NoRelayReachedError('This device waits for the node.', true);
     sound(mode === 'room' || event.kind === GIFT_WRAP_KIND);
     const isExisting = mode === 'room' && node.existing !== undefined;

@@ -13,7 +13,7 @@ export type NodeRequestNeeds = {
   readonly clock: Clock;
   readonly load: typeof fetch;
   readonly signal?: AbortSignal | undefined;
-  /** Whether the person is still who they were when it began, and still wants it. */
+  /** Whether the same person is still signed in and still wants the request. */
   allowed?(): boolean;
 };
 
@@ -35,10 +35,10 @@ const LONGEST_REFUSAL = 4096;
 /** Signers may set their own time. */
 const BEHIND_SECONDS = 60;
 const JSON_TYPE = /^application\/json\s*(?:;|$)/i;
-/** Busy or away, which says nothing about the request. */
+/** The node is busy or away, which says nothing about the request itself. */
 const LATER = [408, 425, 429];
 
-/** Asks a node in somebody's name. Rejects with a `NodeRequestError`. */
+/** Sends a node a signed request. Rejects with a `NodeRequestError`. */
 export async function nodeRequest(
   needs: NodeRequestNeeds,
   origin: string,
@@ -59,7 +59,7 @@ export function mustBeAllowed({ signal, allowed = () => true }: Pick<NodeRequest
   if (signal?.aborted || !allowed()) throw new NodeRequestError('refused', 403);
 }
 
-/** What a node answers within six seconds, whole. */
+/** Resolves with a node's complete answer within six seconds. */
 export async function answerTo(
   { clock, signal }: Pick<NodeRequestNeeds, 'clock' | 'signal'>,
   request: (signal: AbortSignal) => Promise<Response>,
@@ -106,7 +106,7 @@ async function authorise(
   const template = postAuthorisation(url, body, nowSeconds(clock));
   let signed: unknown;
   try {
-    signed = await signer.signEvent(structuredClone(template), signal); // signers may write into what they are given
+    signed = await signer.signEvent(structuredClone(template), signal); // signers may change the template that they are given
   } catch {
     throw new NodeRequestError('refused', 403);
   }
@@ -114,6 +114,6 @@ async function authorise(
   const event = { ...template, created_at, pubkey: signer.pubkey, id, sig };
   const now = nowSeconds(clock);
   const isTimely = created_at >= now - BEHIND_SECONDS && created_at <= now + AHEAD_SECONDS;
-  // the id covers every field: whoever changed another one is found out
+  // the id covers every field, so a signer that changed one is found out
   return sound(isTimely && verifyEventUncached(event) && event);
 }

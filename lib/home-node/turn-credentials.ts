@@ -1,5 +1,5 @@
 import { isWholeNumber } from '../check.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { EventSigner } from '../nostr/event.ts';
 import type { ActiveNodeAccess } from './access.ts';
 import { currentNodeDescriptor, type NodeRoomDescriptor } from './descriptor.ts';
@@ -8,13 +8,13 @@ import { AHEAD_SECONDS } from './node-event.ts';
 import { sound } from './request-error.ts';
 import { type NodeAnswer, type NodeRequestNeeds, nodeRequest } from './signed-request.ts';
 
-/** Opens a node's TURN server for this device, for five minutes. Whole seconds. */
+/** A login to a node's TURN server for this device, valid for five minutes. */
 export type NodeTurnCredentials = {
   readonly urls: readonly string[];
   readonly username: string;
   readonly credential: string;
-  readonly expiresAt: number;
-  readonly accessExpiresAt: number;
+  readonly expiresAt: Seconds;
+  readonly accessExpiresAt: Seconds;
 };
 
 const LOGIN_SECONDS = 300;
@@ -34,11 +34,11 @@ export async function nodeTurnCredentials(
   return sound(readCredentials(answer, node, latest, nowSeconds(needs.clock)));
 }
 
-function readCredentials(answer: NodeAnswer, node: NodeRoomDescriptor, latest: number, now: number) {
+function readCredentials(answer: NodeAnswer, node: NodeRoomDescriptor, latest: Seconds, now: Seconds) {
   const { urls, username, credential, expiresAt, accessExpiresAt, issuedAt = now } = answer;
   if (!Array.isArray(urls) || urls.length < 1 || urls.length > MOST_URLS || new Set(urls).size < urls.length)
     return null;
-  // a node that names other servers would learn nothing new, but they would
+  // otherwise a node could send this device to other servers, which would learn its address
   if (!urls.every((url) => node.turnUrls.includes(url))) return null;
   if (!isWholeNumber(issuedAt) || issuedAt < now - LOGIN_SECONDS || issuedAt > now + AHEAD_SECONDS) return null;
   if (!isWholeNumber(expiresAt) || expiresAt <= now || expiresAt > issuedAt + LOGIN_SECONDS) return null;

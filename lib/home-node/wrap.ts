@@ -2,14 +2,16 @@ import { hasExactly, isHexKey, isRecord } from '../check.ts';
 import { wipe } from '../crypto/bytes.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../crypto/nostr-keys.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { GIFT_WRAP_KIND, SEAL_KIND } from '../gift-wrap/layers.ts';
 import { eventId, type NostrEvent, signEvent } from '../nostr/event.ts';
 import { parseJson } from '../parse-json.ts';
 import { AHEAD_SECONDS, readNodeEvent, readSeconds, soleTag } from './node-event.ts';
 
 /**
- * What a device and a room's authority write to each other through the node, before the device is in: a gift wrap as private
- * messages have it, but dated as it is, and over after ten minutes. The node sees for whom it is, and not from whom.
+ * A message between a device and a room's authority through the node, before the device is admitted. It is a gift wrap like
+ * those of private messages, but with its true date, and valid for ten minutes. The node sees its recipient, but not its
+ * sender.
  */
 export type NodeMessage = Omit<NostrEvent, 'sig'>;
 
@@ -23,11 +25,11 @@ export type NewNodeMessage = {
   readonly content: object;
   readonly senderSk: Uint8Array;
   readonly recipient: string;
-  readonly createdAt: number;
-  readonly expiresAt: number;
+  readonly createdAt: Seconds;
+  readonly expiresAt: Seconds;
 };
 
-/** `id` is that of the message inside, by which an answer names it. */
+/** `id` is the id of the message inside, which the answer names. */
 export function wrapNodeMessage(message: NewNodeMessage): { readonly id: string; readonly event: NostrEvent } {
   const { kind, content, senderSk, recipient, createdAt: created_at, expiresAt } = message;
   const fields = { kind, created_at, tags: [], content: JSON.stringify(content), pubkey: publicKeyOf(senderSk) };
@@ -48,8 +50,8 @@ export function wrapNodeMessage(message: NewNodeMessage): { readonly id: string;
 export function unwrapNodeMessage(
   value: unknown,
   recipientSk: Uint8Array,
-  now: number,
-): { readonly message: NodeMessage; readonly expiresAt: number } | null {
+  now: Seconds,
+): { readonly message: NodeMessage; readonly expiresAt: Seconds } | null {
   const wrap = readNodeEvent(value, LONGEST_WRAP);
   if (wrap?.kind !== GIFT_WRAP_KIND || wrap.tags.length !== 2) return null;
   const { created_at: createdAt } = wrap;
@@ -81,7 +83,7 @@ function sealFor(recipient: string, secretKey: Uint8Array, what: object): string
   return content;
 }
 
-/** Undefined for what is not for the owner of the key. */
+/** Undefined for a message that is not for the owner of the key. */
 function open({ pubkey, content }: NostrEvent, secretKey: Uint8Array): unknown {
   try {
     const key = conversationKey(secretKey, pubkey);

@@ -1,11 +1,12 @@
 import { isHexKey, isRecord } from '../check.ts';
 import { utf8 } from '../crypto/bytes.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, readEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 
 /**
- * Who may use a group's computer. The key that keeps the room signs grants for single devices, takes them back, or resets
- * a whole server. The computer checks them by the same rules as every device.
+ * Access to a group's computers. The room's authority signs grants for single devices, revokes them, or resets a whole server.
+ * The computer checks them by the same rules as every device.
  */
 export const NODE_ACCESS_KIND = 27541;
 
@@ -15,8 +16,7 @@ export type NodeScope = (typeof NODE_SCOPES)[number];
 type Common = {
   readonly event: NostrEvent;
   readonly signer: string;
-  /** Whole seconds, as all times here. */
-  readonly createdAt: number;
+  readonly createdAt: Seconds;
   readonly expiration: number;
   readonly roomId: string;
   /** The host name. */
@@ -28,21 +28,21 @@ export type NodeGrant = Common & {
   readonly grantId: string;
   readonly device: string;
   readonly scopes: readonly NodeScope[];
-  /** How much the device may store; always and only for uploads. */
+  /** How much the device may store. Present exactly for uploads. */
   readonly bytes?: bigint;
   readonly status: 'active' | 'revoked';
 };
 
-/** Ends all that was granted on the server until then. */
+/** Ends all grants for the server that were made until then. */
 export type NodeReset = Common & { readonly type: 'reset' };
 
 export type NodeAccess = NodeGrant | NodeReset;
 
 export type AccessCheck = {
-  /** Who may sign. */
+  /** The keys that may sign. */
   readonly keepers?: readonly string[];
   readonly servers?: readonly string[];
-  readonly now?: number;
+  readonly now?: Seconds;
 };
 
 const REFUSALS = {
@@ -59,7 +59,7 @@ export type AccessRefusal = keyof typeof REFUSALS;
 
 export type AccessResult =
   | { readonly ok: true; readonly parsed: NodeAccess }
-  /** `status` is what a server answers then. */
+  /** `status` is the answer of a server in this case. */
   | { readonly ok: false; readonly status: number; readonly reason: AccessRefusal };
 
 const MAX_EVENT_BYTES = 16_384;
@@ -133,7 +133,7 @@ const areScopes = (scopes: readonly string[]): scopes is readonly NodeScope[] =>
   new Set(scopes).size === scopes.length &&
   scopes.every((scope) => (NODE_SCOPES as readonly string[]).includes(scope));
 
-/** Null for anything but a number of bytes that a server can count, in its one spelling. */
+/** Null for a text that is not a valid number of bytes in its only spelling. */
 export function readGrantBytes(text: string | undefined): bigint | null {
   const bytes = readDecimal(text);
   return bytes !== null && bytes >= 1n && bytes <= MOST_BYTES ? bytes : null;

@@ -28,14 +28,14 @@ const parsed = (event: unknown) => {
   return result.ok ? (result.parsed as NodeGrant) : null;
 };
 
-describe('an access event', () => {
+describe('reading an access event', () => {
   const event = grant();
   const withTags = (change: (tags: (readonly string[])[]) => unknown) =>
     signEvent({ ...event, tags: change([...event.tags]) as string[][] }, authoritySk);
   const withBytes = (bytes: string) =>
     withTags((tags) => tags.map((tag) => (tag[0] === 'bytes' ? ['bytes', bytes] : tag)));
 
-  test('says who may do what, where and until when', () => {
+  test('an access event says which device may do what, where and until when', () => {
     expect(parsed(event)).toMatchObject({ ...terms, type: 'grant', signer: authority, scopes: ['upload', 'get'] });
     expect(parsed(withBytes(String(2n ** 63n - 1n)))?.bytes).toBe(2n ** 63n - 1n);
     const longest = grant({ expiration: NOW + 90 * DAY });
@@ -64,8 +64,8 @@ describe('an access event', () => {
   });
 });
 
-describe('a ledger', () => {
-  test('knows what holds until it is taken back, and what the server has to hear', () => {
+describe('keeping a ledger', () => {
+  test('knows which grants are valid, and which events the server still needs', () => {
     const ledger = createGrantLedger(identity);
     const event = grant();
     expect([ledger.offer(event), ledger.offer(event)]).toEqual([true, false]);
@@ -88,7 +88,7 @@ describe('a ledger', () => {
     expect(again.carry(server, NOW + 1)).toEqual([]);
   });
 
-  test('counts a grant of the same second as a reset as cancelled, whichever came first', () => {
+  test('counts a grant from the same second as a reset as cancelled, whichever came first', () => {
     const reset = createNodeReset({ roomId: identity.roomId, server, createdAt: NOW }, authoritySk);
     for (const events of [
       [grant(), reset],
@@ -102,13 +102,13 @@ describe('a ledger', () => {
     }
   });
 
-  test('does not call a device locked out whose grant has only run out', () => {
+  test('does not call a device locked out whose grant has only expired', () => {
     const ledger = createGrantLedger(identity, { events: [grant()], acknowledged: ['nonsense', `${server}/`] });
     expect(ledger.grantsFor(server, NOW + 31 * DAY)).toEqual([]);
     expect(ledger.lockedOut(server, NOW + 31 * DAY)).toBe(false);
   });
 
-  test('ignores other rooms, and keys that keep nothing', () => {
+  test('ignores other rooms, and keys without the right to grant', () => {
     const ledger = createGrantLedger(identity);
     expect(ledger.offer(grant({ roomId: 'ef'.repeat(32) }))).toBe(false);
     expect(ledger.offer(createNodeGrant(terms, new Uint8Array(32).fill(3)))).toBe(false);

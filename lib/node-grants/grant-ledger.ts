@@ -1,38 +1,39 @@
 import { isHexKey, isRecord } from '../check.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { isHostName, type NodeAccess, type NodeGrant, type NodeReset, parseNodeAccessEvent } from './access-event.ts';
 
-/** Whose ledger it is: one device in one room, and the key that grants there. */
+/** The owner of the ledger: one device in one room, and the key that grants access there. */
 export type LedgerIdentity = { readonly authority: string; readonly roomId: string; readonly device: string };
 
-/** To be kept from one visit to the next. */
+/** Kept from one visit to the next. */
 export type LedgerSnapshot = { readonly events: readonly NostrEvent[]; readonly acknowledged: readonly string[] };
 
-/** What this device knows of its leave to use the group's computers. Servers are host names, times whole seconds. */
+/** The known grants of this device for the group's computers. Servers are host names. */
 export type NodeGrantLedger = {
-  /** Takes an access event from anywhere. True when it said something new. */
-  offer(event: unknown, now?: number): boolean;
-  /** This device's grants that hold there now. */
-  grantsFor(server: string, now: number): readonly NodeGrant[];
-  /** The newest of them, unless the server has taken it already. */
-  ownToPost(server: string, now: number): NostrEvent | null;
-  /** What ends access there, of any device, and the server may not know yet. */
-  carry(server: string, now: number): readonly NostrEvent[];
-  /** The server has taken the event. */
+  /** Takes an access event from any source. Returns true when it was new. */
+  offer(event: unknown, now?: Seconds): boolean;
+  /** This device's valid grants for the server. */
+  grantsFor(server: string, now: Seconds): readonly NodeGrant[];
+  /** The newest of them, unless the server has confirmed it already. */
+  ownToPost(server: string, now: Seconds): NostrEvent | null;
+  /** Events that end access to the server, for any device, and that the server may not know yet. */
+  carry(server: string, now: Seconds): readonly NostrEvent[];
+  /** The server has confirmed the event. */
   acknowledge(server: string, eventId: string): void;
-  /** This device had access there, and somebody ended it. */
-  lockedOut(server: string, now: number): boolean;
+  /** Whether this device had access to the server, and it was revoked. */
+  lockedOut(server: string, now: Seconds): boolean;
   snapshot(): LedgerSnapshot;
 };
 
 const MOST_GRANTS = 256;
 const MOST_REVOCATIONS = 4096;
 const MOST_RESETS = 256;
-/** So that a device still knows for a while that it had access. */
+/** Expired grants are kept for this long, so that a device still knows that it had access. */
 const KEPT_AFTER_EXPIRY_SECONDS = 7 * 24 * 60 * 60;
 const LONGEST_ACKNOWLEDGEMENT = 300;
 
-/** With what `snapshot` gave earlier, which is checked anew. */
+/** `kept` is an earlier result of `snapshot`, which is checked again. */
 export function createGrantLedger(identity: LedgerIdentity, kept?: unknown): NodeGrantLedger {
   const [authority, roomId, device] = [identity.authority, identity.roomId, identity.device].map((key) =>
     key.toLowerCase(),
@@ -63,7 +64,7 @@ export function createGrantLedger(identity: LedgerIdentity, kept?: unknown): Nod
   const isEnded = ({ grantId, server, status, createdAt }: NodeGrant) =>
     status === 'revoked' || revocations.has(grantId) || createdAt <= (resets.get(server)?.createdAt ?? -1);
 
-  const grantsFor = (server: string, now: number) =>
+  const grantsFor = (server: string, now: Seconds) =>
     ownOn(server).filter((grant) => grant.expiration > now && !isEnded(grant));
 
   const isAcknowledged = ({ server, event }: NodeAccess) => acknowledged.has(`${server}/${event.id}`);
@@ -107,7 +108,7 @@ export const newestGrant = (grants: readonly NodeGrant[]): NodeGrant | null =>
     null,
   );
 
-/** What came last stays longest. */
+/** The entry that came last is kept longest. */
 function putNewer<Access extends NodeAccess>(
   held: Map<string, Access>,
   key: string,

@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, signEvent } from '../nostr/event.ts';
 import {
   LONGEST_LIFETIME_SECONDS,
@@ -8,7 +9,7 @@ import {
   parseNodeAccessEvent,
 } from './access-event.ts';
 
-/** The side of whoever keeps the room. */
+/** Signs access events, for the room's keeper. */
 
 export type GrantTerms = {
   readonly roomId: string;
@@ -16,18 +17,18 @@ export type GrantTerms = {
   /** The host name. */
   readonly server: string;
   readonly scopes: readonly NodeScope[];
-  /** With the scope `upload` alone, and always with it. */
+  /** Present exactly with the scope `upload` alone. */
   readonly bytes?: bigint | undefined;
   /** 16 random bytes in hex. */
   readonly grantId: string;
-  readonly createdAt: number;
+  readonly createdAt: Seconds;
   readonly expiration: number;
   readonly status?: NodeGrant['status'];
 };
 
 export type ResetTerms = Pick<GrantTerms, 'roomId' | 'server' | 'createdAt'> & { readonly expiration?: number };
 
-/** Each throws when the terms make no valid event. */
+/** Each function throws when the terms are invalid. */
 export function createNodeGrant(terms: GrantTerms, authoritySk: Uint8Array): NostrEvent {
   const { roomId, device, server, scopes, bytes, grantId, createdAt, expiration, status = 'active' } = terms;
   const tags = [
@@ -44,8 +45,8 @@ export function createNodeGrant(terms: GrantTerms, authoritySk: Uint8Array): Nos
   return signAccess(tags, createdAt, authoritySk);
 }
 
-/** Takes a grant back. */
-export function createNodeRevocation(grant: NodeGrant, authoritySk: Uint8Array, createdAt: number): NostrEvent {
+/** Revokes a grant. */
+export function createNodeRevocation(grant: NodeGrant, authoritySk: Uint8Array, createdAt: Seconds): NostrEvent {
   if (createdAt <= grant.createdAt) throw new Error('a revocation must be later than the grant it revokes');
   return createNodeGrant({ ...grant, createdAt, status: 'revoked' }, authoritySk);
 }
@@ -61,7 +62,7 @@ export function createNodeReset(terms: ResetTerms, authoritySk: Uint8Array): Nos
   return signAccess(tags, createdAt, authoritySk);
 }
 
-function signAccess(tags: readonly string[][], created_at: number, authoritySk: Uint8Array): NostrEvent {
+function signAccess(tags: readonly string[][], created_at: Seconds, authoritySk: Uint8Array): NostrEvent {
   const event = signEvent({ kind: NODE_ACCESS_KIND, created_at, tags, content: '' }, authoritySk);
   const result = parseNodeAccessEvent(event);
   if (!result.ok) throw new Error(`group grant event is not valid: ${result.reason}`);

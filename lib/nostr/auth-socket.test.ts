@@ -41,7 +41,7 @@ function connect({
   return { socket, relay, clock, failures, told };
 }
 
-/** As `connect`, and the relay has been told who is there. */
+/** Connects as `connect` does, and signs in at the relay. */
 async function introduce(options?: Parameters<typeof connect>[0]) {
   const connection = connect(options);
   connection.relay.say('AUTH', 'c1');
@@ -50,7 +50,7 @@ async function introduce(options?: Parameters<typeof connect>[0]) {
   return { ...connection, answer };
 }
 
-test('the relay hears who is there before it sees a request', async () => {
+test('the relay learns who signs in before it gets a request', async () => {
   const { socket, relay, clock, told, answer } = await introduce();
   expect(relay.sent).toEqual([['AUTH', answer]]);
   expect(answer.id).toBe('f50b9d2f35f8e849e3f20c6c0e8bc6b38df947521a42424b314408ed9fd6b7b6');
@@ -71,7 +71,7 @@ test('the relay hears who is there before it sees a request', async () => {
   expect(told).toEqual([['open'], ['message', '["EOSE","a"]']]);
 });
 
-test('the relay of a home node also hears for which room, and at which door', async () => {
+test('the relay of a home node also learns for which room the device signs in, and whether it belongs there', async () => {
   const { answer } = await introduce({ node: { room: 'ab'.repeat(32), mode: 'ask' } });
   expect(answer.tags).toEqual([
     ['relay', 'ws://127.0.0.1:7777/'],
@@ -81,7 +81,7 @@ test('the relay of a home node also hears for which room, and at which door', as
   ]);
 });
 
-test('a relay that asks only whoever wants private messages is asked for one’s own', async () => {
+test('a relay that authenticates only readers of private messages is asked for the person’s own', async () => {
   const { socket, relay, clock, told } = connect();
   await clock.pass(999);
   expect(relay.sent).toEqual([]);
@@ -102,8 +102,8 @@ test('a relay that asks only whoever wants private messages is asked for one’s
 test.each<[string, Parameters<typeof connect>[0], boolean]>([
   ['a home node', { node: { room: 'ab'.repeat(32), mode: 'room' } }, false],
   ['a relay that has asked by itself', { signEvent: () => new Promise(() => {}) }, true],
-  ['a relay for which nobody waits any more', { isCurrent: () => false }, false],
-])('%s is asked for nothing before it knows who is there', async (_name, needs, hasAsked) => {
+  ['a relay that the pool no longer wants', { isCurrent: () => false }, false],
+])('%s gets no request before it knows the person', async (_name, needs, hasAsked) => {
   let isCurrent = true;
   const { relay, clock } = connect({ ...needs, isCurrent: () => isCurrent });
   if (hasAsked) relay.say('AUTH', 'c1');
@@ -112,7 +112,7 @@ test.each<[string, Parameters<typeof connect>[0], boolean]>([
   expect(relay.sent).toEqual([]);
 });
 
-test('whatever goes wrong ends the connection with a sentence for the person', async () => {
+test('every failure to authenticate ends the connection with a sentence for the person', async () => {
   const changed = (change: Partial<UnsignedEvent>): Sign => {
     return async (template) => ({ ...signEvent({ ...template, ...change }, secret) });
   };
@@ -151,7 +151,7 @@ test('whatever goes wrong ends the connection with a sentence for the person', a
       invalid,
       {
         signEvent: async (template) => {
-          (template.tags as string[][]).pop(); // into what it was given
+          (template.tags as string[][]).pop(); // the signer changes the template that it was given
           return signEvent(template, secret);
         },
       },
@@ -199,7 +199,7 @@ test('a pool that has moved on signs nothing and sends nothing', async () => {
   expect(open.told).toEqual([['open'], ['close', 1000, 'Connection cancelled', true]]);
 });
 
-test('a relay to which nobody authenticates is an ordinary connection', () => {
+test('a relay for which the pool has no identity is an ordinary connection', () => {
   const { socket, relay, told } = connect({ identityFor: () => null });
   relay.say('AUTH', 'c1');
   relay.sayText('anything');
@@ -214,7 +214,7 @@ test('a relay to which nobody authenticates is an ordinary connection', () => {
   ]);
 });
 
-test('a pool asks nothing before the relay knows it, and bothers no relay that refused it', async () => {
+test('a pool sends no request before the relay knows the person, and does not try again at a relay that refused them', async () => {
   const authentication = [{ url: A, identity: { pubkey: publicKeyOf(secret), signEvent: honest } }];
   const { clock, pool, sockets, latest } = scriptedPool([A], { authentication });
   pool.subscribe([{ kinds: [1] }], () => {});
@@ -238,7 +238,7 @@ test('a pool asks nothing before the relay knows it, and bothers no relay that r
   expect(sockets).toHaveLength(3);
 });
 
-test('a pool reads private messages from a relay that asks late who is there', async () => {
+test('a pool reads private messages from a relay that authenticates late', async () => {
   const relay = await startRelay({ auth: 'private-messages' });
   onTestFinished(relay.close);
   const needs = { clock: systemClock, openSocket: (url: string) => new WebSocket(url), random: () => 0 };
@@ -252,7 +252,7 @@ test('a pool reads private messages from a relay that asks late who is there', a
   expect(found).toMatchObject({ events: [{ id: event.id }], complete: true });
 });
 
-test('a pool writes at the first try to a relay that lets in only whom it knows, and asks twice', async () => {
+test('a pool publishes at the first try to a relay that admits only known people, and authenticates when it asks twice', async () => {
   const relay = await startRelay({
     auth: true,
     answer(frame, send) {

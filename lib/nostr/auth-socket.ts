@@ -6,31 +6,31 @@ import { normalizeRelayUrl } from './relay-url.ts';
 import { readFrame } from './sockets/frame.ts';
 import { CLOSED, LOST, OPEN, OwnSocket } from './sockets/own-socket.ts';
 
-/** Who this device is to one relay. */
+/** The identity with which this device authenticates at one relay. */
 export type RelayIdentity = EventSigner & {
-  /** For the relay of a home node: the room, and whether the device belongs to it or asks to be let in. */
+  /** For the relay of a home node: the room, and whether the device belongs to it or asks to be admitted. */
   readonly node?: { readonly room: string; readonly mode: 'room' | 'ask' };
 };
 
 export type AuthenticationNeeds = {
   readonly openSocket: OpenSocket;
   readonly clock: Clock;
-  /** Covers everything from the connection to the relay's yes, also the time in which a person approves. */
+  /** The time limit from the connection to the relay's yes. It includes the time in which the person approves. */
   readonly deadlineMs: number;
-  /** The same object for as long as the identity is the same; null for a relay to which nobody authenticates. */
+  /** Returns the same object for as long as the identity is the same. Null for a relay at which the pool does not authenticate. */
   identityFor(url: string): RelayIdentity | null;
-  /** Whether the connection is still wanted. */
+  /** Whether the pool still wants this connection. */
   isCurrent(url: string): boolean;
-  /** Told the sentence that is shown for the relay. */
+  /** Called with the sentence that is shown for the relay. */
   onFailure(url: string, text: string): void;
 };
 
-/** The relay has not refused anybody: the person, or the relay itself, may have been away. */
+/** The relay has not refused the person: the person or the relay may have been away. */
 export const AUTHENTICATION_TIMED_OUT = 'Relay authentication timed out; retry to try again';
 
 const RELAY_AUTHENTICATION = 22242;
 const GIFT_WRAP = 1059;
-/** Some relays ask who is there only when somebody wants private messages. The others have done so by then. */
+/** Some relays authenticate only readers of private messages. All others have asked by this time. */
 const UNASKED_MS = 1_000;
 const OWN_MESSAGES = 'own-messages';
 const LONGEST_CHALLENGE = 1024;
@@ -38,8 +38,8 @@ const LONGEST_MESSAGE = 264_192;
 const AUTHENTICATION_FAILED = 4003;
 
 /**
- * A connection that counts as open only once the relay knows who is there (NIP-42): until then it has seen no request, but for one
- * that makes it ask. Without an identity for the relay it is an ordinary connection.
+ * A connection that counts as open only once the relay knows the person (NIP-42). Until then the relay gets no request, except
+ * one that makes it authenticate. Without an identity for the relay it is an ordinary connection.
  */
 export class AuthenticatingRelaySocket extends OwnSocket {
   readonly url: string;
@@ -47,9 +47,9 @@ export class AuthenticatingRelaySocket extends OwnSocket {
   readonly #identity: RelayIdentity | null;
   #socket: RelaySocket | null = null;
   #challenge: string | null = null;
-  /** The id of the event that answers the challenge, once it is sent. */
+  /** The id of the event that answers the challenge, once it was sent. */
   #answer: string | null = null;
-  /** Its question for the own messages is open. */
+  /** The request for the person's own messages, which makes the relay authenticate, is open. */
   #isQuestioned = false;
   #stopDeadline = () => {};
   #stopWaiting = () => {};
@@ -109,7 +109,7 @@ export class AuthenticatingRelaySocket extends OwnSocket {
     const { clock, deadlineMs } = this.#needs;
     const late = () => this.#fail(AUTHENTICATION_TIMED_OUT);
     this.#stopDeadline = clock.later(late, deadlineMs);
-    // a home node hangs up on strangers who want anything
+    // a home node hangs up on strangers who send a request
     if (!node) this.#stopWaiting = clock.later(() => this.#askForOwnMessages(pubkey), UNASKED_MS);
   }
 
@@ -205,7 +205,10 @@ export class AuthenticatingRelaySocket extends OwnSocket {
   }
 }
 
-/** The template with the signer's signature, or null. The id covers every field and the key: whoever changed one is found out. */
+/**
+ * The template with the signer's signature, or null. The id covers every field and the key, so a signer that changed one is
+ * found out.
+ */
 function completed(template: UnsignedEvent, signed: unknown, pubkey: string): NostrEvent | null {
   const read = readEvent(signed);
   const event = read && { ...template, id: read.id, pubkey, sig: read.sig };

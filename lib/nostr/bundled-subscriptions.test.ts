@@ -6,7 +6,7 @@ import { bundleSubscriptions } from './bundled-subscriptions.ts';
 import { signEvent } from './event.ts';
 import type { Transport } from './transport.ts';
 
-/** A relay that tells how many subscriptions were opened, and how many are open. */
+/** A relay that counts how many subscriptions were opened, and how many are open. */
 function countingRelay() {
   const clock = createFakeClock();
   const { transport, count } = countSubscriptions(createMemoryRelay().connect());
@@ -22,7 +22,7 @@ function countingRelay() {
   };
 }
 
-/** Somebody who reads events of one kind. */
+/** A reader of events of one kind. */
 function createReader(subscribe: Transport['subscribe'], kind: number) {
   const heard: string[] = [];
   const onStoredEnd = vi.fn(() => void heard.push('end'));
@@ -30,7 +30,7 @@ function createReader(subscribe: Transport['subscribe'], kind: number) {
   return { heard, end };
 }
 
-test('readers who come together share one subscription, and each hears only what it asked for', async () => {
+test('readers who subscribe together share one subscription, and each gets only the events of its own request', async () => {
   const { subscribe, settle, count, say } = countingRelay();
   await say(1, 'old');
   const [ones, twos] = [createReader(subscribe, 1), createReader(subscribe, 2)];
@@ -47,7 +47,7 @@ test('readers who come together share one subscription, and each hears only what
   expect(count).toEqual({ opened: 1, open: 0 });
 });
 
-test('readers who change together ask once more, and those who stay miss nothing', async () => {
+test('readers who change together cause one new request, and readers who stay miss nothing', async () => {
   const { subscribe, settle, count, say } = countingRelay();
   const [stays, ...leave] = [1, 2, 3].map((kind) => createReader(subscribe, kind));
   await settle();
@@ -60,7 +60,7 @@ test('readers who change together ask once more, and those who stay miss nothing
   expect([fours.heard, fives.heard]).toEqual([['end'], ['end', 'new']]);
 });
 
-test('a question about the past alone asks nothing else again', async () => {
+test('a request for the past alone does not repeat the others', async () => {
   const { subscribe, settle, count, say } = countingRelay();
   await say(1, 'old');
   const reader = createReader(subscribe, 1);
@@ -72,7 +72,7 @@ test('a question about the past alone asks nothing else again', async () => {
   expect([page.mock.calls.length, reader.heard, count]).toEqual([1, ['old', 'end'], { opened: 2, open: 1 }]);
 });
 
-test('whoever is expected is waited for, and each hears what was given of its own question', async () => {
+test('the request waits for expected readers, and each gets the events of its own request', async () => {
   const relay = countingRelay();
   await relay.say(2, 'old');
   const ones = createReader(relay.subscribe, 1);

@@ -1,9 +1,12 @@
 import { matchesAny } from './filter.ts';
 import type { Transport } from './transport.ts';
 
-/** What a part of the program needs to read and write, but not to end it. */
+/** The part of a transport that reads and writes, without the right to close it. */
 export type Line = Pick<Transport, 'publish' | 'subscribe' | 'checkSize' | 'connected' | 'onConnection'> & {
-  /** Somebody will subscribe before this resolves. Whoever makes one subscription of several waits for it. */
+  /**
+   * Announces a subscription that will be made before the promise resolves. A transport that bundles subscriptions waits for
+   * it.
+   */
   expect?(subscribed: Promise<void>): void;
 };
 
@@ -15,8 +18,8 @@ type Subscription = {
 };
 
 /**
- * Relays allow only so many subscriptions on a connection. Makes a single one of all that are there, and asks anew, once, when
- * others have been added: everybody then gets what is stored again, and its end.
+ * Relays allow only a limited number of subscriptions on a connection. This makes a single one out of all, and renews it once
+ * when others were added. All readers then get the stored events again, and their end.
  */
 export function bundleSubscriptions(transport: Line): Line {
   const current = new Set<Subscription>();
@@ -56,12 +59,12 @@ export function bundleSubscriptions(transport: Line): Line {
         },
       );
     }
-    endPrevious(); // only now, so that no event falls between the two
+    endPrevious(); // only now, so that no event falls between the two subscriptions
   }
 
   function subscribe(...wanted: Parameters<Subscribe>): () => void {
     const [filters, onEvent, onStoredEnd] = wanted;
-    // a question about the past alone is soon over, and no reason to ask everything again
+    // a request for the past alone ends soon, and is no reason to repeat all others
     if (filters.every(({ until }) => until !== undefined)) return transport.subscribe(...wanted);
     const subscription = { filters, onEvent, onStoredEnd };
     current.add(subscription);

@@ -1,6 +1,6 @@
 import type { Transport } from './transport.ts';
 
-/** A transport that publishes or subscribes in another way, and is the same otherwise. */
+/** A copy of a transport that publishes or subscribes in another way. */
 export const changedTransport = (
   transport: Transport,
   { publish, subscribe }: Partial<Pick<Transport, 'publish' | 'subscribe'>>,

@@ -9,7 +9,7 @@ const ann = new Uint8Array(32).fill(1);
 const real = signEvent({ kind: 1, created_at: 1, tags: [], content: '' }, ann);
 const forged = { ...real, content: 'forged' };
 
-/** Events that arrive faster than the page checks them. Every tenth is forged. */
+/** Events that arrive faster than the page checks them. Every tenth one is forged. */
 function setUp(answer: (worker: CheckWorker, events: readonly NostrEvent[]) => void) {
   const clock = createFakeClock();
   const terminated: CheckWorker[] = [];
@@ -46,7 +46,7 @@ const expected = Array.from({ length: 400 }, (_, index) => index).filter((index)
 const reply = (worker: CheckWorker, data: readonly boolean[]) =>
   worker.onmessage?.call(worker as Worker, { data } as MessageEvent);
 
-test('other threads check what waits; events stay in order, and forged ones are found', async () => {
+test('other threads check waiting events; the order stays the same, and forged events are found', async () => {
   let checked = 0;
   const { clock, terminated, right, done } = setUp((worker, events) => {
     checked += events.length;

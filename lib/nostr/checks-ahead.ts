@@ -3,7 +3,7 @@ import type { NostrEvent } from './event.ts';
 import { type EventCheck, verifyEventUncached } from './event-verifier.ts';
 import type { Waiting } from './slices.ts';
 
-/** What is used of a `Worker` that runs `check-worker.ts`. */
+/** The part of a `Worker` that is used here. It runs `check-worker.ts`. */
 export type CheckWorker = Pick<Worker, 'postMessage' | 'terminate' | 'onmessage' | 'onerror'>;
 
 export type ChecksAheadNeeds = {
@@ -15,16 +15,16 @@ export type ChecksAheadNeeds = {
 type Job = { readonly event: NostrEvent; readonly waiting: Waiting };
 
 const MOST_WORKERS = 4;
-/** The page has checked this many before another thread has started and warmed up. */
+/** By the time another thread has started and warmed up, the page itself has checked this many events. */
 const WORTH_A_THREAD = 300;
 const MOST_AT_ONCE = 16;
 const IDLE_MS = 10_000;
-/** A thread can end without a word. Events must not wait for it. */
+/** A thread can end without an error. Events must not wait for it longer than this. */
 const LONGEST_CHECK_MS = 5_000;
 
 /**
- * A room's history comes in thousands of events, each of which costs about a millisecond to check. The page begins with the
- * first ones, and other threads with the last ones, until they meet.
+ * A room's history has thousands of events, and each check takes about a millisecond. The page begins with the first events and
+ * other threads with the last ones, until they meet.
  */
 export class ChecksAhead {
   readonly #needs: ChecksAheadNeeds;
@@ -39,10 +39,10 @@ export class ChecksAhead {
     this.#needs = needs;
   }
 
-  /** Answers at once, by itself if need be. */
+  /** Answers at once. An event that no thread has checked is checked here. */
   readonly check: EventCheck = (event) => this.#results.get(event) ?? verifyEventUncached(event);
 
-  /** Another thread may check the event while it waits. Nobody may change it any more. */
+  /** Lets another thread check the event while it waits. The event may not be changed any more. */
   add(event: NostrEvent, waiting: Waiting): void {
     if (this.#broken) return;
     this.#jobs.push({ event, waiting });
@@ -84,7 +84,7 @@ export class ChecksAhead {
     const giveUp = () => {
       stopWaiting();
       worker.terminate();
-      this.#broken = true; // the page does it all by itself, as without other threads
+      this.#broken = true; // the page checks all events itself, as without other threads
       this.#jobs = [];
       for (const { waiting } of jobs) waiting.release();
     };
@@ -110,11 +110,11 @@ export class ChecksAhead {
   }
 }
 
-/** For a page, which has one for all its pools. */
+/** Made once for a page, and shared by all its relay pools. */
 export const checksOnThreads = (clock: Clock): ChecksAhead =>
   new ChecksAhead({
     clock,
-    // one processor is left to the page
+    // one processor stays free for the page
     mostWorkers: Math.max(1, Math.min(MOST_WORKERS, navigator.hardwareConcurrency - 1)),
     openWorker: () => new Worker(new URL('./check-worker.ts', import.meta.url), { type: 'module' }),
   });

@@ -22,13 +22,13 @@ function setUp() {
 }
 const SECRET = new Uint8Array(32).fill(1);
 
-test('a relay that refuses only what has to be new doubts the clock, until it passes something on', () => {
+test('a relay that refuses only events that must be new makes the clock doubtful, until it passes one on', () => {
   const { tell, said } = setUp();
   said(A, MESSAGE, null);
   said(A, PRESENCE, EXPIRED);
   expect(tell).not.toHaveBeenCalled();
   said(A, PRESENCE, EXPIRED);
-  said(B, PRESENCE, null); // too lenient to tell
+  said(B, PRESENCE, null); // this relay is too lenient to tell anything about the clock
   said(A, PRESENCE, EXPIRED);
   expect(tell.mock.calls).toEqual([[true]]);
   said(A, PRESENCE, null);

@@ -2,21 +2,22 @@ import type { Clock } from '../flow/clock.ts';
 import { isEphemeralKind, type NostrEvent } from './event.ts';
 import { reasonPrefix } from './relay-texts.ts';
 
-/** What a relay made of an event of this device: null when it took it, else its reason. */
+/** A relay's answer to an event of this device: null when it accepted the event, otherwise its reason. */
 export type Verdict = (url: string, event: NostrEvent, refusal: string | null) => void;
 
-/** An event that left later than this after it was made may really be too old, as after the computer slept. */
+/** An event that left later than this after it was made may really be too old, for example after the computer slept. */
 const JUST_MADE_MS = 10_000;
-/** A single one may have had another fault, such as its size. */
+/** A single refusal may have had another reason, such as the event's size. */
 const REFUSALS_IN_A_ROW = 2;
 
 /**
- * Relays refuse to pass on what is older than a minute. One that calls new events of that kind invalid, and does not say so of
- * those that it stores, has another time than this computer. `tell` hears whether there is such a relay, when that changes.
+ * Relays refuse to pass on events that are older than a minute. When a relay calls new events of that kind invalid, but accepts
+ * events that it stores, its clock differs from that of this computer. `tell` is called when that begins or ends for the relays
+ * as a whole.
  */
 export function doubtClock(clock: Pick<Clock, 'nowMs'>, tell: (isWrong: boolean) => void): Verdict {
   const refusals = new Map<string, number>();
-  /** They refuse what they would store as well, so it is not the time. */
+  /** Relays that also refuse events which they would store: their reason is not the time. */
   const strict = new Set<string>();
   let isWrong = false;
 

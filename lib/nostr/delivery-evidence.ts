@@ -2,63 +2,66 @@ import type { Clock } from '../flow/clock.ts';
 import type { NostrEvent } from './event.ts';
 import type { RelayLink } from './relay-link.ts';
 
-/** What is known of one event's way to one relay. */
+/** What is known about one event at one relay. */
 export type RelayEvidence = {
   readonly url: string;
-  /** Whether the relay can be asked for the event at all. */
+  /** Whether this pool reads from the relay, so that it can ask for the event. */
   readonly readable: boolean;
-  /** Whether it returned the event when it was asked. */
+  /** Whether the relay returned the event when it was asked for it. */
   readonly found?: boolean;
   readonly acked: boolean;
-  /** When it acknowledged the event, in milliseconds since 1970; 0 when it did not. */
+  /** When the relay acknowledged the event, in milliseconds since 1970. 0 when it did not. */
   readonly at: number;
-  /** Whether it has returned events of this kind before. */
+  /** Whether the relay has returned events of this kind before. */
   readonly keeps: boolean;
-  /** Whether it acknowledged an event of this kind and did not return it. */
+  /** Whether the relay acknowledged an event of this kind and did not return it. */
   readonly lost: boolean;
 };
 
 export type PublishEvidence = {
   readonly kind: number;
-  /** Relays that are still being tried. */
+  /** The number of relays that are still being tried. */
   readonly pending: number;
   readonly relays: readonly RelayEvidence[];
 };
 
 export type EvidenceNeeds = {
   readonly clock: Clock;
-  /** None for a relay from which this pool does not read. */
+  /** The connection to a relay. Undefined when this pool does not read from it. */
   readable(url: string): RelayLink | undefined;
-  /** Whether the relay holds the event; null when it does not say. */
+  /** Whether the relay holds the event. Null when it does not say. */
   holds(link: RelayLink, id: string): Promise<boolean | null>;
 };
 
 type Entry = { readonly acked: boolean; readonly at: number; found?: boolean };
 type Delivery = { readonly id: string; readonly kind: number; readonly relays: Map<string, Entry> };
-/** Whether a relay is asked for the first event of a kind only, for this one too, or at once. */
+/** `first`: ask only for the first event of each kind. `again`: ask for this event too. `now`: ask at once. */
 type Urgency = 'first' | 'again' | 'now';
 
 const MOST_DELIVERIES = 1_000;
-/** Most relays give an event back at once, and its writer waits to hear so. */
+/** Most relays return an event at once, and its writer waits for that. */
 const FIRST_LOOK_AFTER_MS = 500;
-/** Others may need a moment for it: only then does it count that they do not have it. */
+/** Other relays may need a moment. Only after this wait does it count that they do not have the event. */
 const READ_BACK_AFTER_MS = 3_000;
 
-/** Confirms that a message has come. A room with news sends one, and the question would count against the room as well. */
+/** The kind that confirms a message's arrival. A room with news sends one, and asking for it would use up the room's requests. */
 const DELIVERY_RECEIPT = 1465;
 
-/** Those that relays store for good and in full: no ephemeral, replaceable or addressable ones. */
+/** Relays store these kinds permanently and completely: they are not ephemeral, replaceable or addressable. */
 const isRegularKind = (kind: number): boolean =>
   kind === 1 || kind === 2 || (kind >= 4 && kind < 45) || (kind >= 1_000 && kind < 10_000);
 
-/** An acknowledgement is a promise. This asks relays for events that they took, and remembers who keeps it. */
+/**
+ * A relay's acknowledgement is only a promise. This asks relays for events that they acknowledged, and remembers which of them
+ * return events.
+ */
 export class DeliveryEvidence {
   readonly #needs: EvidenceNeeds;
   readonly #deliveries = new Map<string, Delivery>();
-  /** `<kind> <url>`: relays that were asked for an event of the kind, and those that returned one. */
+  /** Entries `<kind> <url>`: relays that were asked for an event of the kind, and those that returned one. */
   readonly #asked = new Set<string>();
   readonly #kept = new Set<string>();
-  /** `<event id> <url>` while the relay is being asked. */
+  /** Entries `<event id> <url>`, while the relay is being asked. */
   readonly #asking = new Set<string>();
   readonly #timers = new Set<() => void>();
   #ended = false;
@@ -74,7 +77,7 @@ export class DeliveryEvidence {
     this.#readBack(url, delivery, before?.acked ? 'again' : 'first');
   }
 
-  /** For relays that were not waited for: they may have the event nevertheless. */
+  /** For relays that did not answer in time: they may have the event nevertheless. */
   unacknowledged(urls: readonly string[], event: NostrEvent): void {
     const delivery = this.#deliveries.get(event.id);
     if (!delivery) return;
@@ -84,7 +87,7 @@ export class DeliveryEvidence {
     }
   }
 
-  /** Asks every relay at once that has not yet told whether it holds the event. */
+  /** Asks every relay at once that has not yet said whether it holds the event. */
   askBack(id: string): void {
     const delivery = this.#deliveries.get(id);
     for (const [url, { found }] of delivery?.relays ?? []) {
@@ -132,7 +135,7 @@ export class DeliveryEvidence {
       if (!found && !isLast) return this.#later(() => look(true), READ_BACK_AFTER_MS - FIRST_LOOK_AFTER_MS);
       this.#asking.delete(question);
       if (found !== null && link) this.#learn(link, delivery, found);
-      else if (urgency === 'first') this.#asked.delete(mark); // the next event of this kind is asked for instead
+      else if (urgency === 'first') this.#asked.delete(mark); // the relay is asked for the next event of this kind instead
     };
     if (urgency === 'now') void look(true);
     else this.#later(() => look(false), FIRST_LOOK_AFTER_MS);
@@ -141,7 +144,7 @@ export class DeliveryEvidence {
   #learn(link: RelayLink, { kind, relays }: Delivery, found: boolean): void {
     const entry = relays.get(link.url);
     if (entry) entry.found = found;
-    if (!entry?.acked) return; // it never promised anything
+    if (!entry?.acked) return; // this relay never acknowledged the event
     if (found) this.#kept.add(`${kind} ${link.url}`);
     const others = (link.record.unreturned ?? []).filter((each) => each !== kind);
     const unreturned = found ? others : [...others, kind];

@@ -8,10 +8,10 @@ import type { RelayAuthenticationEntry } from './relay-identities.ts';
 
 const NOTE = 1;
 
-/** Plays a relay that takes each event at once. */
+/** Plays a relay that accepts each event at once. */
 const take = (socket: ScriptedSocket, { id }: NostrEvent) => socket.say('OK', id, true, '');
 
-test('an acknowledgement is checked: the relay is asked for the event, once for each kind', async () => {
+test('an acknowledgement is checked by asking the relay for the event, once for each kind', async () => {
   const { clock, pool, latest, event } = scriptedPool([A, B]);
   const first = event('first', undefined, NOTE);
   const published = pool.publish(first);
@@ -32,7 +32,7 @@ test('an acknowledgement is checked: the relay is asked for the event, once for 
   latest(B).say('EVENT', latest(B).request, first);
   latest(B).say('EOSE', latest(B).request);
   await clock.pass(0);
-  // one relay may need a moment: it is asked once more before it counts as one that keeps nothing
+  // the relay may need a moment: it is asked once more before it counts as one that keeps nothing
   expect(pool.publishEvidence(first.id)?.relays.map(({ found }) => found)).toEqual([undefined, true]);
   await clock.pass(2_500);
   latest(A).say('EOSE', latest(A).request);
@@ -59,7 +59,7 @@ test('an acknowledgement is checked: the relay is asked for the event, once for 
   expect(pool.health()[0]?.unreturned).toBeUndefined();
 });
 
-test('nobody asks back for a confirmation of delivery: a hundred rooms with news send one each', async () => {
+test('receipts are not asked back: a hundred rooms with news send one each', async () => {
   const { clock, pool, latest, event } = scriptedPool();
   const receipt = event('seen', undefined, ROOM_EVENT_KINDS.DELIVERY_RECEIPT);
   const published = pool.publish(receipt);
@@ -71,7 +71,7 @@ test('nobody asks back for a confirmation of delivery: a hundred rooms with news
   expect(latest().all('REQ')).toEqual([]);
 });
 
-test('a relay that takes an event late was tried in between, with pauses', async () => {
+test('a relay that accepts an event late was tried in between, with pauses', async () => {
   const { clock, pool, sockets, latest, event } = scriptedPool();
   const hello = event('hello');
   const arrives = pool.publish(hello);
@@ -92,7 +92,7 @@ test('a relay that takes an event late was tried in between, with pauses', async
   expect(pool.health()).toMatchObject([{ publishLatencyMs: clock.nowMs() - began, lastError: undefined }]);
 });
 
-test('each failure is told beside its relay', async () => {
+test('each relay shows its own failure', async () => {
   const { clock, pool, latest, event } = scriptedPool([A, B, C], {});
   const hello = event('hello');
   const failure = pool.publish(hello).catch((error) => error);
@@ -121,7 +121,7 @@ test('a socket that refuses to send fails the publication at once', async () => 
   expect(await failure).toMatchObject({ message: `every relay rejected the event (${A}: not now)` });
 });
 
-test('one attempt at one relay, and nothing more', async () => {
+test('an event is tried once at one relay, and never again', async () => {
   const { clock, pool, latest, event } = scriptedPool([A, { url: B, read: true, write: false }]);
   await expect(pool.publishQuietly(B, event('hello'))).rejects.toThrow('not a writable relay of this pool');
   const hello = event('hello');
@@ -134,14 +134,14 @@ test('one attempt at one relay, and nothing more', async () => {
   expect(pool.publishEvidence(hello.id)).toBeNull();
 });
 
-test('what may not leave any more does not leave', async () => {
+test('an event that may no longer leave is not sent', async () => {
   const { clock, pool, latest, sockets, event } = scriptedPool([A, B]);
   let authorised = true;
   const hello = event('hello');
   const failure = pool.publishGuarded(hello, () => authorised).catch((error) => error);
   latest(A).open();
   authorised = false;
-  await clock.pass(0); // before the next check
+  await clock.pass(0); // the guard has not been asked again yet
   latest(B).open();
   await clock.pass(25);
   expect(await failure).toMatchObject({ message: 'Publication is no longer authorised.' });
@@ -150,7 +150,7 @@ test('what may not leave any more does not leave', async () => {
   await expect(pool.publishGuarded(hello, () => false)).rejects.toThrow('Publication is no longer authorised.');
 });
 
-test('a guarded event goes over connections of its own, and the pool learns who has it', async () => {
+test('a guarded event goes over connections of its own, and the pool learns which relays have it', async () => {
   const { clock, pool, latest, sockets, event } = scriptedPool([A, B]);
   pool.subscribe([{ kinds: [NOTE] }], () => {});
   for (const url of [A, B]) latest(url).open();
@@ -171,7 +171,7 @@ test('a guarded event goes over connections of its own, and the pool learns who 
   for (const socket of own) expect(socket.all('REQ').at(-1)?.[2]).toEqual({ ids: [hello.id] });
 });
 
-test('a handover of a room must reach every relay', async () => {
+test('the event that hands a room over must reach every relay', async () => {
   const { clock, pool, latest, event } = scriptedPool([A, B]);
   const hello = event('hello');
   const failure = pool.publishGuarded(hello, () => true, { allRelays: true }).catch((error) => error);
@@ -182,7 +182,7 @@ test('a handover of a room must reach every relay', async () => {
   expect(await failure).toMatchObject({ message: `Room relay handover was not acknowledged by ${B}` });
 });
 
-test('what is sent waits for a person who thinks about telling the relay who they are', async () => {
+test('an event waits for a person who still decides whether to authenticate at the relay', async () => {
   let approve = () => {};
   const approval = new Promise<void>((resolve) => {
     approve = resolve;
@@ -214,7 +214,7 @@ test.each<[string, RelayAuthenticationEntry[]]>([
     'Node authentication needs an explicit room and door',
     [{ url: A, identity: someone, node: { room: 'x', mode: 'ask' } }],
   ],
-])('a pool that is told "%s" goes on as it was', async (text, entries) => {
+])('a pool goes on as before when it is told "%s"', async (text, entries) => {
   const { pool, sockets } = scriptedPool();
   pool.subscribe([{ kinds: [NOTE] }], () => {});
   expect(() => pool.setAuthentication(entries)).toThrow(text);

@@ -17,7 +17,7 @@ const eventOf = (content: string) =>
     secretKey,
   );
 
-it('an event is valid only as it was signed', () => {
+it('an event is valid only with the fields that were signed', () => {
   const event = eventOf('hello');
   expect(verifyEventUncached(event)).toBe(true);
   const forged = { ...event, content: 'hallo' };
@@ -27,7 +27,7 @@ it('an event is valid only as it was signed', () => {
   }
 });
 
-it('checks a signature once, and lets nobody borrow a known id', () => {
+it('checks a signature once, and does not accept other content under a known id', () => {
   const check = vi.fn(verifyEventUncached);
   const verify = boundedEventVerifier(8, check);
   const event = eventOf('hello');
@@ -39,7 +39,7 @@ it('checks a signature once, and lets nobody borrow a known id', () => {
   expect(verify({ ...event, tags: event.tags.toReversed() })).toBe(false);
 });
 
-it('forgets the oldest', () => {
+it('forgets the oldest event first', () => {
   const check = vi.fn(() => true);
   const verify = boundedEventVerifier(2, check);
   const [a, b, c] = [eventOf('a'), eventOf('b'), eventOf('c')];
@@ -50,7 +50,7 @@ it('forgets the oldest', () => {
   }
 });
 
-it('two valid signatures over one id do not shut each other out', () => {
+it('two valid signatures for one id are both accepted', () => {
   const verify = signatureMemory(8);
   const [first, second] = [eventOf('same'), eventOf('same')];
   expect(first.id === second.id && first.sig !== second.sig).toBe(true);

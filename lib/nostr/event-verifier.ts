@@ -2,18 +2,18 @@ import { fromHex } from '../crypto/bytes.ts';
 import { verifyDigest } from '../crypto/nostr-keys.ts';
 import { eventId, type NostrEvent } from './event.ts';
 
-/** Whether an event's id and signature are right. */
+/** Returns whether an event's id and signature are valid. */
 export type EventCheck = (event: NostrEvent) => boolean;
 
 const DEFAULT_CAPACITY = 8192;
 
-/** A signature check costs about a millisecond. */
+/** Checks the signature each time, which takes about a millisecond. */
 export const verifyEventUncached: EventCheck = (event) =>
   eventId(event) === event.id && verifyDigest(event.sig, fromHex(event.id), event.pubkey);
 
 /**
- * The same event arrives from several relays and again after each reconnection. This check remembers the latest valid ones
- * whole: an event that borrows a known id for other content, or for another signature, is refused.
+ * The same event arrives from several relays, and again after each reconnection. This check remembers the latest valid events
+ * whole: an event that uses a known id for other content or another signature is refused.
  */
 export function boundedEventVerifier(capacity = DEFAULT_CAPACITY, check = verifyEventUncached): EventCheck {
   if (!Number.isSafeInteger(capacity) || capacity < 1) {
@@ -31,8 +31,8 @@ export function boundedEventVerifier(capacity = DEFAULT_CAPACITY, check = verify
 }
 
 /**
- * Remembers by the whole event instead of its id. One id can have several valid signatures: two windows may sign the same
- * credential in the same second, and both copies travel on with messages. Neither may shut out the other.
+ * Remembers the whole event instead of its id, because one id can have several valid signatures: two windows may sign the same
+ * credential in the same second, and messages carry both copies. Both must stay valid.
  */
 export function signatureMemory(capacity: number): EventCheck {
   const verified = new Set<string>();
@@ -46,7 +46,7 @@ export function signatureMemory(capacity: number): EventCheck {
   };
 }
 
-/** All seven fields, in one order whatever the object's own. */
+/** All seven fields in a fixed order. */
 const eventText = ({ id, pubkey, created_at, kind, tags, content, sig }: NostrEvent): string =>
   JSON.stringify([id, pubkey, created_at, kind, tags, content, sig]);
 

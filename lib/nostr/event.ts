@@ -2,13 +2,13 @@ import { isHexKey, isRecord } from '../check.ts';
 import { fromHex, toHex } from '../crypto/bytes.ts';
 import { sha256 } from '../crypto/hash.ts';
 import { publicKeyOf, signDigest } from '../crypto/nostr-keys.ts';
+import type { Seconds } from '../flow/clock.ts';
 
-/** The signed record of NIP-01, in which everything of this program travels. */
+/** The signed record of NIP-01. Everything that this program sends travels in such events. */
 export type NostrEvent = {
   readonly id: string;
   readonly pubkey: string;
-  /** Whole seconds. */
-  readonly created_at: number;
+  readonly created_at: Seconds;
   readonly kind: number;
   readonly tags: readonly (readonly string[])[];
   readonly content: string;
@@ -21,15 +21,15 @@ export type Filter = {
   readonly ids?: readonly string[];
   readonly authors?: readonly string[];
   readonly kinds?: readonly number[];
-  readonly since?: number;
-  readonly until?: number;
+  readonly since?: Seconds;
+  readonly until?: Seconds;
   readonly limit?: number;
-  /** Words to look for, on relays that can (NIP-50). */
+  /** Search words, for relays that support them (NIP-50). */
   readonly search?: string;
   readonly [tag: `#${string}`]: readonly string[] | undefined;
 };
 
-/** Who signs for a person or a device. A signer may fail, ask the person, or change fields: callers check what it gives. */
+/** Signs for a person or a device. A signer may fail, ask the person, or change fields: callers check the event that it returns. */
 export type EventSigner = {
   readonly pubkey: string;
   signEvent(event: UnsignedEvent, signal?: AbortSignal): Promise<NostrEvent>;
@@ -40,7 +40,7 @@ export function eventId(event: Omit<NostrEvent, 'id' | 'sig'>): string {
   return toHex(sha256(JSON.stringify([0, pubkey, created_at, kind, tags, content])));
 }
 
-/** Tests hand in `randomness` of zeros to get the same signature each time. */
+/** Tests pass zeros as `randomness` to get the same signature each time. */
 export function signEvent(event: UnsignedEvent, secretKey: Uint8Array, randomness?: Uint8Array): NostrEvent {
   const { kind, created_at, tags, content } = event;
   const whole = { pubkey: publicKeyOf(secretKey), created_at, kind, tags, content };
@@ -48,20 +48,27 @@ export function signEvent(event: UnsignedEvent, secretKey: Uint8Array, randomnes
   return { id, ...whole, sig: signDigest(fromHex(id), secretKey, randomness) };
 }
 
-/** Relays pass these on and keep none of them. */
+/** Relays pass events of these kinds on and do not store them. */
 export const isEphemeralKind = (kind: number): boolean => kind >= 20_000 && kind < 30_000;
 
-/** The first value of a tag. */
+/** The first value of the first tag with this name. */
 export const tagValue = (event: Pick<NostrEvent, 'tags'>, name: string): string | undefined =>
   event.tags.find((tag) => tag[0] === name)?.[1];
 
-/** Of two lists or profiles of one person, the one that holds (NIP-01): the later one, or in the same second the smaller id. */
+/**
+ * Whether an event has exactly these tags, in this order. Signers may return tags of any shape, so their JSON texts are
+ * compared.
+ */
+export const isSameTags = (tags: NostrEvent['tags'], expected: NostrEvent['tags']): boolean =>
+  JSON.stringify(tags) === JSON.stringify(expected);
+
+/** Of two lists or profiles of one person, the newer one counts (NIP-01). In the same second it is the one with the smaller id. */
 export const isNewer = (a: Pick<NostrEvent, 'created_at' | 'id'>, b: Pick<NostrEvent, 'created_at' | 'id'>): boolean =>
   a.created_at === b.created_at ? a.id < b.id : a.created_at > b.created_at;
 
 const HEX_SIGNATURE = /^[0-9a-f]{128}$/;
 
-/** The shape alone: id and signature are checked by `event-verifier.ts`. Gives a copy of exactly the seven fields. */
+/** Checks the shape alone: `event-verifier.ts` checks id and signature. Returns a copy with exactly the seven fields. */
 export function readEvent(value: unknown): NostrEvent | null {
   if (!isRecord(value)) return null;
   const { id, pubkey, created_at, kind, tags, content, sig } = value;

@@ -3,7 +3,7 @@ import type { Filter, NostrEvent } from './event.ts';
 export const matchesAny = (filters: readonly Filter[], event: NostrEvent): boolean =>
   filters.some((filter) => matches(filter, event));
 
-/** By the rules of NIP-01; `limit` says nothing about a single event. */
+/** Follows the rules of NIP-01. `limit` does not matter for a single event. */
 function matches(filter: Filter, event: NostrEvent): boolean {
   const { ids, authors, kinds, since, until } = filter;
   if (kinds && !kinds.includes(event.kind)) return false;

@@ -3,22 +3,22 @@ import type { NostrEvent } from './event.ts';
 import type { RelayHealth } from './relay-health.ts';
 import { NoRelayReachedError } from './relay-publisher.ts';
 
-/** Connections for one publication alone. */
+/** Relay connections for a single publication. */
 export type Carrier = {
-  /** `held`: every relay has asked for a pause, and nothing was sent. */
+  /** `held` is true when every relay has asked for a pause, so that nothing was sent. */
   publish(event: NostrEvent): Promise<{ readonly held: boolean }>;
-  /** Resolves when every relay that can be reached has the event, or when time is up. */
+  /** Resolves when every relay that can be reached has the event, or when the time limit has passed. */
   settled(): Promise<void>;
   health(): readonly RelayHealth[];
   close(): void;
 };
 
 export type GuardedNeeds = {
-  /** Whether the event may still leave. Asked before each frame, again and again in between, and at the end. */
+  /** Whether the event may still leave. It is asked before each frame, repeatedly in between, and at the end. */
   current(): boolean;
-  /** Its sockets send nothing once the event may no longer leave. */
+  /** Opens connections that send nothing once the event may no longer leave. */
   openCarrier(): Carrier;
-  /** Every writable relay must take the event, not only the first. */
+  /** Every writable relay must accept the event, not only the first one. */
   readonly allRelays: boolean;
 };
 
@@ -26,7 +26,7 @@ const CHECK_EVERY_MS = 25;
 
 const lapsed = () => new Error('Publication is no longer authorised.');
 
-/** Publishes over connections that end in the moment in which the permission does. Gives what the carrier learned. */
+/** Publishes over connections that close as soon as the event may no longer leave. Returns what those connections learned. */
 export async function publishOnCarrier(
   event: NostrEvent,
   { current, openCarrier, allRelays }: GuardedNeeds,
@@ -50,7 +50,7 @@ export async function publishOnCarrier(
     }
     return health;
   } catch (error) {
-    throw current() ? error : lapsed(); // what the carrier says of its own end tells nobody anything
+    throw current() ? error : lapsed(); // the carrier's own error says nothing useful when it was closed on purpose
   } finally {
     stopChecks();
     carrier.close();

@@ -27,7 +27,7 @@ const inbox = (createdAt: number, ...urls: readonly string[]) =>
   );
 const NOW = 10;
 
-test('the newest list that the person really signed names their inbox', () => {
+test('the newest list that the person has signed names their inbox', () => {
   const [older, newer, twin] = [inbox(1, A), inbox(2, B), inbox(2, C)];
   const first = newer.id < twin.id ? [B] : [C];
   const forged = { ...inbox(3, D), sig: older.sig };
@@ -37,7 +37,7 @@ test('the newest list that the person really signed names their inbox', () => {
   expect(inboxRelaysOf([older], 'ab'.repeat(32), NOW)).toEqual([]);
 });
 
-test('a list from the future does not count, and one that is over names nobody’s inbox', () => {
+test('a list from the future does not count, and an expired one names no inbox', () => {
   const [older, early, late] = [inbox(1, A), inbox(NOW + 60, B), inbox(NOW + 61, C)];
   expect(inboxRelaysOf([older, early, late], older.pubkey, NOW)).toEqual([B]);
   for (const end of ['9', 'soon']) {
@@ -49,7 +49,7 @@ test('a list from the future does not count, and one that is over names nobody�
   }
 });
 
-test('an inbox has six relays at most, and without one it is where the person reads', () => {
+test('an inbox has six relays at most, and without one the person’s reading relays are used', () => {
   const many = Array.from({ length: 8 }, (_, index) => `wss://r${index}.example/`);
   const inboxes = inbox(1, 'ws://far.example', ...many);
   expect(inboxRelaysWithFallback([inboxes], inboxes.pubkey, NOW)).toEqual(many.slice(0, 6));

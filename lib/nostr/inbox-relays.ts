@@ -1,36 +1,41 @@
+import type { Seconds } from '../flow/clock.ts';
 import { isNewer, type NostrEvent, tagValue, type UnsignedEvent } from './event.ts';
 import { verifyEventUncached } from './event-verifier.ts';
 import { cleanRelayUrls } from './relay-url.ts';
 
-/** The relays on which a person reads private messages (NIP-17), and those that they use for everything (NIP-65). */
+/** The relays on which a person reads private messages (NIP-17), and the general list of their relays (NIP-65). */
 export const INBOX_RELAYS_KIND = 10_050;
 export const RELAY_LIST_KIND = 10_002;
 
 const MOST_INBOX_RELAYS = 6;
-/** Somebody whose one relay is gone could not be reached. */
+/** A person with a single relay could not be reached while that relay is gone. */
 const FEWEST_CONVERSATION_RELAYS = 2;
 
-/** Clocks differ by as much. What lies further ahead would win over every later list. */
+/** Clocks may differ by this much. A list from further ahead would win over every later one. */
 const AHEAD_SECONDS = 60;
 
-/** What the person's newest inbox list names; nothing when none of the events is one, or it is over. `now` in whole seconds. */
-export function inboxRelaysOf(events: readonly NostrEvent[], pubkey: string, now: number): readonly string[] {
+/** The relays of the person's newest inbox list. Empty when there is no such list or it has expired. */
+export function inboxRelaysOf(events: readonly NostrEvent[], pubkey: string, now: Seconds): readonly string[] {
   const list = newestOf(events, pubkey, INBOX_RELAYS_KIND, now);
   const end = list && tagValue(list, 'expiration');
-  // one that cannot be read counts as over
+  // an end that cannot be read counts as past
   return end !== undefined && !(Number(end) > now) ? [] : relaysIn(list, ([name]) => name === 'relay');
 }
 
-/** Else the relays on which they read everything. */
-export function inboxRelaysWithFallback(events: readonly NostrEvent[], pubkey: string, now: number): readonly string[] {
+/** The person's inbox relays, or without an inbox list the relays that they read in general. */
+export function inboxRelaysWithFallback(
+  events: readonly NostrEvent[],
+  pubkey: string,
+  now: Seconds,
+): readonly string[] {
   const inbox = inboxRelaysOf(events, pubkey, now);
   if (inbox.length > 0) return inbox;
   const list = newestOf(events, pubkey, RELAY_LIST_KIND, now);
   return relaysIn(list, ([name, , use]) => name === 'r' && (use ?? 'read') === 'read');
 }
 
-/** To be signed by the person. Throws the sentence that is shown. */
-export function inboxRelayListTemplate(relays: readonly string[], createdAt: number): UnsignedEvent {
+/** The list for the person to sign. Throws the sentence that is shown. */
+export function inboxRelayListTemplate(relays: readonly string[], createdAt: Seconds): UnsignedEvent {
   const urls = cleanRelayUrls(relays);
   if (urls.length < relays.length) throw new Error('every relay must be a wss:// address');
   if (urls.length === 0) throw new Error('a DM relay list needs at least one relay');
@@ -46,7 +51,7 @@ export type ConversationRelays = {
   readonly fallback: readonly string[];
 };
 
-/** Where two people write to each other: in turn a relay of theirs and one of mine, so that both lists are served. */
+/** The relays on which two people write to each other: alternately one of theirs and one of mine, so that both lists are used. */
 export function conversationRelays({ mine, theirs, fallback }: ConversationRelays): readonly string[] {
   const [own, other, others] = [mine, theirs, fallback].map(cleanRelayUrls) as [string[], string[], string[]];
   const inTurn = Array.from({ length: Math.max(own.length, other.length) }, (_, index) => [other[index], own[index]]);
@@ -56,7 +61,7 @@ export function conversationRelays({ mine, theirs, fallback }: ConversationRelay
   return [...chosen].slice(0, MOST_INBOX_RELAYS);
 }
 
-function newestOf(events: readonly NostrEvent[], pubkey: string, kind: number, now: number): NostrEvent | undefined {
+function newestOf(events: readonly NostrEvent[], pubkey: string, kind: number, now: Seconds): NostrEvent | undefined {
   return events
     .filter((event) => event.kind === kind && event.pubkey === pubkey.toLowerCase())
     .filter(({ created_at }) => created_at <= now + AHEAD_SECONDS)

@@ -1,6 +1,6 @@
 import type { Transport } from './transport.ts';
 
-/** Reaches nobody, so that a conversation shows what this device has kept and waits for nothing else. */
+/** Reaches no relay, so that a conversation shows only what this device has kept and waits for nothing else. */
 export const offlineTransport: Transport = {
   connected: false,
   async publish() {

@@ -9,38 +9,38 @@ import type { InSlices } from './slices.ts';
 export type OneTimeNeeds = {
   readonly clock: Clock;
   readonly verify: EventCheck;
-  /** Other threads, which may check events that wait for `verify`. */
+  /** Other threads that may check events while these wait for `verify`. */
   readonly checksAhead?: ChecksAhead | undefined;
   readonly inSlices: InSlices;
 };
 
 export type OneTimeAnswer = {
-  /** Checked, and each once, in the order in which they came. */
+  /** The checked events, each once, in the order in which they came. */
   readonly events: readonly NostrEvent[];
-  /** How it ended: with everything that is stored, by the relay, with more events than wanted, or by time. */
+  /** How the request ended: all stored events came, the relay closed it, more events came than wanted, or the time limit passed. */
   readonly end: 'complete' | 'closed' | 'full' | 'silent';
-  /** Given when some of what came failed the check. */
+  /** Present when some of the events failed the check. */
   readonly sent?: Sent;
 };
 
-/** What a relay sent, right or wrong. */
+/** The events that a relay sent, valid or not. */
 export type Sent = { readonly count: number; readonly oldest: number };
 
 export type OneTimeOptions = {
   readonly mostEvents?: number | undefined;
-  /** Of the relay. Without them the question does not wait for its turn. */
+  /** The relay's queue of requests. Without it the request is sent at once. */
   readonly turns?: Turns;
   readonly urgency?: Urgency;
-  /** The wait begins anew with each event that comes, for answers that are long. */
+  /** Each event starts the time limit anew, for long answers. */
   readonly isPatient?: boolean | undefined;
-  /** Nobody wants to know any more. */
+  /** Aborts when the caller no longer wants the answer. */
   readonly signal?: AbortSignal | undefined;
 };
 
-/** In all, a patient question waits so many times as long. */
+/** A patient request waits at most this many times its time limit in all. */
 const MOST_WAITS = 10;
 
-/** One question to one relay, for what it holds now. Never fails. */
+/** One request to one relay for the events that it holds now. The promise never rejects. */
 export function askOnce(
   client: RelayClient,
   filters: readonly Filter[],
@@ -90,7 +90,7 @@ export function askOnce(
             (waiting) => checksAhead?.add(event, waiting),
           );
         },
-        onStoredEnd: () => inSlices(() => finish('complete')), // behind the events that still wait
+        onStoredEnd: () => inSlices(() => finish('complete')), // after the events that still wait
         onClosed: () => inSlices(() => finish('closed')),
       });
     };

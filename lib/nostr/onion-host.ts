@@ -7,7 +7,7 @@ const HOST = /^([a-z2-7]{56})\.onion$/;
 const KEY_BYTES = 32;
 const VERSION = 3;
 
-/** The host in lower case, if it names an onion service of the third version. Throws the sentence that says what is wrong. */
+/** The host in lower case when it is an onion service of version 3. Throws the sentence that says what is wrong. */
 export function checkOnionHost(host: string): string {
   const name = HOST.exec(host.toLowerCase())?.[1];
   if (!name) throw new Error('Tor-only mode accepts exact v3 .onion hostnames only');
@@ -19,7 +19,7 @@ export function checkOnionHost(host: string): string {
   return `${name}.onion`;
 }
 
-/** The same, or null for any other host. */
+/** The host in lower case, or null for any other host. */
 export function readOnionHost(host: string): string | null {
   try {
     return checkOnionHost(host);
@@ -28,7 +28,7 @@ export function readOnionHost(host: string): string | null {
   }
 }
 
-/** Without fill characters. Bits that are left over at the end are dropped. */
+/** Reads base32 without padding. Bits that are left over at the end are dropped. */
 export function fromBase32(text: string): Uint8Array {
   const bytes: number[] = [];
   let [value, bits] = [0, 0];
@@ -42,7 +42,7 @@ export function fromBase32(text: string): Uint8Array {
   return Uint8Array.from(bytes);
 }
 
-/** In lower case and without fill characters. */
+/** Writes base32 in lower case and without padding. */
 export function toBase32(bytes: Uint8Array): string {
   let text = '';
   let [value, bits] = [0, 0];

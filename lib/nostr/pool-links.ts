@@ -7,19 +7,19 @@ import { guardSends, reportBusyRelays } from './socket-wrappers.ts';
 import { dialAsWork } from './sockets/owned-socket.ts';
 import type { RelayDescription } from './transport.ts';
 
-/** The connections of a pool, from one choice of relays to the next. */
+/** A pool's connections by relay. A new choice of relays makes a new map. */
 export type PoolLinks = ReadonlyMap<string, RelayLink>;
 
 export type PoolLinkNeeds = RelayNeeds & {
-  /** Used in place of connections of its own while the pool authenticates to nobody. */
+  /** Used instead of the pool's own connections while the pool authenticates at no relay. */
   readonly sharedSockets?: SharedSockets | undefined;
-  /** For one authentication, with the time in which a person approves it. */
+  /** The time limit for one authentication, including the person's approval. */
   readonly authenticationTimeoutMs?: number;
-  /** Asked before each frame. What it refuses does not leave, and nobody hears of it. */
+  /** Asked before each frame. A frame that it refuses is dropped without an error. */
   frameGuard?(frame: string): boolean;
-  /** Given when each dial is a task of it. */
+  /** When present, each dial runs as one of its tasks. */
   readonly ownDials?: PoolWork | undefined;
-  /** Whether anybody reads from the relay. */
+  /** Whether the pool reads from the relay. */
   wanted(url: string): boolean;
   readonly onChange: RelayLinkNeeds['onChange'];
 };
@@ -27,10 +27,10 @@ export type PoolLinkNeeds = RelayNeeds & {
 const AUTHENTICATION_MS = 30_000;
 const SHORTEST_AUTHENTICATION_MS = 100;
 const LONGEST_AUTHENTICATION_MS = 120_000;
-/** What a connection that waits for a person's approval gets on top. */
+/** A connection that waits for a person's approval gets this much more time. */
 const CONNECT_ALLOWANCE_MS = 8_000;
 
-/** Throws when one of a pool's waits makes no sense. */
+/** Throws when one of the pool's times makes no sense. */
 export function checkWaits(reconnectJitterMs = 0, probeQuietMs = 0, authenticationMs = AUTHENTICATION_MS): void {
   const isWait = (value: number) => Number.isFinite(value) && value >= 0;
   if (!isWait(reconnectJitterMs)) throw new Error('Invalid reconnect jitter');
@@ -78,7 +78,7 @@ export function createLinks(
         deadlineMs,
         isCurrent,
         identityFor: (relay) => identities.get(relay) ?? null,
-        // asking again would bother the person again: the relay stays away until the pool reconnects
+        // asking again would disturb the person again: the relay stays away until the pool reconnects
         onFailure: (_url, text) => linkOf()?.bar(text),
       });
   }
@@ -89,7 +89,7 @@ function underControl(openSocket: OpenSocket, { frameGuard, ownDials }: PoolLink
   return ownDials ? dialAsWork(guarded, ownDials) : guarded;
 }
 
-/** Only once the pool knows the links: what a barred link tells it concerns the new ones. */
+/** Call this only once the pool has the links: what a barred link reports is about the new ones. */
 export function barWithdrawn(links: PoolLinks, identities: RelayIdentities): void {
   for (const [url, identity] of identities) if (identity === null) links.get(url)?.bar(WITHDRAWN);
 }

@@ -8,27 +8,27 @@ import type { IsSafe } from './relay-url.ts';
 import { checkTorRelayUrl } from './tor-relay-url.ts';
 
 export type RelayPoolNeeds = Omit<PoolLinkNeeds, 'wanted' | 'onChange' | 'ownDials'> & {
-  /** `tor`: the relays are onion services. None learns who is there, and no connection is shared with other pools. */
+  /** `tor`: the relays are onion services. The pool authenticates at none, and shares no connection with other pools. */
   readonly profile?: 'direct' | 'tor';
-  /** Starts each dial, question and publication. */
+  /** Starts each dial, request and publication. */
   readonly ownBackground?: OwnBackground;
   readonly authentication?: readonly RelayAuthenticationEntry[];
-  /** A connection is probed only when nothing was heard on it for this long. */
+  /** A connection is probed only when nothing has come on it for this long. */
   readonly probeQuietMs?: number;
-  /** How soon this pool's questions are asked after a pause, as things stand now. */
+  /** How soon this pool's requests are sent after a pause, as things stand now. */
   urgency?(): Urgency;
-  /** Which events count, where their signatures alone don't say it. Pools may share one. */
+  /** Says which events are valid where their signatures alone do not. Pools may share one. */
   readonly verify?: EventCheck;
-  /** Belongs to each question about a single event, where relays answer no other. */
+  /** Added to each request for a single event, for relays that answer no other. */
   readonly within?: Filter;
-  /** Which addresses may be dialled, where `openSocket` has a way of its own. */
+  /** Says which addresses may be dialled, for an `openSocket` that reaches relays in another way. */
   readonly isSafeUrl?: IsSafe;
-  /** Whether the relay is a box of the person's own circle, now. */
+  /** Whether the relay is now a box of the person's own circle. */
   isCircle?(url: string): boolean;
 };
 
 const isTorRelay = (url: string): boolean => !!checkTorRelayUrl(url);
 
-/** What a profile changes of them. */
+/** The same needs with the changes of their profile. */
 export const inProfile = (needs: RelayPoolNeeds): RelayPoolNeeds =>
   needs.profile === 'tor' ? { ...needs, isSafeUrl: isTorRelay, sharedSockets: undefined } : needs;

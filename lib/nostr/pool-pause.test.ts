@@ -6,7 +6,7 @@ import { checkTorRelayUrl } from './tor-relay-url.ts';
 const ONION = 'aoqqpp7tzyil4hlq3umoos6atft6jvrqtosq2xy53sdgiesvgg4bqead.onion';
 const HOUR_MS = 3_600_000;
 
-test('a pool that rests asks and dials nobody, and gets what it missed once', async () => {
+test('a paused pool sends no requests and dials no relay, and gets what it missed once', async () => {
   const { clock, pool, sockets, latest, event } = scriptedPool([A, B]);
   const heard: string[] = [];
   const onStoredEnd = vi.fn();
@@ -41,7 +41,7 @@ test('a pool that rests asks and dials nobody, and gets what it missed once', as
   expect(heard).toEqual(['before', 'first', 'second']);
 });
 
-test('a publication ends with the rest, and nothing of it is sent later', async () => {
+test('a publication ends when the pool pauses, and is not sent later', async () => {
   const { clock, pool, sockets, latest, event } = scriptedPool([A, B]);
   const lost = pool.publish(event('hello')).catch((error) => error);
   latest(A).cut();
@@ -53,7 +53,7 @@ test('a publication ends with the rest, and nothing of it is sent later', async 
   expect(sockets.flatMap((socket) => socket.all('EVENT'))).toEqual([]);
 });
 
-test('whoever knows the stored events already waits no longer than they say', async () => {
+test('a subscriber that already has the stored events does not wait beyond its own deadline', async () => {
   const { clock, pool } = scriptedPool();
   const [soon, never] = [vi.fn(), vi.fn()];
   const ask = (onEnd: () => void, history: { deadlineAt: number; loaded: boolean }) =>
@@ -69,10 +69,10 @@ test('whoever knows the stored events already waits no longer than they say', as
   expect(never).not.toHaveBeenCalled();
   pool.reconnect();
   await clock.pass(8_000);
-  expect(never).toHaveBeenCalledOnce(); // that was asked anew
+  expect(never).toHaveBeenCalledOnce(); // this subscription was started anew
 });
 
-test('the owner starts each dial and question, and no frame leaves that the guard refuses', async () => {
+test('the owner starts each dial and request, and no frame leaves that the guard refuses', async () => {
   const waiting: (() => void)[] = [];
   const ownBackground = async <T>(task: () => Promise<T>): Promise<T> => {
     await new Promise<void>((resolve) => waiting.push(resolve));
@@ -96,7 +96,7 @@ test('the owner starts each dial and question, and no frame leaves that the guar
   expect(latest().all('EVENT')).toMatchObject([['EVENT', { content: 'hello' }]]);
 });
 
-test('in the Tor network only onion services are dialled, each on a connection of its own, and none is told who is there', async () => {
+test('in the Tor network only onion services are dialled, each on its own connection and without authentication', async () => {
   const shared = { openSocket: vi.fn(scriptedSockets().openSocket), lastHeard: () => 0, condemnQuiet: () => {} };
   const profile = { profile: 'tor', sharedSockets: shared } as const;
   const { pool, sockets } = scriptedPool([`ws://${ONION}`], profile);

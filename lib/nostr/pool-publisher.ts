@@ -10,21 +10,21 @@ import { PAUSED } from './relay-texts.ts';
 import type { RelayDescription } from './transport.ts';
 
 export type PoolPublisherNeeds = OneTimeNeeds & {
-  /** Belongs to each question, where relays answer no other. */
+  /** Added to each request, for relays that answer no other. */
   readonly within?: Filter | undefined;
   readonly work: PoolWork;
   relays(): readonly RelayDescription[];
-  /** The link of the moment; none once the relay was removed or everything closed. */
+  /** The present connection to a relay. Undefined once the relay was removed or the pool closed. */
   link(url: string): RelayLink | undefined;
 };
 
-/** `held`: nothing was sent, because every relay asked for a pause, and the event would be stale after it. */
+/** `held`: nothing was sent, because every relay asked for a pause, and the event would be outdated after it. */
 export type Published = { readonly held: boolean };
 
 const CONNECT_MS = 3_000;
 const READ_BACK_MS = 8_000;
 
-/** The writing half of a relay pool. */
+/** The part of a relay pool that publishes. */
 export class PoolPublisher {
   readonly #needs: PoolPublisherNeeds;
   readonly #running = new Set<Omit<Publication, 'taken'>>();
@@ -35,7 +35,7 @@ export class PoolPublisher {
     this.#evidence = this.#newEvidence();
   }
 
-  /** What is known of deliveries belongs to the relays of one time. */
+  /** Forgets what is known of deliveries, which belongs to one choice of relays. */
   forget(): void {
     this.#evidence.end();
     this.#evidence = this.#newEvidence();
@@ -45,7 +45,7 @@ export class PoolPublisher {
     return this.#running.size > 0;
   }
 
-  /** Resolves when nothing is being published, or when time is up. */
+  /** Resolves when nothing is being published, or when the time limit has passed. */
   settled(timeoutMs: number): Promise<void> {
     return new Promise((resolve) => {
       const stopWaiting = this.#needs.clock.later(resolve, timeoutMs);
@@ -60,7 +60,7 @@ export class PoolPublisher {
     while (this.publishing) await Promise.all([...this.#running].map(({ over }) => over));
   }
 
-  /** Resolves with the first relay that takes the event; the others are still tried. */
+  /** Resolves when the first relay accepts the event. The others are still tried. */
   async publish(event: NostrEvent): Promise<Published> {
     const writable = this.#writable();
     try {
@@ -92,7 +92,7 @@ export class PoolPublisher {
     return { held: false };
   }
 
-  /** One attempt at one relay, of which nothing is remembered. */
+  /** One attempt at one relay, which leaves no record. */
   async publishQuietly(url: string, event: NostrEvent): Promise<void> {
     const link = this.#writable().includes(url) ? this.#needs.link(url) : undefined;
     if (!link) throw new Error('not a writable relay of this pool');

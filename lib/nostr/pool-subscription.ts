@@ -8,24 +8,24 @@ import { StoredAnswer } from './stored-answer.ts';
 import type { OnStoredEnd } from './transport.ts';
 
 export type PoolSubscriptionNeeds = OneTimeNeeds & {
-  /** A fraction below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
   readonly filters: readonly Filter[];
   urgency(): Urgency;
-  /** Whether this pool can say to the relay who it is. */
+  /** Whether this pool can authenticate at the relay. */
   hasIdentity(url: string): boolean;
   readonly onEvent: (event: NostrEvent, source: string, isStored: boolean) => void;
   readonly onStoredEnd: OnStoredEnd | undefined;
-  /** Asked before anything is done about an event. */
+  /** Asked first, before any other work on an event. */
   readonly wants: ((event: NostrEvent) => boolean) | undefined;
   readonly onLine: OnLine | undefined;
 };
 
-/** What whoever asks has heard of the stored events before. */
+/** What the subscriber already knows of the stored events. */
 export type History = {
-  /** Milliseconds since 1970. By then the end of the stored events is told. */
+  /** Milliseconds since 1970. The end of the stored events is reported by then. */
   readonly deadlineAt: number;
-  /** It needs not be told: everything that was stored is there. */
+  /** The subscriber has all stored events already, so their end need not be reported. */
   readonly loaded: boolean;
 };
 
@@ -34,29 +34,32 @@ export function checkHistory({ deadlineAt, loaded }: History): void {
   throw new Error('invalid subscription history deadline');
 }
 
-/** Told when a relay has given its stored events, so that nothing new is missed from then on, and when it hears us no more. */
+/**
+ * Called with true when a relay has sent its stored events and now sends each new one, and with false when the relay no longer
+ * hears this device.
+ */
 export type OnLine = (url: string, isOpen: boolean) => void;
 
-/** Nobody waits longer than this for the slowest relay. */
+/** Subscribers do not wait longer than this for the slowest relay. */
 const LONGEST_WAIT_MS = 8_000;
-/** A relay to which no connection stands by then. */
+/** A relay without a connection after this time counts as unreached. */
 const UNREACHED_MS = 2_000;
 const MOST_SEEN = 8_192;
 
-/** One question to several relays. Their answers become one stream: verified, and each event once. */
+/** One request to several relays. Their answers become one stream of valid events, each of which comes once. */
 export class PoolSubscription {
   readonly #needs: PoolSubscriptionNeeds;
   readonly #requests = new Map<string, StandingRequest>();
   readonly #seen = new Set<string>();
-  /** Events of which a copy waits, and may be checked on another thread meanwhile. */
+  /** Events of which a copy waits here. Another thread may check them meanwhile. */
   readonly #ahead = new Set<string>();
-  /** The relays whose stored events are still awaited. */
+  /** The relays whose stored events have not all come yet. */
   readonly #owing = new Set<string>();
-  /** Of the relays that were reached. */
+  /** The answers of the relays that were reached. */
   readonly #answers = new Map<string, StoredAnswer>();
   #isTold = false;
   #toldWhole = false;
-  /** Nobody waits for longer. */
+  /** The latest time at which the end of the stored events is reported. */
   #endsAt = 0;
   #stopDeadline = () => {};
   #ended = false;
@@ -65,7 +68,7 @@ export class PoolSubscription {
     this.#needs = needs;
   }
 
-  /** Names the relays, each of which is asked once it is connected. Their stored events end anew. */
+  /** Sets the relays, each of which is asked once it is connected. The end of their stored events is reported anew. */
   start(urls: readonly string[], history?: History): void {
     const { clock } = this.#needs;
     const wait = history ? Math.max(0, history.deadlineAt - clock.nowMs()) : LONGEST_WAIT_MS;
@@ -75,7 +78,7 @@ export class PoolSubscription {
     this.goOn(urls);
   }
 
-  /** After a pause, with what was told and what is awaited as before. */
+  /** Continues after a pause. What was reported and what is awaited stay as they were. */
   goOn(urls: readonly string[]): void {
     const { clock } = this.#needs;
     for (const url of this.#requests.keys()) if (!urls.includes(url)) this.#requests.delete(url);
@@ -95,7 +98,7 @@ export class PoolSubscription {
     };
   }
 
-  /** Somebody else was reached, so it is not this device that is cut off. */
+  /** Another relay was reached, so this device is online, and the unreached ones are not waited for. */
   #giveUpUnreached(): void {
     if (this.#ended || this.#isTold || this.#answers.size === 0) return;
     for (const url of this.#owing) if (!this.#answers.has(url)) this.#owing.delete(url);
@@ -110,7 +113,7 @@ export class PoolSubscription {
     this.#requests.get(url)?.ask(link);
   }
 
-  /** Whether a connection to the relay would be of any use. */
+  /** Whether a connection to the relay would be useful. */
   wants(url: string): boolean {
     return this.#requests.get(url)?.wanted ?? false;
   }
@@ -119,7 +122,7 @@ export class PoolSubscription {
     return this.#requests.get(url)?.evidence ?? null;
   }
 
-  /** Asks nobody any more, until the next start. */
+  /** Sends no more requests until the next start. */
   pause(): void {
     this.#stopDeadline();
     this.#owing.clear();
@@ -145,7 +148,7 @@ export class PoolSubscription {
         inSlices(
           () => this.#receive(event, url, isStored),
           (waiting) => {
-            // the copies of other relays will have been seen by then
+            // by then the copies from other relays will have been checked
             if (!this.#ahead.has(event.id)) checksAhead?.add(event, waiting);
             this.#ahead.add(event.id);
           },
@@ -154,7 +157,7 @@ export class PoolSubscription {
       onAnswered: (isWhole) => {
         const answer = this.#answers.get(url);
         if (answer && isWhole) answer.isOver = true;
-        // behind the events that still wait
+        // after the events that still wait
         inSlices(() => {
           this.#answered(url);
           if (!this.#ended) this.#needs.onLine?.(url, isWhole);
@@ -165,7 +168,7 @@ export class PoolSubscription {
 
   #receive(event: NostrEvent, url: string, isStored: boolean): void {
     this.#ahead.delete(event.id);
-    // seen is what was verified: a forged copy from one relay must not hide the real event of another
+    // only a valid event counts as seen: a forged copy from one relay must not hide the real event of another
     if (this.#ended || this.#seen.has(event.id) || !this.#needs.verify(event)) return;
     this.#seen.add(event.id);
     if (this.#seen.size > MOST_SEEN) this.#seen.delete(this.#seen.values().next().value ?? '');
@@ -177,7 +180,7 @@ export class PoolSubscription {
     const isAwaited = this.#owing.delete(url);
     if (this.#owing.size > 0) return;
     this.#stopDeadline();
-    // whoever was not waited for any longer may complete the answer
+    // a relay that is no longer waited for may still complete the answer
     if (isAwaited || (!this.#toldWhole && this.#wholeSince())) this.#tellStoredEnd();
   }
 
@@ -188,7 +191,7 @@ export class PoolSubscription {
     this.#needs.onStoredEnd?.(wholeSince);
   }
 
-  /** Undefined while somebody who was reached, and lets us read, owes an answer. */
+  /** Undefined while a relay that was reached, and lets this device read, still owes its stored events. */
   #wholeSince(): readonly number[] | undefined {
     const answers = [...this.#answers].filter(([url, { isOver }]) => isOver || this.wants(url)).map(([, each]) => each);
     if (answers.length === 0 || answers.some(({ isOver }) => !isOver)) return undefined;

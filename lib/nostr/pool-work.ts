@@ -1,11 +1,11 @@
-/** Starts a task when its owner finds right, and gives its result. One task may wait for another. */
+/** Starts a task when its owner decides to, and returns its result. One task may wait for another. */
 export type OwnBackground = <T>(task: () => Promise<T>) => Promise<T>;
 
-/** What a pool has under way, so that it can be halted and waited for. */
+/** The work that a pool has under way, so that its owner can halt it and wait for its end. */
 export class PoolWork {
   readonly #own: OwnBackground;
   readonly #running = new Set<Promise<unknown>>();
-  /** One for each task. */
+  /** One controller for each task. */
   readonly #halts = new Set<AbortController>();
   #isHalted = false;
 
@@ -21,7 +21,7 @@ export class PoolWork {
     return this.#isHalted;
   }
 
-  /** Fails when the work is halted before the task begins. The task hears by its signal that it is halted later. */
+  /** Rejects when the work is halted before the task begins. A running task learns by its signal that it is halted. */
   run<T>(task: (halted: AbortSignal) => Promise<T>): Promise<T> {
     const halt = new AbortController();
     this.#halts.add(halt);
@@ -43,12 +43,12 @@ export class PoolWork {
     for (const halt of this.#halts) halt.abort();
   }
 
-  /** Only once nothing is running. */
+  /** May be called only when nothing is running. */
   goOn(): void {
     this.#isHalted = false;
   }
 
-  /** Resolves when nothing is left, of what begins meanwhile either. */
+  /** Resolves when no work is left, including work that begins meanwhile. */
   async join(): Promise<void> {
     while (this.isRunning) await Promise.allSettled(this.#running);
   }

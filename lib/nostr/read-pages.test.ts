@@ -12,7 +12,7 @@ const eventAt = (created_at: number, index: number): NostrEvent => ({
   sig: '',
 });
 
-/** Reads a relay with events of these seconds, which gives three at once in any order, until a page is empty. */
+/** Reads a relay that has events of these seconds and returns three at a time in any order, until a page is empty. */
 async function read(seconds: readonly number[], needs: Partial<PagesNeeds> = {}) {
   const events = seconds.map(eventAt).sort((a, b) => b.created_at - a.created_at);
   const asked: (number | undefined)[] = [];
@@ -58,7 +58,7 @@ test.each([
   expect(await read(seconds, needs)).toEqual({ asked, found });
 });
 
-test('a second is asked for again while it gives something new, where every event counts', async () => {
+test('with `repeatsSeconds`, a second is requested again while it gives new events', async () => {
   const answers = [['a', 'b'], ['b', 'c'], ['a', 'c'], []];
   const asked: (number | undefined)[] = [];
   const news: boolean[] = [];

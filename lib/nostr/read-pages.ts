@@ -1,32 +1,36 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { QueryResult } from './relay-pool.ts';
 
 export type RelayPage = QueryResult & {
-  /** Some of its events stood on no page before. */
+  /** Whether the page had events that stood on no page before. */
   readonly hasNew: boolean;
-  /** How many came, also of those that failed their check. */
+  /** How many events came, including those that failed their check. */
   readonly count: number;
-  /** Up to which second the next page goes. */
-  readonly next: number;
+  /** The second up to which the next page reaches. */
+  readonly next: Seconds;
 };
 
 export type PagesNeeds = {
-  /** Puts the question for what the relay holds up to that second, or for its newest events. */
-  ask(range: { readonly until?: number }): Promise<QueryResult>;
-  /** Told before each question how many pages there were. */
+  /** Asks the relay for its events up to that second, or for its newest ones. */
+  ask(range: { readonly until?: Seconds }): Promise<QueryResult>;
+  /** Called before each request with the number of pages so far. True ends the reading. */
   isEnough(pages: number): boolean;
-  /** Whole seconds. What is later is not wanted. */
-  readonly until?: number | undefined;
-  /** Goes on behind a second only when it gives nothing new. Otherwise it does so as soon as that second fills a page. */
+  /** Later events are not wanted. */
+  readonly until?: Seconds | undefined;
+  /**
+   * Continues below a second only when that second gave nothing new. Otherwise it does so as soon as events of one second fill
+   * a page.
+   */
   readonly repeatsSeconds?: boolean;
 };
 
 /**
- * Gives what one relay holds, the newest first. Relays answer with as few events as they like, so the next page begins with the
- * second in which the last one ended:
+ * Returns the events of one relay page by page, the newest first. Relays choose how many events a page has, so the next page
+ * begins with the second in which the last one ended:
  *
  *     newest: 9 8 7 7     until 7: 7 7 7 5     until 5: 5     until 4: nothing
  *
- * It is for the caller to say which page was the last one.
+ * The caller decides which page is the last one.
  */
 export async function* readPages({
   ask,
@@ -43,7 +47,7 @@ export async function* readPages({
     for (const { id } of events) seen.add(id);
     const { count, oldest } = answer.sent ?? { count: events.length, oldest: events.at(-1)?.created_at ?? end };
     const hasNew = seen.size > before || oldest < end;
-    // more events of one second than fit on a page would bar the way
+    // without this, more events of one second than fit on a page would end the reading there
     end = oldest < end || (hasNew && repeatsSeconds) ? oldest : end - 1;
     yield { events, complete: answer.complete, hasNew, count, next: end };
   }

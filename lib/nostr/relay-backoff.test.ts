@@ -8,11 +8,11 @@ function setUp() {
   return { clock, backoff: new RelayBackoff(clock) };
 }
 
-test('a relay that goes on failing is left alone for longer and longer', () => {
+test('a relay that keeps failing gets longer and longer pauses', () => {
   const { clock, backoff } = setUp();
   const pauses = Array.from({ length: 5 }, () => {
     backoff.failedDial(A);
-    backoff.failedDial(A); // another pool noticed the same
+    backoff.failedDial(A); // another pool noticed the same failure
     const pause = backoff.retryAt(A) - clock.now;
     clock.now += pause - 1;
     expect(backoff.reserve(A)).toBeNull();
@@ -25,15 +25,15 @@ test('a relay that goes on failing is left alone for longer and longer', () => {
   expect(backoff.retryAt(A)).toBe(clock.now + 1000);
 });
 
-test('a relay that goes on hanging up is dialled less and less often, until a line lasts', () => {
+test('a relay that keeps hanging up is dialled less and less often, until a connection lasts', () => {
   const { clock, backoff } = setUp();
-  /** Of a line that is dialled as soon as it may be. Gives how long after that the relay may be dialled again. */
+  /** Plays a connection that is dialled as soon as allowed. Returns how long after that the relay may be dialled again. */
   const pauseAfter = (lasted: number) => {
     clock.now = Math.max(clock.now + 1, backoff.retryAt(A));
     const dialledAt = clock.now;
     clock.now += lasted;
     backoff.lineLost(A, dialledAt);
-    backoff.lineLost(A, dialledAt); // another pool had one as well
+    backoff.lineLost(A, dialledAt); // another pool lost its connection as well
     return Math.max(clock.now, backoff.retryAt(A)) - dialledAt;
   };
   expect([1, 2, 3, 4, 5].map(() => pauseAfter(200))).toEqual([200, 15_000, 30_000, 60_000, 60_000]);
@@ -42,14 +42,14 @@ test('a relay that goes on hanging up is dialled less and less often, until a li
   expect([backoff.open(A), pauseAfter(200)]).toEqual([true, 200]);
 });
 
-test('one at a time dials a relay that has failed', () => {
+test('only one pool at a time dials a relay that has failed', () => {
   const { clock, backoff } = setUp();
   expect([backoff.reserve(A), backoff.reserve(A)]).not.toContain(null);
   backoff.failedDial(A);
   clock.now += 1000;
   const first = backoff.reserve(A) as DialLease;
   expect(backoff.reserve(A)).toBeNull();
-  backoff.failedDial(A); // by somebody who dials without asking: the lease holds
+  backoff.failedDial(A); // another caller dialled without asking: the lease still holds
   expect(backoff.release(first)).toBe(true);
   expect(backoff.release(first)).toBe(false);
   clock.now += 2000;
@@ -80,7 +80,7 @@ test('pauses that a relay asks for grow while they follow each other', () => {
   expect(pause()).toBe(5000);
 });
 
-test('a relay that lets nobody in is not dialled before its pause is over', () => {
+test('a relay that refuses connections is not dialled before its pause is over', () => {
   const { clock, backoff } = setUp();
   backoff.refusedUpgrade(A);
   expect([backoff.failing(A), backoff.retryAt(A)]).toEqual([true, clock.now + 5000]);

@@ -2,24 +2,24 @@ import type { Clock } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import { AT_ONCE, RelayTurns, type Turns } from './relay-turns.ts';
 
-/** The right to dial a relay that has failed. One at a time tries it. */
+/** The right to dial a relay that has failed. Only one pool at a time has it. */
 export type DialLease = { readonly url: string };
 
 type DialRecord = {
   failures: number;
-  /** Nobody dials before. */
+  /** The relay is not dialled before this time. */
   after: number;
-  /** Until then the owner's dial keeps the others waiting. */
+  /** Until this time the other pools wait for the dial of the lease's owner. */
   lease: number;
   owner: DialLease | null;
 };
 
-/** Lines in a row that the relay ended soon after they had been dialled. */
+/** Consecutive connections that the relay ended soon after they had been dialled. */
 type ShortLines = {
   readonly count: number;
-  /** When the last one was lost. */
+  /** When the last of them was lost. */
   readonly endedAt: number;
-  /** Nobody dials before. */
+  /** The relay is not dialled before this time. */
   readonly after: number;
 };
 
@@ -27,35 +27,35 @@ const FIRST_DIAL_PAUSE_MS = 1_000;
 const LONGEST_DIAL_PAUSE_MS = 8_000;
 const LEASE_MS = 30_000;
 
-/** A line that ends sooner did not last. */
+/** A connection that ends sooner counts as short. */
 const LASTING_MS = 15_000;
-/** From one dial to the next. */
+/** The first pause between two dials after short connections. */
 const FIRST_SHORT_LINE_PAUSE_MS = 15_000;
 const LONGEST_SHORT_LINE_PAUSE_MS = 60_000;
-/** Nothing was cut short for so long after the next dial was due: the row is over. */
+/** When no connection was cut short for this long after the next dial was due, the series is over. */
 const SHORT_LINES_COUNT_MS = 30_000;
 
-/** Short, because a relay that has too many questions to answer holds back writes as well. */
+/** Short, because a relay that is overloaded with requests holds back publications as well. */
 const FIRST_HOLD_MS = 5_000;
 const LONGEST_HOLD_MS = 60_000;
 
-/** Doubles with each strike, from the first on. */
+/** The pause after this many failures. It doubles with each one, from the first on. */
 export const backoffDelay = (strikes: number, base: number, ceiling: number): number =>
   Math.min(ceiling, base * 2 ** Math.min(30, Math.max(0, strikes - 1)));
 
 /**
- * What the whole page remembers of relays that fail or ask to be left alone, by their one spelling. All pools share it, so
- * that a relay is spared by every one of them when one of them has noticed.
+ * The page's memory of relays that fail or ask for a pause, by their normalised address. All pools share it, so that every pool
+ * spares a relay when one of them has noticed.
  */
 export class RelayBackoff {
   readonly #clock: Clock;
   readonly #dials = new Map<string, DialRecord>();
-  /** The record that a lease was given for: a relay that has answered since is no longer that lease's business. */
+  /** The record for which a lease was given. When the relay has answered since, the lease no longer matters. */
   readonly #leases = new WeakMap<DialLease, DialRecord>();
   readonly #shortLines = new Map<string, ShortLines>();
   readonly #writes: Holds;
   readonly #reads: Holds;
-  /** Of relays that have lately asked for a pause, or hung up again and again. */
+  /** The queues of relays that have lately asked for a pause, or hung up again and again. */
   readonly #turns = new Map<string, RelayTurns>();
   readonly #writable = createListeners<[url: string]>('relay backoff');
 
@@ -65,7 +65,7 @@ export class RelayBackoff {
     this.#reads = new Holds(clock);
   }
 
-  /** Null while the relay is left in peace or somebody else tries it. One that never failed is open to all at once. */
+  /** Null while the relay has a pause or another pool tries it. A relay that never failed may be dialled by all pools at once. */
   reserve(url: string): DialLease | null {
     if (!this.open(url)) return null;
     const lease = { url };
@@ -78,7 +78,7 @@ export class RelayBackoff {
     return lease;
   }
 
-  /** For a dial that ended without saying anything about the relay. */
+  /** Ends the lease of a dial that showed nothing about the relay. */
   release(lease: DialLease): boolean {
     const record = this.#leases.get(lease);
     this.#leases.delete(lease);
@@ -100,7 +100,7 @@ export class RelayBackoff {
     return this.#dials.has(url);
   }
 
-  /** The relay stays silent on a connection that it has. */
+  /** The relay stays silent on an open connection. */
   failed(url: string): void {
     const record = this.#dials.get(url);
     if (record) endLease(record);
@@ -122,13 +122,13 @@ export class RelayBackoff {
   }
 
   /**
-   * The relay has ended a connection that it had let be made. That happens once in a while. When it goes on like that, it is
-   * dialled less and less often, and asked little at first: it may have been too much for it.
+   * The relay has ended an open connection. That may happen now and then. When it happens again and again, the relay is dialled
+   * less and less often and gets few requests at first, because they may have been too many for it.
    */
   lineLost(url: string, dialledAt: number): void {
     const now = this.#clock.steadyMs();
     const last = this.#shortLinesTo(url);
-    if (last && dialledAt <= last.endedAt) return; // lost with it, or left over from then: that is no new sign
+    if (last && dialledAt <= last.endedAt) return; // this connection was lost together with the last one or is older, so it is no new sign
     if (now - dialledAt >= LASTING_MS) {
       this.#shortLines.delete(url);
       return;
@@ -140,7 +140,7 @@ export class RelayBackoff {
     if (count > 1) this.#turnsOf(url).startOver();
   }
 
-  /** What failed on another network says nothing about the relay on this one. Pauses that it asked for remain. */
+  /** Failures on another network say nothing about the relay on this one. Pauses that it asked for remain. */
   forgetFailures(url: string): void {
     this.answered(url);
     this.#shortLines.delete(url);
@@ -152,7 +152,7 @@ export class RelayBackoff {
     this.#clock.later(() => this.#writable.tell(url), this.writeHeldUntil(url) - this.#clock.steadyMs());
   }
 
-  /** Told each relay that takes events again after a pause. */
+  /** The listener gets the address of each relay that accepts events again after a pause. */
   onWritable(listener: (url: string) => void): () => void {
     return this.#writable.add(listener);
   }
@@ -171,14 +171,14 @@ export class RelayBackoff {
     this.#turnsOf(url).pauseUntil(this.readHeldUntil(url));
   }
 
-  /** In which order the relay is asked now. */
+  /** The queue that decides when the relay gets each request. */
   turnsAt(url: string): Turns {
     const turns = this.#turns.get(url);
     if (turns?.isOver && !this.#hangsUp(url)) this.#turns.delete(url);
     return this.#turns.get(url) ?? AT_ONCE;
   }
 
-  /** No relay has the message, and whoever wrote it will send it again. */
+  /** No relay has the message, and its sender will publish it again. */
   messageWaits(url: string, id: string): void {
     if (this.writeHeld(url)) this.#turns.get(url)?.awaitMessage(id);
   }
@@ -195,7 +195,7 @@ export class RelayBackoff {
     return this.#reads.until(url);
   }
 
-  /** The relay did not even let the connection be made: it answered with HTTP 429 or 503. */
+  /** The relay refused the connection itself, with HTTP 429 or 503. */
   refusedUpgrade(url: string): void {
     this.throttled(url);
     const record = this.#recordOf(url);
@@ -211,7 +211,7 @@ export class RelayBackoff {
     for (const turns of this.#turns.values()) turns.pauseUntil(0);
   }
 
-  /** What is reported while the relay is left in peace anyway belongs to the failure before. */
+  /** Failures that are reported during a pause belong to the failure that caused it. */
   #count(url: string): void {
     const record = this.#recordOf(url);
     const now = this.#clock.steadyMs();
@@ -247,7 +247,7 @@ function endLease(record: DialRecord): void {
   record.owner = null;
 }
 
-/** Pauses that relays asked for. They grow while one soon follows the other. */
+/** The pauses that relays asked for. They grow while one soon follows the other. */
 class Holds {
   readonly #clock: Pick<Clock, 'steadyMs'>;
   readonly #held = new Map<string, { readonly strikes: number; readonly until: number }>();

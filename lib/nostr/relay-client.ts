@@ -5,23 +5,23 @@ import { matchesAny } from './filter.ts';
 import { HELD } from './relay-texts.ts';
 import { readFrame } from './sockets/frame.ts';
 
-/** What is used of a WebSocket. */
+/** The part of a WebSocket that is used here. */
 export type RelaySocket = Pick<
   WebSocket,
   'readyState' | 'send' | 'close' | 'onopen' | 'onmessage' | 'onclose' | 'onerror'
 >;
 export type OpenSocket = (url: string) => RelaySocket;
 
-/** Only `refused` is the relay's own word. After `publish-timeout` and `closed` nobody knows whether it has the event. */
+/** Only `refused` is the relay's own answer. After `publish-timeout` and `closed` it is unknown whether the relay has the event. */
 export type FailureKind =
   | 'connect-timeout'
   | 'connect-failed'
   | 'publish-timeout'
   | 'closed'
   | 'refused'
-  /** Nobody dialled: the relay is left in peace, or may not be dialled. */
+  /** The relay was not dialled, because it has a pause or may not be dialled. */
   | 'skipped'
-  /** Nothing was sent: the relay asked this device to slow down. */
+  /** The event was not sent, because the relay asked this device to slow down. */
   | 'held';
 
 const TEXTS = {
@@ -48,9 +48,9 @@ export const closedByUs = () => new RelayFailure('closed', 'relay connection clo
 
 export type RequestAnswers = {
   onEvent(event: NostrEvent): void;
-  /** Everything that the relay had stored was sent. */
+  /** The relay has sent all its stored events. */
   onStoredEnd(): void;
-  /** The relay ended the request and says why, or, without a reason, the connection ended. */
+  /** The relay ended the request and gives its reason. Without a reason, the connection ended. */
   onClosed(reason?: string): void;
 };
 
@@ -63,27 +63,33 @@ export type RelayClientNeeds = {
   readonly clock: Clock;
   readonly connectMs?: number | undefined;
   onOpen(): void;
-  /** The relay did something useful: each event, each end of stored events and each answer to a publication. */
+  /** Called for each useful answer of the relay: an event, the end of stored events, or an answer to a publication. */
   onAnswer?(): void;
-  /** Told the relay's answer to an event: null when it took it, else the reason. */
+  /** Called with the relay's answer to an event: null when it accepted the event, otherwise the reason. */
   onVerdict?(event: NostrEvent, refusal: string | null): void;
-  /** What the relay says in words: a notice, or why it refuses. Told before whoever waits for the answer hears of it. */
+  /**
+   * Called with each text of the relay: a notice, or the reason of a refusal. It comes before the call for the refused request
+   * or event.
+   */
   onWords?(frame: 'NOTICE' | 'CLOSED' | 'OK', text: string): void;
-  /** Once, whoever ended it. */
+  /** Called once, whichever side ended the connection. */
   onEnd(failure: RelayFailure): void;
 };
 
 const CONNECT_MS = 7_000;
 const ACKNOWLEDGE_MS = 4_400;
 const OPEN = 1;
-/** In one request, as widespread relays take them. */
+/** The number of filters that widespread relays accept in one request. */
 export const MOST_FILTERS = 10;
 
-/** One connection to one relay, from its dialling to its end. Events are of the right shape, but nobody has verified them. */
+/**
+ * One connection to one relay, from the dial to its end. Its events have the right shape, but their signatures are not checked
+ * yet.
+ */
 export class RelayClient {
-  /** Whether the relay did anything useful on this connection. */
+  /** Whether the relay has sent a useful answer on this connection. */
   answered = false;
-  /** On the clock that never goes back, as `dialledAt`; 0 before the first frame. */
+  /** Measured with the steady clock, as `dialledAt`. 0 before the first frame. */
   heardAt = 0;
   readonly dialledAt: number;
 
@@ -105,7 +111,7 @@ export class RelayClient {
     try {
       this.#socket = needs.openSocket(needs.url);
     } catch {
-      // the address or the page's policy forbids it; told later, as every other failure is
+      // the address or the page's policy forbids the connection; reported later, like every other failure
       queueMicrotask(() => this.#end(new RelayFailure('connect-failed')));
       return;
     }
@@ -116,7 +122,7 @@ export class RelayClient {
     return this.#socket?.readyState === OPEN;
   }
 
-  /** The event leaves during the call. Resolves when the relay took it. */
+  /** The event leaves during the call. Resolves when the relay has accepted it. */
   publish(event: NostrEvent): Promise<void> {
     return new Promise((resolve, reject) => {
       if (!this.open) throw new RelayFailure('closed');
@@ -137,8 +143,8 @@ export class RelayClient {
   }
 
   /**
-   * Gives the way to end the request. With more filters than relays take at once it travels as several: it has its stored
-   * events when all of them have, and ends with the first that the relay ends.
+   * Returns a function that ends the request. When there are more filters than relays accept at once, they travel as several
+   * requests: the stored events are complete when all of these are, and the relay ends the request when it ends one of them.
    */
   request(filters: readonly Filter[], answers: RequestAnswers): () => void {
     const parts = inParts(filters).map((part) => ({ id: toHex(randomBytes(16)), filters: part }));
@@ -162,14 +168,14 @@ export class RelayClient {
       try {
         this.#send('REQ', part.id, ...part.filters);
       } catch (error) {
-        // a socket that somebody guards may refuse a frame; told later, as the relay's own refusals are
+        // a guarded socket may refuse a frame; reported later, like the relay's own refusals
         queueMicrotask(() => onClosed(`error: ${error}`));
       }
     }
     return end;
   }
 
-  /** What still waits for an answer fails with the reason. */
+  /** Publications and requests that still wait for an answer fail with the reason. */
   close(reason = closedByUs()): void {
     this.#end(reason);
   }
@@ -183,7 +189,7 @@ export class RelayClient {
     };
     socket.onmessage = ({ data }) => this.#receive(data);
     socket.onclose = () => this.#end(new RelayFailure(lost));
-    socket.onerror = () => {}; // the close that follows says the same
+    socket.onerror = () => {}; // the close event that follows reports the same
   }
 
   #send(...frame: readonly unknown[]): void {
@@ -200,7 +206,7 @@ export class RelayClient {
     if (!request) return;
     if (type === 'EVENT') {
       const event = readEvent(rest[0]);
-      // a relay may send anything: what was not asked for would pass for an answer
+      // a relay may send any event: one that was not requested would pass for an answer
       if (!event || !matchesAny(request.filters, event)) return;
       this.#useful();
       request.onEvent(event);

@@ -3,13 +3,13 @@ import type { RelayLink, RelayRecord, RelayState } from './relay-link.ts';
 import { type ReadEvidence, worstEvidence } from './relay-texts.ts';
 import type { RelayDescription } from './transport.ts';
 
-/** One relay as a pool sees it, for the person who looks at it. */
+/** The state of one relay in a pool, for the person who looks at the list of relays. */
 export type RelayHealth = RelayDescription &
   RelayRecord & {
     readonly state: RelayState | 'closed';
-    /** Only for relays to which the pool authenticates. */
+    /** Present only for relays at which the pool authenticates. */
     readonly authentication?: 'allowed' | 'authenticated' | 'failed' | 'withdrawn' | undefined;
-    /** The worst of what the relay last answered to the pool's subscriptions. */
+    /** The worst of the relay's latest answers to the pool's subscriptions. */
     readonly readEvidence?: ReadEvidence | undefined;
   };
 

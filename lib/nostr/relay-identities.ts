@@ -3,16 +3,16 @@ import type { RelayIdentity } from './auth-socket.ts';
 import type { EventSigner } from './event.ts';
 import { normalizeRelayUrlOrText } from './relay-url.ts';
 
-/** To which relay a pool authenticates, and as whom. */
+/** The identity with which a pool authenticates at a relay. */
 export type RelayAuthenticationEntry = {
   readonly url: string;
   /** Null takes the permission back. */
   readonly identity: Pick<EventSigner, 'pubkey' | 'signEvent'> | null;
-  /** For the relay of a home node alone. */
+  /** Only for the relay of a home node. */
   readonly node?: RelayIdentity['node'];
 };
 
-/** By the relay's one spelling. Null stands for a permission that was taken back: such a relay is not dialled. */
+/** By the relay's normalised address. Null stands for a permission that was taken back: such a relay is not dialled. */
 export type RelayIdentities = ReadonlyMap<string, RelayIdentity | null>;
 
 export const WITHDRAWN = 'Relay authentication permission withdrawn';

@@ -7,49 +7,49 @@ import { isRateLimited, isRateLimitNotice, PAUSED, tooManySubscriptions } from '
 
 export type RelayState = 'idle' | 'connecting' | 'connected' | 'disconnected';
 
-/** Connections that several pools use together. */
+/** Connections that several pools share. */
 export type SharedSockets = {
   readonly openSocket: OpenSocket;
-  /** When the relay last said anything on any of them; 0 when it never did. */
+  /** When the relay last sent anything on any of these connections. 0 when it never did. */
   lastHeard(url: string): number;
-  /** Ends those on which it has said nothing since then. */
+  /** Ends the connections on which the relay has sent nothing since that time. */
   condemnQuiet(url: string, sinceMs: number): void;
 };
 
-/** The world as relays are reached through it. */
+/** What a connection to a relay needs from its surroundings. */
 export type RelayNeeds = {
   readonly openSocket: OpenSocket;
   readonly clock: Clock;
-  /** A fraction below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
-  /** What the page remembers of relays that fail. Without it nobody else's experience counts. */
+  /** The page's memory of relays that fail. Without it, each pool knows only its own failures. */
   readonly backoff?: RelayBackoff;
   /** Other threads of the page, which check events while these wait for their turn. */
   readonly checksAhead?: ChecksAhead;
-  /** Told what each relay makes of what is published. */
+  /** Called with each relay's answer to a published event. */
   readonly onVerdict?: Verdict;
-  /** Lost connections come back spread over this time, so that a relay's restart does not bring everybody at once. */
+  /** Lost connections are dialled again spread over this time, so that not every device returns at once after a relay's restart. */
   readonly reconnectJitterMs?: number;
 };
 
 export type RelayLinkNeeds = RelayNeeds & {
   readonly url: string;
-  /** Given when `openSocket` is theirs. */
+  /** Present when `openSocket` belongs to them. */
   readonly sharedSockets?: SharedSockets | undefined;
-  /** How long a dial may take, for relays to which a person has to approve it. */
+  /** How long a dial may take at relays where a person has to approve it. */
   readonly approvalMs?: number | undefined;
-  /** Whether a lost connection is dialled again. Publications that wait for one are reason enough. */
+  /** Whether a lost connection is dialled again. A publication that waits for one is reason enough. */
   wanted(): boolean;
   onChange(link: RelayLink): void;
 };
 
-/** What is remembered of a relay for the person who looks at it. Times are milliseconds since 1970. */
+/** The relay's record for the person who looks at the list of relays. Times are milliseconds since 1970. */
 export type RelayRecord = {
   readonly lastConnectedAt?: number | undefined;
   readonly lastError?: string | undefined;
   readonly lastPublishedAt?: number | undefined;
   readonly publishLatencyMs?: number | undefined;
-  /** Kinds that the relay acknowledged and did not return when asked. */
+  /** Kinds of events that the relay acknowledged and did not return when it was asked. */
   readonly unreturned?: readonly number[] | undefined;
 };
 
@@ -57,14 +57,14 @@ type Waiter = { readonly reached: (client: RelayClient) => void; readonly gone: 
 
 const RECONNECT_JITTER_MS = 5_000;
 
-/** While a person waits for something to be sent. */
+/** The first pause while a person waits for an event to be sent. */
 const FIRST_URGENT_PAUSE_MS = 1_000;
 const LATER_URGENT_PAUSE_MS = 3_000;
 
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 15_000;
 
-/** Keeps one relay in reach: one connection after the other, with growing pauses while it fails. */
+/** Keeps one relay connected: it dials again after each connection, with growing pauses while the relay fails. */
 export class RelayLink {
   readonly url: string;
   readonly backoff: RelayBackoff;
@@ -102,17 +102,17 @@ export class RelayLink {
     return this.#barred;
   }
 
-  /** Whether others use its connections as well. */
+  /** Whether other pools use its connections as well. */
   get shared(): boolean {
     return this.#needs.sharedSockets !== undefined;
   }
 
-  /** How long a dial may take because a person has to approve it; else 0. */
+  /** The time limit of a dial that a person has to approve. 0 when none has to. */
   get approvalMs(): number {
     return this.#needs.approvalMs ?? 0;
   }
 
-  /** When the relay last said anything, or was dialled. */
+  /** When the relay last sent anything, or was dialled. */
   get heardAt(): number {
     return Math.max(this.#client?.heardAt ?? 0, this.#client?.dialledAt ?? 0);
   }
@@ -121,7 +121,7 @@ export class RelayLink {
     this.record = { ...this.record, ...change };
   }
 
-  /** For whoever wants something of the relay now: dials it as soon as the page's experience with it allows. */
+  /** For callers that need the relay now: dials it as soon as the page's memory of its failures allows. */
   connect(): void {
     if (this.#client) return;
     this.#endPause();
@@ -129,8 +129,8 @@ export class RelayLink {
   }
 
   /**
-   * The connection as soon as there is one. Pauses begin short again, because somebody waits. Fails with the reason of the last
-   * attempt when time is up.
+   * Resolves with the connection as soon as there is one. Pauses start short again, because a caller waits. Rejects with the
+   * reason of the last attempt when the time limit has passed.
    */
   reach(untilMs: number): Promise<RelayClient> {
     if (this.client) return Promise.resolve(this.client);
@@ -172,21 +172,24 @@ export class RelayLink {
     });
   }
 
-  /** Whether there is a connection on which nothing has come since then. */
+  /** Whether there is an open connection on which nothing has come since that time. */
   silentSince(milliseconds: number): boolean {
     const { sharedSockets, url } = this.#needs;
     const heardAt = Math.max(this.client?.heardAt ?? Number.POSITIVE_INFINITY, sharedSockets?.lastHeard(url) ?? 0);
     return heardAt < milliseconds;
   }
 
-  /** Such a connection is dead, whatever its socket says. Without it the relay can be dialled anew. */
+  /**
+   * Ends a connection that has been silent since that time. It is dead, whatever its socket says, and the relay can be dialled
+   * again.
+   */
   endSilent(sinceMs: number, reason = new RelayFailure('closed')): void {
     if (!this.silentSince(sinceMs)) return;
     this.#client?.close(reason);
     this.#needs.sharedSockets?.condemnQuiet(this.url, sinceMs);
   }
 
-  /** The relay is not dialled any more on this link, and the person reads why. */
+  /** Stops dialling the relay on this link, and shows the person the reason. */
   bar(reason: string): void {
     this.#barred = true;
     this.note({ lastError: reason });
@@ -195,7 +198,7 @@ export class RelayLink {
     this.#change('disconnected');
   }
 
-  /** Ends what only waits for the relay. A connection that stands may still bring answers. */
+  /** Ends all work that only waits for the relay. An open connection may still bring answers. */
   halt(): void {
     if (!this.client) {
       this.close();
@@ -258,12 +261,12 @@ export class RelayLink {
     if (client.answered) {
       this.#failures = 0;
     } else {
-      // one that lets us in and says nothing is as good as one that does not answer
+      // a relay that accepts the connection and then says nothing counts as one that does not answer
       this.#failures += 1;
       this.backoff.failedDial(this.url, this.#lease ?? undefined);
       this.#lease = null;
     }
-    // shared lines tell it themselves: they are older than those who use them
+    // shared connections report it themselves, because they are older than the links that use them
     if (failure.kind === 'closed' && !this.shared) this.backoff.lineLost(this.url, client.dialledAt);
     if (failure.kind.startsWith('connect')) this.note({ lastError: 'Connection failed' });
     this.#redialLater();
@@ -284,7 +287,7 @@ export class RelayLink {
       return Math.max(peace, this.#failures > 1 ? LATER_URGENT_PAUSE_MS : FIRST_URGENT_PAUSE_MS);
     }
     const growing = this.#failures && backoffDelay(this.#failures, FIRST_PAUSE_MS, LONGEST_PAUSE_MS);
-    const held = this.backoff.readHeldUntil(this.url) - clock.steadyMs(); // there is nothing to dial for before
+    const held = this.backoff.readHeldUntil(this.url) - clock.steadyMs(); // until then there is no reason to dial
     return Math.max(peace, held, growing, Math.floor(random() * reconnectJitterMs));
   }
 
@@ -298,11 +301,11 @@ export class RelayLink {
     this.#lease = null;
   }
 
-  /** A relay that asks one to slow down is spared by everybody on this page. */
+  /** A relay that asks this device to slow down is spared by every pool of the page. */
   #hear(frame: 'NOTICE' | 'CLOSED' | 'OK', text: string): void {
     const limited = isRateLimited(text);
     if (!limited && !(frame === 'NOTICE' && isRateLimitNotice(text))) return;
-    // shared sockets answer to too many questions by spreading them
+    // shared sockets deal with too many subscriptions by opening another connection
     if (this.shared && !limited && tooManySubscriptions(text)) return;
     if (frame !== 'OK') this.backoff.readRateLimited(this.url);
     this.backoff.throttled(this.url);

@@ -12,10 +12,10 @@ import { signEvent } from './event.ts';
 import { RelayPool } from './relay-pool.ts';
 import { resubscribeDelay } from './standing-request.ts';
 
-test('a relay that is too busy to let anybody in is left alone for a while', async () => {
+test('a relay that is too busy to accept connections is left alone for a while', async () => {
   const server = createServer();
   server.on('upgrade', (_, stream) => {
-    stream.on('error', () => {}); // whoever was refused hangs up
+    stream.on('error', () => {}); // the refused client hangs up
     stream.end('HTTP/1.1 429 No\r\n\r\n');
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -33,7 +33,7 @@ test('a relay that is too busy to let anybody in is left alone for a while', asy
   expect(openSocket).toHaveBeenCalledTimes(2);
 });
 
-test('after a drop the relay is asked for what was missed, and nothing comes twice', async () => {
+test('after a lost connection the relay is asked for what was missed, and no event comes twice', async () => {
   const { clock, pool, latest, event } = scriptedPool();
   const heard: string[] = [];
   let ends = 0;
@@ -69,14 +69,14 @@ test('after a drop the relay is asked for what was missed, and nothing comes twi
   await clock.pass(2_500);
   latest().open();
   latest().say('EOSE', latest().request);
-  latest().say('EVENT', latest().request, event('new')); // must not call off the whole question that is due later
+  latest().say('EVENT', latest().request, event('new')); // this event must not cancel the complete request that is due later
   await clock.pass(900_000);
   expect(latest().all('REQ')).toHaveLength(1);
-  await clock.pass(450_000); // not all rooms at once
+  await clock.pass(450_000); // each room has its own time for this
   expect(latest().all('REQ').at(-1)?.slice(2)).toEqual([chat, wraps]);
 });
 
-test('a question that is too long for one travels as several, and is answered when all of them are', () => {
+test('a request with too many filters travels as several, and is answered when all of them are', () => {
   const { pool, latest, event } = scriptedPool();
   const heard: string[] = [];
   let ends = 0;
@@ -98,7 +98,7 @@ test('a question that is too long for one travels as several, and is answered wh
   expect(latest().all('CLOSE')).toHaveLength(2);
 });
 
-test('a forged copy, or an event that nobody asked for, does not hide the real one', () => {
+test('a forged copy, or an event that was not requested, does not hide the real one', () => {
   const { pool, latest, event } = scriptedPool([A, B]);
   const heard: unknown[] = [];
   pool.subscribe([{ kinds: [CHAT] }], ({ content }, source) => heard.push([content, source]));
@@ -111,7 +111,7 @@ test('a forged copy, or an event that nobody asked for, does not hide the real o
   expect(heard).toEqual([['real', B]]);
 });
 
-test('nobody waits longer than eight seconds for a silent relay, which is asked again and again', async () => {
+test('a subscriber waits at most eight seconds for a silent relay, which is asked again and again', async () => {
   const { clock, pool, latest } = scriptedPool([A, B]);
   const onStoredEnd = vi.fn();
   pool.subscribe([{ kinds: [CHAT] }], () => {}, onStoredEnd);
@@ -129,14 +129,14 @@ test('nobody waits longer than eight seconds for a silent relay, which is asked 
   latest(B).say('EOSE', latest(B).request);
   await clock.pass(600_000);
   expect(latest(B).all('REQ')).toHaveLength(5);
-  // now it is known what the relays hold
+  // now both relays have said what they hold
   expect(onStoredEnd.mock.calls).toEqual([[undefined], [[0]]]);
   expect([1, 2, 3, 4, 5, 6, 7].map((failures) => resubscribeDelay(failures, 0.5) / 1000)).toEqual([
     15, 30, 60, 120, 240, 300, 300,
   ]);
 });
 
-test('a pool says since when nothing is missing, as far as the relays were reached', async () => {
+test('a pool says since when nothing is missing, for the relays that were reached', async () => {
   const { clock, pool, latest, event } = scriptedPool([A, B, C]);
   const onStoredEnd = vi.fn();
   const filters = [
@@ -145,7 +145,7 @@ test('a pool says since when nothing is missing, as far as the relays were reach
   ];
   pool.subscribe(filters, () => {}, onStoredEnd);
   for (const url of [A, B]) latest(url).open();
-  // one of them gives no more than a hundred at once, and both have the same
+  // one relay returns at most a hundred events at once, and both have the same ones
   for (let second = 5000; second > 4850; second--) {
     const said = event('hello', second);
     latest(A).say('EVENT', latest(A).request, said);
@@ -163,7 +163,7 @@ test('a pool says since when nothing is missing, as far as the relays were reach
   expect(onStoredEnd.mock.calls).toEqual([[undefined], [[4901, 1000]]]);
 });
 
-test('a message leaves during the call, and the first relay that takes it is enough', async () => {
+test('an event leaves during the call, and it is enough when the first relay accepts it', async () => {
   const { clock, pool, latest, event } = scriptedPool([A, B]);
   pool.subscribe([{ kinds: [CHAT] }], () => {});
   latest(A).open();
@@ -173,7 +173,7 @@ test('a message leaves during the call, and the first relay that takes it is eno
   latest(A).say('OK', hello.id, true, '');
   await Promise.all(twice);
 
-  latest(B).open(); // the slower one gets it too
+  latest(B).open(); // the slower relay gets the event too
   await clock.pass(0);
   expect(latest(B).all('EVENT')).toHaveLength(2);
   latest(B).say('OK', hello.id, true, '');
@@ -240,7 +240,7 @@ test('without a network a publication ends after 20 seconds, and one begun befor
   await arrives;
 });
 
-test('a connection on which nothing comes back is replaced, and the message sent again', async () => {
+test('a connection on which no answer comes is replaced, and the message is sent again', async () => {
   const { clock, pool, sockets, latest, event } = scriptedPool();
   pool.subscribe([{ kinds: [CHAT] }], () => {});
   latest().open();

@@ -21,16 +21,16 @@ import { guardSends } from './socket-wrappers.ts';
 import type { OnStoredEnd, RelayDescription, Transport } from './transport.ts';
 
 export type GuardedOptions = Partial<Pick<GuardedNeeds, 'allRelays'>> & {
-  /** For this publication alone. The pool's own identities go to the relays that are not named. */
+  /** The identities for this publication alone. Relays that are not named get the pool's own. */
   readonly authentication?: readonly RelayAuthenticationEntry[];
   readonly authenticationTimeoutMs?: number;
 };
 
 export type QueryResult = {
   readonly events: readonly NostrEvent[];
-  /** Whether the relay sent everything that it holds, in time. */
+  /** Whether the relay sent all its events within the time limit. */
   readonly complete: boolean;
-  /** Given when some of what came failed the check. */
+  /** Present when some of the events failed the check. */
   readonly sent?: Sent;
 };
 
@@ -40,8 +40,8 @@ const QUERY_MS = 8_000;
 const SETTLE_MS = 20_000;
 
 /**
- * A set of relays as one place to write to and to read from. Subscriptions outlive connections: what was missed is asked for
- * again, and nothing is handed on twice.
+ * Publishes to a set of relays and reads from them as if they were one. Subscriptions survive lost connections: missed events
+ * are requested again, and each event is delivered once.
  */
 export class RelayPool implements Transport {
   readonly #needs: RelayPoolNeeds & { readonly backoff: RelayBackoff };
@@ -52,12 +52,12 @@ export class RelayPool implements Transport {
   readonly #connection = createListeners('relay pool');
   #relays: readonly RelayDescription[];
   #identities: RelayIdentities;
-  /** A new map for each new set of connections. */
+  /** Each new set of connections gets a new map. */
   #links: PoolLinks = new Map();
   #wasConnected = false;
   #closed = false;
 
-  /** Addresses, or entries that say what each relay is for. Throws what is wrong with the list. */
+  /** Accepts addresses, or entries that say what each relay is for. Throws the sentence that says what is wrong with the list. */
   constructor(relays: readonly unknown[], needs: RelayPoolNeeds) {
     const { clock, backoff = new RelayBackoff(clock), authentication = [], checksAhead, verify, ownBackground } = needs;
     this.#work = new PoolWork(ownBackground);
@@ -92,17 +92,20 @@ export class RelayPool implements Transport {
     return !this.#closed && this.#work.isHalted;
   }
 
-  /** Whether any relay is connected now. */
+  /** Whether a relay is connected now. */
   get connected(): boolean {
     return [...this.#links.values()].some(({ state }) => state === 'connected');
   }
 
-  /** Told when `connected` changes. */
+  /** The listener is called when `connected` changes. */
   onConnection(listener: () => void): () => void {
     return this.#connection.add(listener);
   }
 
-  /** Told when a relay that had asked for a pause takes events again. What waits is best sent during the call. */
+  /**
+   * The listener is called when a relay that had asked for a pause accepts events again. Waiting events are best sent during
+   * the call.
+   */
   onWritable(listener: () => void): () => void {
     return this.#needs.backoff.onWritable((url) => this.#links.has(url) && listener());
   }
@@ -120,7 +123,10 @@ export class RelayPool implements Transport {
     });
   }
 
-  /** Drops every connection and goes on with the new list: subscriptions ask again, publications under way try again. */
+  /**
+   * Drops every connection and continues with the new list: subscriptions are requested again, and running publications are
+   * tried again.
+   */
   setRelays(relays: readonly unknown[]): void {
     this.#mustBeOpen();
     this.#relays = checkRelayList(relays, this.#needs.isSafeUrl);
@@ -137,14 +143,14 @@ export class RelayPool implements Transport {
     this.#tellConnection();
   }
 
-  /** For a network that changed under the sockets. */
+  /** Replaces all connections, after the network has changed. */
   reconnect(): void {
     this.#mustBeOpen();
     for (const url of this.#urls()) this.#needs.backoff.forgetFailures(url);
     this.setRelays(this.#relays);
   }
 
-  /** Says to which relays the pool authenticates from now on, and as whom. A relay that is left out loses its permission. */
+  /** Sets at which relays the pool authenticates, and with which identity. A relay that is left out loses its permission. */
   setAuthentication(entries: readonly RelayAuthenticationEntry[]): void {
     this.#mustBeOpen();
     if (this.#needs.profile === 'tor' && entries.length > 0) {
@@ -157,19 +163,19 @@ export class RelayPool implements Transport {
   }
 
   /**
-   * Asks each relay that has been quiet for a while whether it is still there, and replaces dead connections. Shared ones are
-   * not for one pool to ask about.
+   * Asks each relay that has been quiet for a while whether it is still there, and replaces dead connections. A single pool
+   * does not probe shared connections.
    */
   async probe(timeoutMs = PROBE_MS): Promise<void> {
     if (this.#work.isHalted) return;
     const { clock, probeQuietMs = PROBE_QUIET_MS } = this.#needs;
     const quietSince = clock.steadyMs() - probeQuietMs;
     const quiet = [...this.#links.values()].filter((link) => !link.shared && link.heardAt <= quietSince);
-    // what is halted meanwhile has nothing to tell
+    // halted work has nothing to report
     await Promise.allSettled(quiet.map((link) => this.#work.run((halted) => this.#probe(link, timeoutMs, halted))));
   }
 
-  /** What one relay holds. An answer that did not come in time, or not in full, is not complete. */
+  /** Requests the events that one relay holds. The answer is marked as incomplete when it is late or partial. */
   async query(
     url: string,
     filters: readonly Filter[],
@@ -229,21 +235,21 @@ export class RelayPool implements Transport {
     };
   }
 
-  /** Resolves with the first relay that takes the event; the others are still tried. */
+  /** Resolves when the first relay accepts the event. The others are still tried. */
   async publish(event: NostrEvent): Promise<Published> {
     this.#mustBeOpen();
     return this.#work.run(() => this.#publisher.publish(event));
   }
 
-  /** One attempt at one relay, of which nothing is remembered. */
+  /** One attempt at one relay, which leaves no record. */
   async publishQuietly(url: string, event: NostrEvent): Promise<void> {
     this.#mustBeOpen();
     await this.#work.run(() => this.#publisher.publishQuietly(normalizeRelayUrlOrText(url), event));
   }
 
   /**
-   * Publishes over connections of its own that end as soon as `authorised` says no. Whatever has not left by then does not
-   * leave any more.
+   * Publishes over separate connections that end as soon as `authorised` returns false. An event that has not left by then is
+   * never sent.
    */
   async publishGuarded(event: NostrEvent, authorised: () => boolean, options: GuardedOptions = {}): Promise<void> {
     const links = this.#links;
@@ -252,12 +258,12 @@ export class RelayPool implements Transport {
     await this.#publisher.publishGuarded(event, { current, openCarrier, allRelays: options.allRelays ?? false });
   }
 
-  /** What is known of an event's way to the relays; null when nothing is. */
+  /** What is known about an event at each relay. Null when nothing is known. */
   publishEvidence(id: string): PublishEvidence | null {
     return this.#publisher.publishEvidence(id);
   }
 
-  /** Asks the relays at once whether they hold the event. `publishEvidence` then tells. */
+  /** Asks the relays at once whether they hold the event. `publishEvidence` then has the answers. */
   askBack(id: string): void {
     if (!this.#work.isHalted) this.#publisher.askBack(id);
   }
@@ -266,12 +272,12 @@ export class RelayPool implements Transport {
     return this.#publisher.publishing;
   }
 
-  /** Resolves when what is being published has reached every relay that can be reached, or when time is up. */
+  /** Resolves when each publication has reached every relay that can be reached, or when the time limit has passed. */
   settled(timeoutMs = SETTLE_MS): Promise<void> {
     return this.#publisher.settled(timeoutMs);
   }
 
-  /** Lets relays be until `resume`: nothing is dialled, asked or sent. Subscriptions stay, and what is under way ends soon. */
+  /** Pauses the pool until `resume`: it dials no relay and sends nothing. Subscriptions remain, and running work ends soon. */
   suspend(): void {
     if (this.#work.isHalted) return;
     this.#work.halt();
@@ -279,7 +285,7 @@ export class RelayPool implements Transport {
     for (const link of this.#links.values()) link.halt();
   }
 
-  /** Goes on over new connections. Throws while something of before is under way: `joinBackground` waits for it. */
+  /** Continues over new connections. Throws while work from before the pause is still running: `joinBackground` waits for it. */
   resume(): void {
     if (!this.suspended || this.#work.isRunning || this.publishing) {
       throw new Error('pool has not drained for resume');
@@ -296,7 +302,7 @@ export class RelayPool implements Transport {
     this.#tellConnection();
   }
 
-  /** Resolves when nothing is under way any more. */
+  /** Resolves when no work is running any more. */
   async joinBackground(): Promise<void> {
     while (this.#work.isRunning || this.publishing) await Promise.all([this.#work.join(), this.#publisher.join()]);
   }
@@ -344,7 +350,7 @@ export class RelayPool implements Transport {
 
   #closeLinks(): void {
     const links = [...this.#links.values()];
-    this.#links = new Map(); // first: what a closing link ends must not find it again
+    this.#links = new Map(); // this comes first, so that work that a closing link ends does not find the link again
     for (const link of links) link.close();
   }
 
@@ -359,7 +365,7 @@ export class RelayPool implements Transport {
     link.endSilent(startedAt);
   }
 
-  /** Another pool over the same relays, whose sockets send only while `current` says so. */
+  /** Another pool for the same relays, whose sockets send only while `current` returns true. */
   #carrier(current: () => boolean, { authentication = [], authenticationTimeoutMs }: GuardedOptions): RelayPool {
     const { sharedSockets, ...needs } = this.#needs;
     const named = authentication.map(({ url }) => normalizeRelayUrlOrText(url));
@@ -386,7 +392,7 @@ export class RelayPool implements Transport {
   }
 }
 
-/** A test that can't tell any more is no permission. */
+/** A check that fails gives no permission. */
 function allows(authorised: () => boolean): boolean {
   try {
     return authorised();

@@ -5,7 +5,7 @@ import { closedByUs, type FailureKind, RelayFailure } from './relay-client.ts';
 import type { RelayLink } from './relay-link.ts';
 import { PAUSED, writeRefusalText } from './relay-texts.ts';
 
-/** At least one relay refused the event, and none said that it took it. */
+/** At least one relay refused the event, and none is known to have accepted it. */
 export class EventRejectedError extends Error {
   override readonly name = 'EventRejectedError';
   /** A relay was sent the event and did not answer, perhaps before it refused another attempt. */
@@ -17,10 +17,10 @@ export class EventRejectedError extends Error {
   }
 }
 
-/** No relay answered: nobody knows whether one of them has the event. */
+/** No relay answered: it is unknown whether one of them has the event. */
 export class NoRelayReachedError extends Error {
   override readonly name = 'NoRelayReachedError';
-  /** It was pauses that kept the event: the attempt says nothing about its chances. */
+  /** The event was not sent because of the relays' pauses, so this attempt says nothing about its chances. */
   readonly wasPaused: boolean;
 
   constructor(message: string, wasPaused = false) {
@@ -29,21 +29,21 @@ export class NoRelayReachedError extends Error {
   }
 }
 
-/** Whether it was the network that failed, and trying again later may help. */
+/** Whether the network failed, so that trying again later may help. */
 export const isRelayTrouble = (error: unknown): error is EventRejectedError | NoRelayReachedError =>
   error instanceof EventRejectedError || error instanceof NoRelayReachedError;
 
 export type PublisherNeeds = {
   readonly clock: Clock;
-  /** The link of the moment; none once the relay was removed or everything closed. */
+  /** The present connection to a relay. Undefined once the relay was removed or the pool closed. */
   link(url: string): RelayLink | undefined;
-  /** Told each relay that takes the event, also long after the first. */
+  /** Called with each relay that accepts the event, even long after the first one. */
   onTaken(url: string): void;
 };
 
-/** So long a relay is tried again and again. An attempt that began before the end is waited for. */
+/** A relay is tried again and again for this long. An attempt that began before the end may finish. */
 const WINDOW_MS = 20_000;
-/** Between the beginnings of two attempts at one relay. */
+/** The first pause from the beginning of one attempt at a relay to the next. */
 const FIRST_PAUSE_MS = 1_000;
 const LATER_PAUSE_MS = 3_000;
 
@@ -51,13 +51,13 @@ export type Publication = {
   readonly id: string;
   /** The relays that are still being tried. */
   readonly pending: ReadonlySet<string>;
-  /** Resolves with the first relay that takes the event, rejects when none did. */
+  /** Resolves when the first relay accepts the event, and rejects when no relay did. */
   readonly taken: Promise<void>;
-  /** Resolves when the last relay has taken it, refused it or been given up. */
+  /** Resolves when the last relay has accepted the event, refused it or been given up. */
   readonly over: Promise<unknown>;
 };
 
-/** Sends the event to all relays at once, during the call where they are connected. */
+/** Sends the event to all relays at once. It leaves during the call where a relay is connected. */
 export function publishToRelays(event: NostrEvent, urls: readonly string[], needs: PublisherNeeds): Publication {
   const startedAt = needs.clock.steadyMs();
   const pending = new Set(urls);
@@ -81,7 +81,7 @@ async function firstTaken(
   }
 }
 
-/** With the failure of each relay, in their order. */
+/** The error for an event that no relay accepted, with the failure of each relay in their order. */
 export function nobodyTook(urls: readonly string[], failures: readonly unknown[], mayBeOut = false): Error {
   const list = failures.map((failure, index) => `${urls[index]}: ${messageOf(failure)}`).join('; ');
   const kinds = new Set(failures.map((failure) => (isRelayFailure(failure) ? failure.kind : 'refused')));
@@ -91,7 +91,7 @@ export function nobodyTook(urls: readonly string[], failures: readonly unknown[]
 }
 
 type AttemptNeeds = PublisherNeeds & {
-  /** Relays of which nobody knows whether they have the event. */
+  /** Relays of which it is unknown whether they have the event. */
   readonly unanswered: Set<string>;
 };
 
@@ -120,7 +120,7 @@ async function publishTo(url: string, event: NostrEvent, startedAt: number, need
   }
 }
 
-/** What the person reads beside the relay. Nothing for a relay that nobody tried. */
+/** The text that the person reads beside the relay. Empty for a relay that was not tried. */
 const FAILURE_TEXTS: Readonly<Record<FailureKind, (message: string) => string | null>> = {
   'connect-timeout': () => 'Connection failed',
   'connect-failed': () => 'Connection failed',

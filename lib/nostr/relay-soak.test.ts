@@ -5,15 +5,15 @@ import { every, nowSeconds } from '../flow/clock.ts';
 import { signEvent } from './event.ts';
 import { RelayPool } from './relay-pool.ts';
 
-/** For a longer look: QUENDLE_SOAK_SEED=7 QUENDLE_SOAK_EVENTS=5000 */
+/** Environment variables for a longer run: QUENDLE_SOAK_SEED=7 QUENDLE_SOAK_EVENTS=5000 */
 const SEED = Number(process.env.QUENDLE_SOAK_SEED ?? 1);
 const EVENTS = Number(process.env.QUENDLE_SOAK_EVENTS ?? 200);
 const DAY_MS = 86_400_000;
 const PROBE_EVERY_MS = 600_000;
-/** A relay that is never asked again would be found out only when its connection ends. */
+/** Without this limit, a relay that is never asked again would show only when its connection ends. */
 const LONGEST_WAY_SECONDS = 1_800;
 
-test('in a day with five bad relays nothing that any of them kept is lost, and nothing comes twice', async () => {
+test('in a day with five bad relays no event that one of them kept is lost, and none comes twice', async () => {
   const clock = createFakeClock(undefined, settleQuickly);
   const random = seededRandom(SEED);
   const relays = new Map(
@@ -35,10 +35,10 @@ test('in a day with five bad relays nothing that any of them kept is lost, and n
   const ann = new Uint8Array(32).fill(1);
   for (let number = 0; number < EVENTS; number++) {
     const event = signEvent({ kind: 1460, created_at: nowSeconds(clock), tags: [], content: `${number}` }, ann);
-    // what only one relay has, no other one can make up for
+    // an event that only one relay has can come from no other
     const url = [...relays.keys()][Math.floor(random() * (relays.size + 1))];
     const published = url ? writer.publishQuietly(url, event) : writer.publish(event);
-    published.catch(() => {}); // some are refused everywhere
+    published.catch(() => {}); // some events are refused by every relay
     await clock.pass((random() * 2 * DAY_MS) / EVENTS);
   }
   for (const relay of relays.values()) relay.calm = true;

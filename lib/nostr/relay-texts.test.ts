@@ -16,7 +16,7 @@ test.each([
   ['Blocked: no', 'blocked'],
   ['you are blocked: no', null],
   ['', null],
-])('the word that programs may act on in "%s" is %s', (text, prefix) => {
+])('the reason word of "%s" is %s', (text, prefix) => {
   expect(reasonPrefix(text)).toBe(prefix);
 });
 
@@ -45,7 +45,7 @@ test.each([
     false,
     'Writes paused: the relay asked this device to slow down',
   ],
-])('"%s" is understood', (reason, evidence, asStranger, asKnown, text) => {
+])('the person gets a readable text for "%s"', (reason, evidence, asStranger, asKnown, text) => {
   expect(readEvidenceOf(reason)).toBe(evidence);
   expect([refusesForGood(reason, false), refusesForGood(reason, true)]).toEqual([asStranger, asKnown]);
   expect(writeRefusalText(reason)).toBe(text);

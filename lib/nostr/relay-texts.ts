@@ -1,21 +1,21 @@
-/** What relays say in words, and what the person is told about it. */
+/** Reads the texts that relays send, and holds those that the person sees about them. */
 
-/** Why an event was not even sent. */
+/** The reason of an event that was not even sent. */
 export const HELD = 'held: this relay asked this device to slow down';
 export const PAUSED = 'Writes paused: the relay asked this device to slow down';
 
-/** The worst comes first. */
+/** In this order, the worst first. */
 const READ_EVIDENCE = ['refused', 'authentication-required', 'confirmed'] as const;
 
-/** What a relay's last answer to a question says about reading there. */
+/** What a relay's last answer to a request says about reading there. */
 export type ReadEvidence = (typeof READ_EVIDENCE)[number];
 
 export const worstEvidence = (answers: readonly (ReadEvidence | null | undefined)[]): ReadEvidence | undefined =>
   READ_EVIDENCE.find((each) => answers.includes(each));
 
-/** The word before the first colon, which programs may act on. */
+/** The word before the first colon, by which programs may decide. */
 export function reasonPrefix(text: string): string | null {
-  const said = text.replace(/^ERROR: ?/, ''); // some relays put this before everything
+  const said = text.replace(/^ERROR: ?/, ''); // some relays write this before every reason
   return /^([a-z][a-z-]*):/i.exec(said)?.[1]?.toLowerCase() ?? null;
 }
 
@@ -24,7 +24,7 @@ export const isRateLimited = (reason: string): boolean => reasonPrefix(reason) =
 export const tooManySubscriptions = (text: string): boolean =>
   /too many (concurrent )?(reqs|subscriptions)/i.test(text);
 
-/** Whether a notice asks this device to slow down. A reader that fell behind is told to ask again, not to wait. */
+/** Whether a notice asks this device to slow down. A notice that a reader fell behind asks for a new request, not for a pause. */
 export const isRateLimitNotice = (text: string): boolean =>
   !/reader fell behind|reconnect and query again/i.test(text) && /\brate\b|rate[- ]?limit|too many/i.test(text);
 
@@ -38,7 +38,7 @@ export function readEvidenceOf(reason: string): ReadEvidence | null {
 
 const LASTING_REFUSALS = new Set(['blocked', 'banned', 'restricted', 'pow']);
 
-/** Whether asking again on the same terms is pointless. */
+/** Whether the same request would be refused again. */
 export function refusesForGood(reason: string, hasIdentity: boolean): boolean {
   const prefix = reasonPrefix(reason) ?? '';
   return LASTING_REFUSALS.has(prefix) || (prefix === 'auth-required' && !hasIdentity);

@@ -13,13 +13,13 @@ function setUp() {
     turns.take(question);
     return question;
   };
-  /** What has been asked since the last look. */
+  /** The requests that were sent since the last call. */
   const latest = () => asked.splice(0);
   turns.pauseUntil(clock.nowMs() + 5 * SECOND);
   return { clock, turns, take, latest };
 }
 
-test('after a pause one question goes out, then two, then four, and the other rooms follow one a second', async () => {
+test('after a pause one request is sent, then two, then four, and the other rooms follow one a second', async () => {
   const { clock, turns, take, latest } = setUp();
   const others = ['x', 'y', 'z'].map((name) => take(name, () => 'room'));
   const own = ['1', '2', '3', '4', '5', '6', '7'].map((name) => take(name));
@@ -39,7 +39,7 @@ test('after a pause one question goes out, then two, then four, and the other ro
   expect(latest()).toEqual(['y']);
 });
 
-test('what a person waits for comes first, and a room as soon as it is on screen', async () => {
+test('requests for which a person waits come first, and those of a room as soon as it is on screen', async () => {
   const { clock, turns, take, latest } = setUp();
   let shown = 'a';
   for (const room of ['a', 'b']) take(room, () => (room === shown ? 'shown' : 'room'));
@@ -54,18 +54,18 @@ test('what a person waits for comes first, and a room as soon as it is on screen
   expect(latest()).toEqual(['a', 'past']);
 });
 
-test('whatever ends a question lets the next one go, and one that is given up is never asked', async () => {
+test('the end of a request always lets the next one go, and a cancelled request is never sent', async () => {
   const { clock, turns, take, latest } = setUp();
   const [one, two] = [take('1'), take('2'), take('3'), take('4')];
   turns.end(two, false);
   await clock.pass(5 * SECOND);
   turns.end(one, false);
   expect(latest()).toEqual(['1', '3']);
-  await clock.pass(5 * SECOND); // silence
+  await clock.pass(5 * SECOND); // the relay stays silent
   expect(latest()).toEqual(['4']);
 });
 
-test('a further refusal begins the next pause, and the others have sent nothing', async () => {
+test('a further refusal starts the next pause before the other requests were sent', async () => {
   const { clock, turns, take, latest } = setUp();
   const names = ['1', '2', '3'];
   for (const name of names) take(name);
@@ -78,7 +78,7 @@ test('a further refusal begins the next pause, and the others have sent nothing'
   expect(latest()).toEqual(['2']);
 });
 
-test('messages that waited go before all questions, for two seconds at most', async () => {
+test('messages that waited are sent before all requests, for two seconds at most', async () => {
   const { clock, turns, take, latest } = setUp();
   turns.awaitMessage('hello');
   take('1');

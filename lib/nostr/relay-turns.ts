@@ -1,47 +1,50 @@
 import type { Clock } from '../flow/clock.ts';
 
 /**
- * Who is asked first after a pause: what a person waits for, the room on screen, whether open rooms have a new key, the other
- * rooms, and what only completes what is there.
+ * The order of requests after a pause: those for which a person waits, the room on screen, new keys of open rooms, the other
+ * rooms, and requests that only complete older history.
  */
 const URGENCIES = ['awaited', 'shown', 'keys', 'room', 'past'] as const;
 export type Urgency = (typeof URGENCIES)[number];
 
-/** One after the other, where the relay asked for the pause: so many rooms would bring the next if their number doubled. */
+/**
+ * Requests that are sent one after the other at a relay that asked for the pause. Sent all at once, those of many rooms would
+ * cause the next pause.
+ */
 const SPREAD = new Set<Urgency>(['room', 'past']);
 const SPREAD_MS = 1_000;
 
 export type Question = {
-  /** Looked at when somebody's turn comes: the person may have gone to another room meanwhile. */
+  /** Asked when a request's turn comes, because the person may have opened another room meanwhile. */
   urgency(): Urgency;
-  /** It is this question's turn. */
+  /** Called when it is this request's turn. */
   ask(): void;
 };
 
 export interface Turns {
   take(question: Question): void;
-  /** Nothing more is expected: the relay has answered, or nobody waits for it any more. Also before the turn has come. */
+  /** Ends a request: the relay has answered, or the caller no longer waits. This may happen before its turn has come. */
   end(question: Question, answered: boolean): void;
 }
 
-/** For relays that have not asked for a pause. */
+/** For relays that have not asked for a pause: each request is sent at once. */
 export const AT_ONCE: Turns = { take: (question) => question.ask(), end() {} };
 
-/** A relay that is silent for so long keeps the next question no longer. */
+/** After this much silence of the relay, the next request is sent. */
 const PATIENCE_MS = 5_000;
-/** For messages that waited: they go before all questions. */
+/** For this long, messages that waited are sent before all requests. */
 const MESSAGES_FIRST_MS = 2_000;
-/** A relay that has been content for so long after a pause is asked at once again. */
+/** After a pause, a relay that has accepted everything for this long gets requests at once again. */
 const CONTENT_MS = 60_000;
 
 /**
- * The way back after a relay has asked for a pause, or hung up again and again. One question goes out; with each answer there
- * may be one more at a time, so 1, 2, 4 of them. A further refusal begins the next pause, and the others have sent nothing.
+ * Sends requests again after a relay has asked for a pause, or hung up again and again. One request goes out. Each answer
+ * allows one more at a time, so 1, 2, 4 of them. A further refusal starts the next pause before the other requests were sent.
  */
 export class RelayTurns implements Turns {
   readonly #clock: Clock;
   readonly #waiting = new Set<Question>();
-  /** With the end of the patience for each. */
+  /** Each with a function that cancels its time limit. */
   readonly #asked = new Map<Question, () => void>();
   readonly #messages = new Set<string>();
   #startsAt = 0;
@@ -54,14 +57,14 @@ export class RelayTurns implements Turns {
     this.#clock = clock;
   }
 
-  /** The relay has asked for it. */
+  /** Starts a pause that the relay has asked for. */
   pauseUntil(startsAt: number): void {
     this.#startsAt = startsAt;
     this.#spreads = true;
     this.startOver();
   }
 
-  /** Begins with a single question again. */
+  /** Starts with a single request again. */
   startOver(): void {
     this.#most = 1;
     for (const question of [...this.#asked.keys()]) this.#forget(question);
@@ -84,12 +87,12 @@ export class RelayTurns implements Turns {
     this.#goOn();
   }
 
-  /** The pause kept a message from being sent. */
+  /** The pause kept this message from being sent. */
   awaitMessage(id: string): void {
     this.#messages.add(id);
   }
 
-  /** The relay has it, or does not want it. */
+  /** The relay has accepted the message or refused it. */
   messageAnswered(id: string): void {
     if (this.#messages.delete(id)) this.#goOn();
   }

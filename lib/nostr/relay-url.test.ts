@@ -9,7 +9,7 @@ test.each([
   ['http://[::1]:8080/x/', 'ws://[::1]:8080/x'],
 ])('%s is written %s', (text, url) => expect(normalizeRelayUrl(text)).toBe(url));
 
-test('what is no address has no normal form', () => {
+test('a text that is not an address has no normal form', () => {
   expect(() => normalizeRelayUrl('')).toThrow('Invalid URL: wss://');
 });
 
@@ -27,7 +27,7 @@ test.each<[string, unknown[], string]>([
   ['one relay in two spellings', [A, 'wss://A.example'], 'that relay is already in the list'],
 ])('a relay list with %s is refused', (_, list, text) => expect(() => checkRelayList(list)).toThrow(text));
 
-test('a relay list comes back in one spelling, and cleaning leaves out what cannot be dialled', () => {
+test('a relay list comes back normalised, and cleaning leaves out addresses that cannot be dialled', () => {
   const said = { url: 'wss://a.example', read: true, write: false, circle: 'yes', more: 1 };
   const box = { url: 'wss://b.example/', read: true, write: true, circle: true };
   expect(checkRelayList([' ws://127.0.0.1:7777 ', said, box])).toEqual([

@@ -1,18 +1,19 @@
 import { isRecord } from '../check.ts';
+import { isThisComputer } from '../this-computer.ts';
 import type { RelayDescription } from './transport.ts';
 
 export const MAX_POOL_RELAYS = 16;
 export const LONGEST_URL = 2048;
 
-/** The hosts to which an unencrypted connection is no risk: it never leaves this computer. */
-const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
-
 const UNSAFE = 'use a wss:// relay URL (ws:// is allowed only on localhost)';
 
-/** May throw a sentence of its own for an address that is not. */
+/** Whether an address may be used. It may throw its own sentence for an address that may not. */
 export type IsSafe = (url: string) => boolean;
 
-/** One relay has one spelling, so that it is one key everywhere. Signed relay lists of others are compared with it. */
+/**
+ * Writes each address in one form, so that a relay has the same key everywhere. Signed relay lists of other people are compared
+ * with it.
+ */
 export function normalizeRelayUrl(text: string): string {
   const whole = text.includes('://') ? text : `wss://${text}`;
   if (!URL.canParse(whole)) throw new Error(`Invalid URL: ${whole}`);
@@ -25,7 +26,7 @@ export function normalizeRelayUrl(text: string): string {
   return url.href;
 }
 
-/** For keys and comparisons, where a text that is no address is only itself. */
+/** For keys and comparisons. A text that is not an address stays as it is. */
 export function normalizeRelayUrlOrText(text: string): string {
   try {
     return normalizeRelayUrl(text);
@@ -37,10 +38,13 @@ export function normalizeRelayUrlOrText(text: string): string {
 export function isSafeRelayUrl(value: unknown): value is string {
   if (typeof value !== 'string' || value.length > LONGEST_URL || !URL.canParse(value)) return false;
   const { protocol, hostname } = new URL(value);
-  return protocol === 'wss:' || (protocol === 'ws:' && THIS_COMPUTER.has(hostname));
+  return protocol === 'wss:' || (protocol === 'ws:' && isThisComputer(hostname));
 }
 
-/** Addresses (to read and write) or whole entries, in their order and one spelling. Throws the sentence that is shown. */
+/**
+ * Accepts addresses (to read and write) or whole entries, and returns them normalised in the same order. Throws the sentence
+ * that is shown.
+ */
 export function checkRelayList(list: readonly unknown[], isSafe: IsSafe = isSafeRelayUrl): readonly RelayDescription[] {
   if (list.length === 0) throw new Error('at least one relay is required');
   if (list.length > MAX_POOL_RELAYS) throw new Error(`use at most ${MAX_POOL_RELAYS} relays`);
@@ -69,10 +73,10 @@ export function checkPlainUrl({ username, password, hash }: URL): void {
   if (username || password || hash) throw new Error('relay URLs cannot contain credentials or fragments');
 }
 
-/** The one spelling of a single address. Throws the sentence that is shown. */
+/** Normalises a single address. Throws the sentence that is shown. */
 export const checkRelayUrl = (text: string): string => checkEntry({ url: text, read: true, write: true }).url;
 
-/** The one spelling of a relay that may be dialled, or null. */
+/** The normalised address of a relay that may be dialled, or null. */
 export function cleanRelayUrl(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   try {
@@ -82,7 +86,7 @@ export function cleanRelayUrl(value: unknown): string | null {
   }
 }
 
-/** What of the list may be dialled, in its order and without repeats. */
+/** The addresses of the list that may be dialled, normalised, in the same order and without repeats. */
 export function cleanRelayUrls(list: readonly unknown[]): readonly string[] {
   return [...new Set(list.map(cleanRelayUrl).filter((url) => url !== null))];
 }

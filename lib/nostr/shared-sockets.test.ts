@@ -31,7 +31,7 @@ function setUp() {
   return { clock, opened, socket, sockets, backoff, openLane };
 }
 
-test('two pools use one connection, and each hears only its own answers', async () => {
+test('two pools share one connection, and each gets only its own answers', async () => {
   const { clock, opened, socket, openLane } = setUp();
   const ann = openLane(RELAY);
   const bob = openLane(`${RELAY}/`);
@@ -44,12 +44,12 @@ test('two pools use one connection, and each hears only its own answers', async 
 
   ann.send('REQ', 'sub', CHAT);
   bob.send('REQ', 'sub', CHAT, LOOKUP);
-  bob.send('REQ', 'sub', CHAT); // asks anew under the same name
+  bob.send('REQ', 'sub', CHAT); // a new request under the same name
   socket(0).sayText(' [ "EVENT" , "k2" , {"content": "[\\"k1\\"]"} ]');
   socket(0).say('EOSE', 'k1');
   socket(0).say('EVENT', 'k9', {});
   socket(0).say('CLOSED', 'k1', 'error: bye');
-  ann.send('CLOSE', 'sub'); // ended already
+  ann.send('CLOSE', 'sub'); // this one has ended already
   ann.send('REQ', 'sub', CHAT);
   expect(opened).toHaveLength(1);
   expect(socket(0).sent).toEqual([
@@ -66,7 +66,7 @@ test('two pools use one connection, and each hears only its own answers', async 
   expect(late.told).toHaveLength(1);
 });
 
-test('events are counted and compared on the same connection, each under a name of its own', () => {
+test('events are counted and compared on the same connection, each request under its own name', () => {
   const { socket, openLane } = setUp();
   const [ann, ben] = [openLane(), openLane()];
   socket(0).open();
@@ -76,7 +76,7 @@ test('events are counted and compared on the same connection, each under a name 
   socket(0).say('NEG-MSG', 'k3', '6100');
   ann.send('NEG-MSG', 'sync', '6101');
   ann.send('NEG-CLOSE', 'sync');
-  ann.send('NEG-MSG', 'sync', '6102'); // nobody would know what it is about
+  ann.send('NEG-MSG', 'sync', '6102'); // this frame belongs to no open request
   ben.send('NEG-OPEN', 'sync', CHAT, '61');
   socket(0).say('NEG-ERR', 'k4', 'blocked: too many');
   expect(socket(0).sent).toEqual([
@@ -94,14 +94,14 @@ test('events are counted and compared on the same connection, each under a name 
   ]);
 });
 
-test('one answer to an event reaches everybody who published it, and nobody else', () => {
+test('one answer to an event reaches every pool that published it, and no other', () => {
   const { socket, openLane } = setUp();
   const [ann, bob, other] = [openLane(), openLane(), openLane()];
   socket(0).open();
   ann.send('EVENT', { id: EVENT_ID });
   bob.send('EVENT', { id: EVENT_ID });
   socket(0).say('OK', EVENT_ID, true, '');
-  socket(0).say('OK', EVENT_ID, true, 'duplicate:'); // the answer to the second copy
+  socket(0).say('OK', EVENT_ID, true, 'duplicate:'); // this is the answer to the second copy
   socket(0).say('NOTICE', 'hello');
   const [ok, notice] = [
     ['message', `["OK","${EVENT_ID}",true,""]`],
@@ -117,9 +117,9 @@ test('subscriptions that do not fit open a second connection, which ends soon af
   const lane = openLane();
   socket(0).open();
   lane.ask(8, 'chat');
-  lane.ask(1, 'lookup', LOOKUP); // short: it may crowd in
+  lane.ask(1, 'lookup', LOOKUP); // a short lookup may exceed the limit
   expect(opened).toHaveLength(1);
-  expect(socket(0).sent).toHaveLength(9); // the tenth is the probe
+  expect(socket(0).sent).toHaveLength(9); // the tenth place stays free for the probe
   lane.send('REQ', 'too many', CHAT);
   expect(opened).toHaveLength(2);
   socket(1).open();
@@ -135,7 +135,7 @@ test('subscriptions that do not fit open a second connection, which ends soon af
   expect(socket(0).readyState).toBe(1);
 });
 
-test('a pool stays on the connection that it has, as long as that has room', () => {
+test('a pool stays on its connection as long as there is room on it', () => {
   const { opened, socket, openLane } = setUp();
   const ann = openLane();
   socket(0).open();
@@ -148,13 +148,13 @@ test('a pool stays on the connection that it has, as long as that has room', () 
   expect(opened).toHaveLength(2);
 });
 
-test('a connection on which there were too many gets fewer, and a new one as many as the relay has carried', () => {
+test('a connection with too many subscriptions gets fewer, and a new one as many as the relay has carried', () => {
   const { opened, socket, openLane } = setUp();
   const lane = openLane();
   socket(0).open();
   lane.ask(6, 'chat');
   for (const id of ['k1', 'k2', 'k3', 'k4', 'k5']) socket(0).say('EOSE', id);
-  // the relay has missed that some ended, and counts them still
+  // the relay has missed the end of some subscriptions and still counts them
   for (const name of ['chat5', 'chat4', 'chat3', 'chat2']) {
     lane.send('CLOSE', name);
     socket(0).say('NOTICE', 'ERROR: too many concurrent REQs');
@@ -167,7 +167,7 @@ test('a connection on which there were too many gets fewer, and a new one as man
   expect(opened).toHaveLength(3);
 });
 
-test('what a relay takes on no full connection is asked on another, and all later ones hold fewer', () => {
+test('a subscription that fits on no full connection moves to another, and all later connections hold fewer', () => {
   const { opened, socket, openLane } = setUp();
   const [ann, bob] = [openLane(), openLane()];
   socket(0).open();
@@ -181,12 +181,12 @@ test('what a relay takes on no full connection is asked on another, and all late
   ann.ask(5, 'more');
   expect(opened).toHaveLength(3);
 
-  socket(2).open(); // where not even one is taken, asking elsewhere would go on for ever
+  socket(2).open(); // a relay that accepts not even one is not tried again, or this would never end
   refuse(2, 'k1');
   expect(ann.told.at(-1)).toEqual(['message', '["CLOSED","more4","error: too many concurrent REQs"]']);
 });
 
-test('a connection that died without a word is found, and the others to the same relay stay', async () => {
+test('a dead connection is found, and the others to the same relay stay', async () => {
   const { clock, socket, sockets, openLane } = setUp();
   const ann = openLane();
   socket(0).open();
@@ -195,7 +195,7 @@ test('a connection that died without a word is found, and the others to the same
   socket(1).open();
   bob.ask(1, 'chat');
   socket(0).say('EOSE', 'k1');
-  sockets.probe(); // just heard
+  sockets.probe(); // the relay has just sent something
   await clock.pass(30_000);
   expect(socket(0).all('REQ')).toHaveLength(8);
 
@@ -204,7 +204,7 @@ test('a connection that died without a word is found, and the others to the same
   socket(0).say('EOSE', 'probe');
   await clock.pass(3_000);
   expect(socket(0).sent.at(-1)).toEqual(['CLOSE', 'probe']);
-  expect(bob.told).toEqual([['open']]); // a large event may keep the line busy
+  expect(bob.told).toEqual([['open']]); // a large event may keep the connection busy
 
   await clock.pass(60_000);
   sockets.probe();
@@ -214,7 +214,7 @@ test('a connection that died without a word is found, and the others to the same
   expect(ann.told.map(([type]) => type)).not.toContain('close');
 });
 
-test('of many quiet connections ten are probed, the longest silent first, and all once one of them is dead', async () => {
+test('of many quiet connections ten are probed, the longest silent first, and all of them once one is dead', async () => {
   const { clock, opened, sockets, openLane } = setUp();
   const lane = openLane();
   opened[0]?.open();
@@ -233,7 +233,7 @@ test('of many quiet connections ten are probed, the longest silent first, and al
   expect(probed().slice(10)).toEqual([1, 1]);
 });
 
-test('a relay that asked for a pause hears nothing of what ends meanwhile, but afterwards', async () => {
+test('a relay that asked for a pause learns only afterwards which subscriptions ended meanwhile', async () => {
   const { clock, socket, sockets, backoff, openLane } = setUp();
   const lane = openLane(RELAY);
   socket(0).open();
@@ -248,7 +248,7 @@ test('a relay that asked for a pause hears nothing of what ends meanwhile, but a
   expect(socket(0).sent.slice(2)).toEqual([['CLOSE', 'k1']]);
 });
 
-test('a connection that nobody uses waits a moment for the next pool', async () => {
+test('an unused connection waits a moment for the next pool', async () => {
   const { clock, opened, socket, openLane } = setUp();
   const first = openLane();
   socket(0).open();
@@ -273,7 +273,7 @@ test('a connection that nobody uses waits a moment for the next pool', async () 
   expect(opened.map(({ readyState }) => readyState)).toEqual([3, 3]);
 });
 
-test('whoever loses one of its connections loses all, and leaves the others tidy', async () => {
+test('a pool that loses one of its connections loses all, and closes its subscriptions on the others', async () => {
   const { clock, socket, sockets, openLane } = setUp();
   const [ann, bob] = [openLane(), openLane()];
   socket(0).open();
@@ -299,7 +299,7 @@ test('whoever loses one of its connections loses all, and leaves the others tidy
   expect(sockets.lastHeard(RELAY)).toBe(0);
 });
 
-test('a lost connection is not dialled anew for those who have not heard of it yet', () => {
+test('a lost connection is not dialled again for pools that have not noticed the loss yet', () => {
   const { opened, socket, openLane } = setUp();
   const [ann, bob] = [openLane(), openLane()];
   socket(0).open();
@@ -309,11 +309,11 @@ test('a lost connection is not dialled anew for those who have not heard of it y
   expect(opened).toHaveLength(1);
 });
 
-test('nobody joins a dial that leads nowhere, or a connection of the network before', async () => {
+test('a pool does not join a dial that leads nowhere, or a connection of the previous network', async () => {
   const { clock, opened, socket, sockets, openLane } = setUp();
   const first = openLane();
   await clock.pass(6_000);
-  first.lane.close(); // it gave up, and dials again soon after
+  first.lane.close(); // the pool gave up, and dials again soon after
   const second = openLane();
   await clock.pass(1_000);
   expect(second.told).toEqual([['error'], ['close', 1006, 'connection failed', false]]);
@@ -328,7 +328,7 @@ test('nobody joins a dial that leads nowhere, or a connection of the network bef
   expect(opened).toHaveLength(3);
 });
 
-test('an address that the page may not dial fails as any other', async () => {
+test('an address that the page may not dial fails like any other', async () => {
   const clock = createFakeClock();
   const openSocket = () => {
     throw new Error('not allowed');

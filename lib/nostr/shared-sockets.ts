@@ -9,20 +9,20 @@ import { SharedRelaySocket } from './sockets/shared-relay-socket.ts';
 export type SharedSocketNeeds = {
   readonly openSocket: OpenSocket;
   readonly clock: Clock;
-  /** Relays that have asked for a pause get it, and hear less of a page on which they hang up. */
+  /** Keeps the pauses that relays asked for, and is told when a relay hangs up. */
   readonly backoff?: Pick<RelayBackoff, 'readHeldUntil' | 'lineLost'>;
 };
 
-/** Of the quiet connections to one relay, in one round. */
+/** The number of quiet connections to one relay that are probed in one round. */
 const MOST_PROBED = 10;
 
 /**
- * Lets many pools use one connection to a relay. Each gets a lane, which looks like a socket of its own. There are more
- * connections to one relay only when its subscriptions don't fit on the first.
+ * Lets many pools share one connection to a relay. Each pool gets a lane, which looks like a socket of its own. A relay gets
+ * more connections only when the subscriptions do not fit on the first one.
  */
 export class SocketMultiplexer implements SharedSockets {
   readonly #needs: SharedSocketNeeds;
-  /** By the relay's one spelling, oldest first. */
+  /** By the relay's normalised address, oldest first. */
   readonly #sockets = new Map<string, readonly SharedRelaySocket[]>();
 
   constructor(needs: SharedSocketNeeds) {
@@ -40,7 +40,7 @@ export class SocketMultiplexer implements SharedSockets {
     for (const socket of this.#socketsTo(url)) if (socket.heardAt < sinceMs) socket.close('relay stopped answering');
   }
 
-  /** Ends the connections that are dead without knowing it: looks at some, and when one of them is, at all. */
+  /** Ends dead connections. It probes some, and all of them once one is dead. */
   probe(): void {
     for (const [url, sockets] of this.#sockets) {
       if (this.#pausedUntil(url) > this.#needs.clock.steadyMs()) continue;
@@ -52,7 +52,7 @@ export class SocketMultiplexer implements SharedSockets {
     }
   }
 
-  /** For a network that changed under the sockets: some of them are dead and don't know it. */
+  /** Closes every connection after the network has changed, because dead ones do not notice it. */
   closeAll(): void {
     for (const socket of this.#all()) socket.close('network changed');
   }
@@ -92,8 +92,8 @@ export class SocketMultiplexer implements SharedSockets {
   }
 
   /**
-   * Once a relay has said that it was too much, a new connection begins with the most that it has carried on one. What a
-   * connection takes now says less: one on which the relay missed the end of a subscription takes fewer and fewer.
+   * Once a relay has refused a subscription as one too many, a new connection starts with the most that the relay has carried
+   * on one. The present limit of a connection says less: it falls further each time the relay misses the end of a subscription.
    */
   #mostTaken(url: string): number {
     const sockets = this.#socketsTo(url);

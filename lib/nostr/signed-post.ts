@@ -1,13 +1,14 @@
 import { concatBytes, fromUtf8, randomBytes, toBase64, toBase64url, toHex, utf8 } from '../crypto/bytes.ts';
 import { sha256 } from '../crypto/hash.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent, UnsignedEvent } from './event.ts';
 
-/** A request that names who asks, by an event that fits this request alone (NIP-98). */
+/** A request that names its sender by an event that is valid for this request alone (NIP-98). */
 export type SignedPost = { readonly url: string; readonly body: string; readonly event: NostrEvent };
 
 export const HTTP_AUTHORISATION = 27_235;
 
-/** Nobody learns more than the request says, and nobody else gets it. */
+/** The request carries no cookies or referrer, and follows no redirect to another server. */
 export const PRIVATE_REQUEST = {
   credentials: 'omit',
   redirect: 'error',
@@ -17,8 +18,7 @@ export const PRIVATE_REQUEST = {
 
 export const authorisationHeader = (event: NostrEvent): string => `Nostr ${toBase64(utf8(JSON.stringify(event)))}`;
 
-/** `now` in whole seconds. */
-export const postAuthorisation = (url: string, body: string, now: number): UnsignedEvent => ({
+export const postAuthorisation = (url: string, body: string, now: Seconds): UnsignedEvent => ({
   kind: HTTP_AUTHORISATION,
   created_at: now,
   tags: [
@@ -42,7 +42,7 @@ export const postSigned = (load: typeof fetch, { url, body, event }: SignedPost,
     signal,
   });
 
-/** Stops at the first byte too many. */
+/** Reads a response as text. It stops when there are more bytes than allowed. */
 export async function readShortText({ body }: Response, mostBytes: number): Promise<string> {
   const reader = body?.getReader();
   let bytes = new Uint8Array();

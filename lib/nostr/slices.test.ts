@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { createSlices } from './slices.ts';
 
-test('much work leaves room for the page and keeps its order', async () => {
+test('long work leaves time for the page and keeps its order', async () => {
   let now = 0;
   const inSlices = createSlices({ steadyMs: () => now });
   const done: number[] = [];
   const piece = (index: number) => () => {
-    now += 1; // a signature check
+    now += 1; // as long as a signature check takes
     done.push(index);
   };
   for (let index = 0; index < 50; index++) inSlices(piece(index));

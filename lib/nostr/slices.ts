@@ -1,21 +1,21 @@
 import type { Clock } from '../flow/clock.ts';
 
-/** Work that waits for its turn. Somebody else may do a part of it meanwhile. */
+/** Work that waits for its turn. Another thread may do a part of it meanwhile. */
 export type Waiting = {
-  /** Keeps the work, and all behind it, from being begun. False when it is begun already. */
+  /** Keeps this work, and all work behind it, from beginning. Returns false when it has already begun. */
   hold(): boolean;
   release(): void;
 };
 
-/** Runs work at once while there is little to do, else later and in its order. `meanwhile` is told of work that has to wait. */
+/** Runs work at once while there is little to do, otherwise later and in order. `meanwhile` is called for work that has to wait. */
 export type InSlices = (work: () => void, meanwhile?: (waiting: Waiting) => void) => void;
 
 type Piece = { readonly work: () => void; state: 'waiting' | 'held' | 'begun' };
 
-/** Half a picture on a usual screen. */
+/** Half the time of one frame on a usual screen. */
 const SLICE_MS = 8;
 
-/** Much work is done in slices between which the page can answer. */
+/** Divides long work into slices, so that the page can respond between them. */
 export function createSlices(clock: Pick<Clock, 'steadyMs'>): InSlices {
   let pieces: Piece[] = [];
   let at = 0;
@@ -39,7 +39,7 @@ export function createSlices(clock: Pick<Clock, 'steadyMs'>): InSlices {
       running = false; // until there is new work, or the first piece is released
       return;
     }
-    begin(); // before the work: one piece that throws does not stop the others
+    begin(); // set before the work, so that a piece that throws does not stop the others
     while (canGoOn() && clock.steadyMs() < sliceEnd) {
       const piece = pieces[at++] as Piece;
       piece.state = 'begun';
@@ -68,7 +68,7 @@ export function createSlices(clock: Pick<Clock, 'steadyMs'>): InSlices {
   };
 }
 
-/** Timers would do, but in a hidden page they wait a second each. */
+/** Uses no timer, because timers wait a second each in a hidden page. */
 function nextTask(run: () => void): void {
   const { port1, port2 } = new MessageChannel();
   port1.onmessage = () => {

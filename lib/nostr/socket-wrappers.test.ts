@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { scriptedSockets } from '../../testing/scripted-socket.ts';
 import { guardSends, reportBusyRelays } from './socket-wrappers.ts';
 
-test('no frame leaves against the will of the guard, also when it can no longer tell', () => {
+test('no frame leaves when the guard refuses it or fails', () => {
   const { opened, openSocket } = scriptedSockets();
   const socket = guardSends(openSocket, (frame) => {
     if (frame === '[3]') throw new Error('gone');
@@ -14,10 +14,10 @@ test('no frame leaves against the will of the guard, also when it can no longer 
   expect(opened[0]?.sent).toEqual([[1]]);
 });
 
-test('a relay that is too busy for another connection is told apart from one that forbids it', async () => {
+test('tells a relay that is too busy for a new connection from one that forbids it', async () => {
   const server = createServer();
   server.on('upgrade', ({ url }, stream) => {
-    stream.on('error', () => {}); // whoever was refused hangs up
+    stream.on('error', () => {}); // the refused client hangs up
     stream.end(`HTTP/1.1 ${url?.slice(1)} No\r\n\r\n`);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

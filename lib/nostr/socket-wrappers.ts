@@ -1,6 +1,6 @@
 import type { OpenSocket, RelaySocket } from './relay-client.ts';
 
-/** Sockets that drop, without an error, every frame that the guard refuses at the moment of sending. */
+/** Drops, without an error, every frame that the guard refuses at the moment of sending. */
 export function guardSends(openSocket: OpenSocket, mayLeave: (frame: string) => boolean): OpenSocket {
   return (url) => {
     const socket = openSocket(url);
@@ -16,23 +16,23 @@ function allows(mayLeave: (frame: string) => boolean, frame: string): boolean {
   try {
     return mayLeave(frame);
   } catch {
-    return false; // a guard that can't tell any more is no permission
+    return false; // a guard that fails gives no permission
   }
 }
 
-/** Node's sockets tell why a relay did not let them in. Browsers keep it to themselves. */
+/** Node's sockets say why a relay refused the connection. Browsers do not. */
 type TellingSocket = RelaySocket & {
   on?(event: 'unexpected-response', listener: (request: unknown, response: { statusCode?: number }) => void): void;
 };
 
 const OVERLOADED = new Set([429, 503]);
 
-/** Sockets that report a relay which is too busy to let anybody in. */
+/** Reports relays that are too busy to accept a connection. */
 export function reportBusyRelays(openSocket: OpenSocket, onBusy: (url: string) => void): OpenSocket {
   return (url) => {
     const socket: TellingSocket = openSocket(url);
     socket.on?.('unexpected-response', (_request, { statusCode = 0 }) => {
-      socket.close(); // whoever listens has to end the attempt
+      socket.close(); // with a listener, Node leaves it to this code to end the attempt
       if (OVERLOADED.has(statusCode)) onBusy(url);
     });
     return socket;

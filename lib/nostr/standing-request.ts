@@ -1,4 +1,4 @@
-import type { Clock } from '../flow/clock.ts';
+import type { Clock, Seconds } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from './event.ts';
 import { backoffDelay } from './relay-backoff.ts';
 import { MOST_FILTERS } from './relay-client.ts';
@@ -8,47 +8,47 @@ import type { Urgency } from './relay-turns.ts';
 
 export type StandingRequestNeeds = {
   readonly clock: Clock;
-  /** A fraction below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
   readonly filters: readonly Filter[];
   urgency(): Urgency;
-  /** Whether this pool can say to the relay who it is. */
+  /** Whether this pool can authenticate at the relay. */
   hasIdentity(): boolean;
-  /** `isStored`: the relay gives it as a part of its answer, and does not pass it on by itself. */
+  /** `isStored`: the event belongs to the relay's answer, and was not published just now. */
   onEvent(event: NostrEvent, isStored: boolean): void;
-  /** Nothing more is to be waited for: all stored events came (`isWhole`), or the relay ended the request. */
+  /** Called when nothing more will come: the relay has sent all stored events (`isWhole`), or it ended the request. */
   onAnswered(isWhole: boolean): void;
 };
 
-/** A relay that says nothing may have lost the request. */
+/** A relay that stays silent for this long may have lost the request. */
 const SILENCE_MS = 5_000;
-/** One that stops in the middle may only be slow. After so much silence in all it is left in peace for a while. */
+/** A relay that stops in the middle of its answer may only be slow. After this much silence in all it gets a pause. */
 const GIVE_UP_MS = 20_000;
-/** An answer within this time says that the relay lets us read. */
+/** An answer within this time shows that the relay allows reading. */
 const CONFIRMED_MS = 8_000;
-/** Later ends of stored events say little about what the relay had at the time of the question. */
+/** An end of stored events that comes later than this says little about what the relay held when it was asked. */
 const PROMPT_MS = 60_000;
 
 const FIRST_RETRY_MS = 15_000;
 const LONGEST_RETRY_MS = 300_000;
-/** This often it is seen whether a rest has lost its reason. */
+/** How often the request checks whether its pause still has a reason. */
 const LOOK_MS = 5_000;
 
-/** Everything is asked for again after so long, in case a relay learned of an old event late. */
+/** After this time all stored events are requested again, because a relay may have received an old event late. */
 const WHOLE_AFTER_MS = 900_000;
-/** All rooms lose their connections in the same moment, and each has a time of its own for this. */
+/** All rooms lose their connections in the same moment, so each waits a random part of this time as well. */
 const WHOLE_SPREAD_MS = 900_000;
 const OVERLAP_SECONDS = 900;
 
-/** Private messages travel in wraps whose dates lie up to two days back on purpose. */
+/** Private messages travel in wraps that are dated up to two days back on purpose. */
 const GIFT_WRAP = 1059;
 
-/** Until when a request that failed is not repeated, unless its reason is gone. */
+/** A failed request is not repeated until this time, unless the reason of the pause is gone. */
 type Rest = { readonly until: number; isPointless(): boolean };
 
 const NO_REST: Rest = { until: 0, isPointless: () => true };
 
-/** What one subscription asks of one relay: on each new connection, and again while the relay owes an answer. */
+/** What one subscription requests from one relay: on each new connection, and again while the relay owes an answer. */
 export class StandingRequest {
   /** What the relay's last answer says about reading there. */
   evidence: ReadEvidence | null = null;
@@ -58,26 +58,26 @@ export class StandingRequest {
   #endRequest = () => {};
   #stopTimer = () => {};
   #refusedForGood = false;
-  /** Requests that the relay ended or never answered, since it last answered one. */
+  /** How many requests the relay has ended or never answered since its last answer. */
   #failures = 0;
   #rest = NO_REST;
   /** When the last answered request began. */
   #caughtUpAt = 0;
-  /** Before then it is enough to ask for what is new. */
+  /** Before this time it is enough to request new events. */
   #wholeDue = Number.NEGATIVE_INFINITY;
 
   constructor(needs: StandingRequestNeeds) {
     this.#needs = needs;
   }
 
-  /** Whether a connection would be of any use. */
+  /** Whether a connection to the relay would be useful. */
   get wanted(): boolean {
     return !this.#refusedForGood;
   }
 
-  /** `unansweredFrom`: when a relay that has said nothing since was asked first. */
+  /** `unansweredFrom`: when this request was first sent to a relay that has been silent since. */
   ask(link: RelayLink, unansweredFrom?: number): void {
-    if (!link.client || this.#refusedForGood) return; // the next connection brings the question along
+    if (!link.client || this.#refusedForGood) return; // the next connection repeats the request
     const { clock, urgency } = this.#needs;
     const now = clock.steadyMs();
     const rest = this.#rest.isPointless() ? 0 : this.#rest.until - now;
@@ -90,14 +90,14 @@ export class StandingRequest {
     const turns = link.backoff.turnsAt(link.url);
     const question = {
       urgency,
-      // whoever waited for their turn begins anew: that was no silence of the relay
+      // a request that waited for its turn measures the relay's silence from now on
       ask: () => this.#send(link, clock.steadyMs() === now ? unansweredFrom : undefined),
     };
     this.#endTurn = (answered) => turns.end(question, answered);
     turns.take(question);
   }
 
-  /** Asks no more until it is told to. What the relay refused may be asked again then. */
+  /** Sends no more requests until the next `ask`. A request that the relay refused may then be repeated. */
   stop(): void {
     this.#stopTimer();
     this.#endTurn(false);
@@ -116,7 +116,7 @@ export class StandingRequest {
     const { clock, filters, onEvent, onAnswered } = this.#needs;
     const startedAt = clock.steadyMs();
     const first = unansweredFrom ?? startedAt;
-    // by the time of day as it is now: somebody may have corrected it since
+    // uses the present time of day, because the person may have corrected it since
     const caughtUp = Math.floor((clock.nowMs() - (startedAt - this.#caughtUpAt)) / 1000);
     const narrowed = startedAt < this.#wholeDue && narrowFilters(filters, caughtUp - OVERLAP_SECONDS);
     const endPrevious = this.#endRequest;
@@ -157,18 +157,18 @@ export class StandingRequest {
         onAnswered(false);
       },
     });
-    endPrevious(); // only now, so that no event falls between the two
+    endPrevious(); // only now, so that no event falls between the two requests
   }
 
   #refused(link: RelayLink, reason: string): void {
     this.evidence = readEvidenceOf(reason) ?? this.evidence;
     this.#refusedForGood = refusesForGood(reason, this.#needs.hasIdentity());
-    // a relay that asked for a pause says by that when to ask again
+    // a relay that asked for a pause has thereby said when to ask again
     if (!isRateLimited(reason)) this.#restWhile(() => true);
     this.ask(link);
   }
 
-  /** A relay that was away is asked once it is back. One that answers others, and not this question, is left alone. */
+  /** A relay that was away is asked once it is back. One that answers other requests, but not this one, gets a pause. */
   #unanswered(link: RelayLink, first: number): void {
     const { client } = link;
     const wasAway = link.silentSince(first);
@@ -189,16 +189,16 @@ export class StandingRequest {
   }
 }
 
-/** Milliseconds after the relay ended a request for the nth time. `fraction` spreads them. */
+/** The wait in milliseconds after the relay has ended a request for the nth time. `fraction` makes it random. */
 export const resubscribeDelay = (failures: number, fraction: number): number =>
   Math.round(backoffDelay(failures, FIRST_RETRY_MS, LONGEST_RETRY_MS) * (0.8 + 0.4 * fraction));
 
 /**
- * After a short interruption only what is new is asked for. A relay applies `since` to new events too, and a message that
- * somebody wrote offline carries its old date: so each narrowed filter stands beside the whole one, which asks for nothing
- * stored. Null when there is nothing to narrow, or when the question would not travel as one any more.
+ * After a short interruption only new events are requested. Relays apply `since` to new events too, and a message that was
+ * written offline has its old date: so each narrowed filter stands beside the original one, which then requests no stored
+ * events. Null when there is nothing to narrow, or when the request would no longer fit into one.
  */
-function narrowFilters(filters: readonly Filter[], since: number): readonly Filter[] | null {
+function narrowFilters(filters: readonly Filter[], since: Seconds): readonly Filter[] | null {
   const canWait = ({ since: from, kinds, limit }: Filter) =>
     from !== undefined && from < since && limit !== 0 && kinds && !kinds.includes(GIFT_WRAP);
   const waiting = filters.filter(canWait);

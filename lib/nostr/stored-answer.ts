@@ -1,12 +1,12 @@
 import type { Filter, NostrEvent } from './event.ts';
 import { matchesAny } from './filter.ts';
 
-/** No relay stops earlier, unless it has given all. */
+/** A relay that returns fewer events than this has returned all it has. */
 const SMALLEST_PAGE = 100;
 
-/** What one relay gives of what it has stored, the newest first. */
+/** The stored events that one relay returns, newest first. */
 export class StoredAnswer {
-  /** It has said that this was all that it gives at once. */
+  /** The relay has said that it returns no more at once. */
   isOver = false;
 
   readonly #parts: { readonly filter: Filter; count: number; oldest: number }[];
@@ -24,7 +24,7 @@ export class StoredAnswer {
     }
   }
 
-  /** For each filter, the second since which the relay has given all. Before that it may have more. */
+  /** For each filter, the second since which the relay has returned all events. It may have more from before. */
   get wholeSince(): readonly number[] {
     return this.#parts.map(({ filter: { limit = SMALLEST_PAGE, since = 0 }, count, oldest }) =>
       limit > 0 && count >= Math.min(limit, SMALLEST_PAGE) ? oldest : since,

@@ -1,7 +1,7 @@
 import { checkOnionHost } from './onion-host.ts';
 import { checkPlainUrl, LONGEST_URL } from './relay-url.ts';
 
-/** The address of a relay that is an onion service. Throws the sentence that is shown. */
+/** Checks the address of a relay that is an onion service. Throws the sentence that is shown. */
 export function checkTorRelayUrl(text: string): string {
   const trimmed = text.trim();
   if (!trimmed || text.length > LONGEST_URL || !URL.canParse(trimmed)) throw new Error('relay URL is invalid');

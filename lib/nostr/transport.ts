@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from './event.ts';
 import type { Urgency } from './relay-turns.ts';
 
@@ -5,29 +6,30 @@ export type RelayDescription = {
   readonly url: string;
   readonly read: boolean;
   readonly write: boolean;
-  /** It is a box of the person's own circle: what reaches only such relays has not gone out into the world. */
+  /** The relay is a box of the person's own circle: an event that reaches only such relays is not public. */
   readonly circle?: true;
 };
 
 /**
- * Told when there is nothing more to wait for, and again when a relay that took longer has answered after all. For each filter,
- * `wholeSince` is the second since which everything has come that the relays hold which were reached. It is missing while one
- * of them owes its answer, and where nobody can tell.
+ * Called when no more stored events are awaited, and again when a slower relay has answered after all. For each filter,
+ * `wholeSince` is the second since which all events have come that the reached relays hold. It is undefined while one of them
+ * still owes its answer, and where the transport cannot tell.
  */
 export type OnStoredEnd = (wholeSince?: readonly number[]) => void;
 
-/** A key that a room had until that second. */
-export type LeftKey = { readonly key: Uint8Array; readonly leftAt: number };
+/** A key that a room used until that second. */
+export type LeftKey = { readonly key: Uint8Array; readonly leftAt: Seconds };
 
-/** What a room speaks through: relays, or later a home node or a quiet drop. */
+/** The connection through which a room sends and receives: relays, a home node or a quiet drop. */
 export type Transport = {
-  /** Resolves once a relay accepted the event, rejects when none did. */
+  /** Resolves once a relay has accepted the event, and rejects when none did. */
   publish(event: NostrEvent): Promise<unknown>;
   /**
-   * Gives only events whose id and signature are right. They may arrive more than once, and already during the call.
-   * `isStored` is true for those that relays give as their answer, and do not pass on by themselves.
-   * `urgency` counts after a relay has asked for a pause; without it, that of the transport does. `wants` is asked before the
-   * signature is checked, which is the dearest part, and keeps from `onEvent` what it refuses. Gives the end of the subscription.
+   * Calls `onEvent` only with events whose id and signature are valid. They may arrive more than once, and already during the
+   * call. `isStored` is true for events of a relay's answer, and false for newly published ones. `urgency` decides the order
+   * after a relay has asked for a pause. Without it, the transport's own counts. `wants` is asked before the signature is
+   * checked, which is the most expensive part, and events that it refuses are dropped. Returns a function that ends the
+   * subscription.
    */
   subscribe(
     filters: readonly Filter[],
@@ -37,17 +39,17 @@ export type Transport = {
     wants?: (event: NostrEvent) => boolean,
   ): () => void;
   close(): void;
-  /** Whether any relay is connected now. A transport without it always is. */
+  /** Whether a relay is connected now. A transport without this field is always connected. */
   readonly connected?: boolean;
-  /** Told when that changes. */
+  /** The listener is called when `connected` changes. */
   onConnection?(listener: () => void): () => void;
-  /** Told each new key of the room, in a copy of its own, and those before it. */
+  /** Called with each new key of the room, in a copy of its own, and with the keys before it. */
   rekey?(key: Uint8Array, before: readonly LeftKey[]): void;
-  /** Told whether what still waits in it may leave: somebody who was removed may have the room's key. */
+  /** Called with true while waiting events may not leave, because a removed member may have the room's key. */
   hold?(isHeld: boolean): void;
   /** Throws the sentence that says why an event cannot travel this way. */
   checkSize?(event: NostrEvent): void;
-  /** Within how many seconds an event leaves that waits in it. Null for any other. */
+  /** The number of seconds until a waiting event leaves. Null for any other event. */
   secondsUntil?(eventId: string): number | null;
   describe?(): readonly RelayDescription[];
 };

@@ -5,7 +5,7 @@ import { nowSeconds } from '../flow/clock.ts';
 const CHATS = [{ kinds: [CHAT] }];
 const PAUSED = 'Writes paused: the relay asked this device to slow down';
 
-test('a relay that asks this device to slow down is left alone by the whole page', async () => {
+test('a relay that asks this device to slow down is spared by the whole page', async () => {
   const { clock, pool, another, latest, event } = scriptedPool();
   pool.subscribe(CHATS, () => {});
   latest().open();
@@ -22,16 +22,16 @@ test('a relay that asks this device to slow down is left alone by the whole page
     message: `no relay could be reached in time (${A}: held: this relay asked this device to slow down)`,
   });
   await expect(other.publishQuietly(A, event('hello'))).rejects.toThrow('held: this relay');
-  // somebody is typing: that is no news any more after the pause
+  // a typing notice is outdated after the pause
   const typing = event('', undefined, 20_001);
   await expect(other.publish(typing)).resolves.toEqual({ held: true });
-  // whoever guards what they say wants to know that it has been said
+  // the sender of a guarded event has to know that it was sent
   const guarded = other.publishGuarded(typing, () => true);
   await expect(guarded).rejects.toThrow('every relay asked this device to slow down');
   expect(latest().sent).toEqual([]);
 
   await clock.pass(5_000);
-  expect(latest().all('REQ')).toEqual([]); // "hello" goes first
+  expect(latest().all('REQ')).toEqual([]); // the message "hello" is sent before the requests
   await clock.pass(2_000);
   expect(latest().all('REQ')).toHaveLength(1);
 });
@@ -50,7 +50,7 @@ test.each([
   let asked = 1;
   for (const seconds of pauses) {
     latest().say('CLOSED', latest().request, reason);
-    expect(ended).toHaveBeenCalledOnce(); // there is nothing to wait for
+    expect(ended).toHaveBeenCalledOnce(); // no answer can come any more
     expect(pool.health()[0]?.readEvidence).toBe(readEvidence);
     await clock.pass(seconds * 1_000 - 1);
     expect(latest().all('REQ')).toHaveLength(asked);
@@ -64,12 +64,12 @@ test.each([
   expect(latest().all('REQ')).toHaveLength(1);
 });
 
-test('a relay that did not answer is asked as soon as it is back, but not for what it alone leaves unanswered', async () => {
+test('a relay that did not answer is asked as soon as it is back, but gets a pause for a request that it alone leaves unanswered', async () => {
   const { clock, pool, latest } = scriptedPool();
   pool.subscribe(CHATS, () => {});
   latest().open();
   const asked = () => latest().all('REQ').length;
-  await clock.pass(20_000 + 15_000 + 20_000); // now it rests for half a minute
+  await clock.pass(20_000 + 15_000 + 20_000); // now the request pauses for half a minute
   expect(asked()).toBe(8);
   await clock.pass(5_000);
   latest().say('NOTICE', 'good morning');
@@ -87,19 +87,19 @@ test('a relay that did not answer is asked as soon as it is back, but not for wh
   expect(asked()).toBe(1);
 });
 
-test('a connection on which the relay has fallen silent is found out and replaced', async () => {
+test('a connection on which the relay has fallen silent is detected and replaced', async () => {
   const { clock, pool, sockets, latest } = scriptedPool([A, B]);
   pool.subscribe(CHATS, () => {});
   for (const url of [A, B]) {
     latest(url).open();
     latest(url).say('EOSE', latest(url).request);
   }
-  await pool.probe(); // just heard
+  await pool.probe(); // the relay has just sent something
   expect(latest(A).all('REQ')).toHaveLength(1);
 
   await clock.pass(30_000);
   const probed = pool.probe();
-  latest(B).say('CLOSED', latest(B).request, 'error: busy'); // alive
+  latest(B).say('CLOSED', latest(B).request, 'error: busy'); // any answer shows that the relay is alive
   await clock.pass(3_000);
   await probed;
   expect(pool.health()).toMatchObject([{ state: 'disconnected' }, { state: 'connected' }]);
@@ -107,7 +107,7 @@ test('a connection on which the relay has fallen silent is found out and replace
   expect(sockets.map(({ url }) => url)).toEqual([A, B, A]);
 });
 
-test('a relay is asked once for what it holds', async () => {
+test('a relay is asked only once for the events that it holds', async () => {
   const readOnly = { url: B, read: false, write: true };
   const { clock, pool, latest, event } = scriptedPool([A, readOnly]);
   await expect(pool.query(B, CHATS)).rejects.toThrow('not a readable relay of this pool');
@@ -134,7 +134,7 @@ test('a relay is asked once for what it holds', async () => {
   expect(await ask(undefined, 'CLOSED', 'error: no')).toEqual({ events, complete: false, sent });
 });
 
-test('a relay that answers and hangs up is soon dialled by one pool alone, and seldom', async () => {
+test('a relay that answers and hangs up is soon dialled by one pool alone, and rarely', async () => {
   const { clock, pool, another, sockets } = scriptedPool();
   for (const each of [pool, another(), another()]) each.subscribe(CHATS, () => {});
   const dialsInAMinute = async () => {
@@ -149,13 +149,13 @@ test('a relay that answers and hangs up is soon dialled by one pool alone, and s
     }
     return sockets.length - before;
   };
-  // the first ones have been dialled; three more, then after 15 and 30 seconds
+  // the first dials have happened; three more follow, then one after 15 and one after 30 seconds
   expect([await dialsInAMinute(), await dialsInAMinute(), await dialsInAMinute()]).toEqual([5, 1, 1]);
   pool.reconnect();
   expect(sockets.at(-1)?.readyState).toBe(0);
 });
 
-test('a corrected time of day neither keeps a relay waiting nor hides what was missed', async () => {
+test('after a correction of the time of day, no relay waits longer and no missed event stays hidden', async () => {
   const { clock, pool, sockets, latest } = scriptedPool();
   pool.subscribe([{ kinds: [CHAT], since: 1 }], () => {});
   latest().open();
@@ -171,7 +171,7 @@ test('a corrected time of day neither keeps a relay waiting nor hides what was m
   expect(latest().all('REQ')[0]?.[2].since).toBe(nowSeconds(clock) - 65 - 900);
 });
 
-test('two pools do not dial a failing relay side by side', async () => {
+test('two pools do not dial a failing relay at the same time', async () => {
   const { clock, pool, another, sockets, latest } = scriptedPool();
   for (const each of [pool, another()]) each.subscribe(CHATS, () => {});
   for (const socket of [...sockets]) socket.cut();

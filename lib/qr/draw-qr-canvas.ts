@@ -1,9 +1,9 @@
 import type { QrSymbol } from './encode-qr.ts';
 
 export type QrDrawing = {
-  /** In modules, on each side. Scanners look for it. */
+  /** The white border on each side, in modules. Scanners need it. */
   readonly quietZone?: number;
-  /** In pixels, of the whole square. At least one for each module. */
+  /** The width of the whole square in pixels. At least one for each module. */
   readonly width?: number;
   readonly dark?: string;
   readonly light?: string;
@@ -11,7 +11,7 @@ export type QrDrawing = {
 
 const PIXELS_A_MODULE = 8;
 
-/** Gives the canvas its size, and paints all of it. */
+/** Sets the canvas's size, and paints all of it. */
 export function drawQrCanvas(canvas: HTMLCanvasElement, symbol: QrSymbol, drawing: QrDrawing = {}): void {
   const { quietZone = 4, dark = '#000', light = '#fff' } = drawing;
   const modules = symbol.length + 2 * quietZone;
@@ -24,7 +24,7 @@ export function drawQrCanvas(canvas: HTMLCanvasElement, symbol: QrSymbol, drawin
   context.fillStyle = light;
   context.fillRect(0, 0, width, width);
   context.fillStyle = dark;
-  // Whole pixels: half-covered ones would leave grey seams between the modules.
+  // Rounds to whole pixels, because half-covered ones would leave grey lines between the modules.
   const edge = (module: number) => Math.round(((module + quietZone) * width) / modules);
   symbol.forEach((row, y) => {
     row.forEach((isDark, x) => {

@@ -1,9 +1,9 @@
 import { type ErrorCorrection, encodeQR } from 'qr';
 
-/** How much of a code may be dirty or hidden: about 7, 15, 25 and 30 %. */
+/** The part of a code that may be dirty or hidden: about 7, 15, 25 and 30 %. */
 export type QrLevel = 'L' | 'M' | 'Q' | 'H';
 
-/** The rows of modules, true where dark, without the quiet zone around them. */
+/** The rows of modules without the white border. True is dark. */
 export type QrSymbol = readonly (readonly boolean[])[];
 
 export class QrCapacityError extends Error {
@@ -12,7 +12,7 @@ export class QrCapacityError extends Error {
 
 const LEVELS: Readonly<Record<QrLevel, ErrorCorrection>> = { L: 'low', M: 'medium', Q: 'quartile', H: 'high' };
 
-/** The smallest symbol that holds the text. Fails with `QrCapacityError` when none does. */
+/** The smallest symbol that fits the text. Throws `QrCapacityError` when none does. */
 export function encodeQr(text: string, level: QrLevel): QrSymbol {
   try {
     // The package draws no symbol without a border.

@@ -18,7 +18,7 @@ function prepare() {
 test.each([
   ['dark on light', { dark: '#111', light: '#fff' }],
   ['light on dark', { dark: '#eee', light: '#222' }],
-])('the camera reads a code that is %s, until nobody wants it any more', async (_, colours) => {
+])('the camera reads a code that is %s, until the scan ends', async (_, colours) => {
   const { view, show, runs } = prepare();
   show(LINK, colours);
   const left = new AbortController();
@@ -30,13 +30,13 @@ test.each([
   expect(runs()).toEqual(['ended']);
 });
 
-test('a camera that comes after the person has left is switched off again', async () => {
+test('a camera that starts after the person has left is switched off again', async () => {
   const { view, runs } = prepare();
   await scanQrWithCamera({ view, signal: AbortSignal.abort(), onText() {} });
   expect(runs()).toEqual(['ended']);
 });
 
-test('a text that no code holds is told apart from other failures', () => {
+test('tells a text that is too long for a code from other errors', () => {
   expect(encodeQr('x'.repeat(2953), 'L')).toHaveLength(177);
   expect(() => encodeQr('x'.repeat(2954), 'L')).toThrow(QrCapacityError);
 });

@@ -1,30 +1,30 @@
 import { decodeQR } from 'qr/decode.js';
 
 export type CameraScan = {
-  /** Shows what the camera sees. Muted: browsers play nothing by themselves that could make a sound. */
+  /** Shows the camera's picture. It is muted, because browsers start no video automatically that could make a sound. */
   readonly view: HTMLVideoElement;
   /** Ends the scan and switches the camera off. */
   readonly signal: AbortSignal;
-  /** Gets the text of every code, as often as a frame shows it. */
+  /** Called with the text of every code, for each frame that shows it. */
   onText(text: string): void;
 };
 
-/** Pages that are not secure have no camera. */
+/** Insecure pages have no camera. */
 export const cameraAvailable = (page: Document): boolean => mediaOf(page) !== undefined;
 
 const mediaOf = (page: Document): MediaDevices | undefined => page.defaultView?.navigator.mediaDevices;
 
-/** Resolves when the camera runs, or when the scan ended before it did. Fails when there is no camera to be had. */
+/** Resolves when the camera runs, or when the scan has ended before. Rejects when no camera is available. */
 export async function scanQrWithCamera({ view, signal, onText }: CameraScan): Promise<void> {
   const media = mediaOf(view.ownerDocument);
   if (!media) throw new Error('camera-unavailable');
-  // Of several, the one that looks away from the person.
+  // Prefers the camera on the back of the device.
   const stream = await media.getUserMedia({ audio: false, video: { facingMode: { ideal: 'environment' } } });
   const stop = () => {
     for (const track of stream.getTracks()) track.stop();
     view.srcObject = null;
   };
-  // The person may have left while the browser asked whether the page may use the camera.
+  // The person may have left while the browser asked for permission.
   if (signal.aborted) return stop();
   signal.addEventListener('abort', stop, { once: true });
 
@@ -41,14 +41,14 @@ export async function scanQrWithCamera({ view, signal, onText }: CameraScan): Pr
     };
     view.requestVideoFrameCallback(look);
   } catch (error) {
-    // Taking the stream away makes `play` fail.
+    // Removing the stream makes `play` fail.
     if (signal.aborted) return;
     stop();
     throw error;
   }
 }
 
-/** Also codes that are light on dark. */
+/** Also reads codes that are light on dark. */
 function readFrame(view: HTMLVideoElement, frame: CanvasRenderingContext2D): string | null {
   const { videoWidth: width, videoHeight: height } = view;
   if (!width || !height) return null;

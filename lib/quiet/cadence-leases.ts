@@ -2,7 +2,7 @@ import { isFiniteNumber, isHexKey, isRecord, isWholeNumber } from '../check.ts';
 import { parseJson } from '../parse-json.ts';
 import type { KeyValueStore } from '../storage/key-value-store.ts';
 
-/** A home node sends in this device's place: for some hours, it has some of the device's drop keys to itself. */
+/** A home node sends wraps instead of this device: for some hours, some of the device's drop keys are reserved for it. */
 type CadenceLease = {
   readonly v: 1;
   readonly nodeId: string;
@@ -11,10 +11,10 @@ type CadenceLease = {
   readonly leaseId: string;
   readonly requestId: string;
   readonly generation: number;
-  /** Hours since 1970, without the last. */
+  /** Hours since 1970. The last one is not included. */
   readonly startEpoch: number;
   readonly endEpoch: number;
-  /** Without the last. */
+  /** The last one is not included. */
   readonly counterLo: number;
   readonly counterHi: number;
   readonly requestBody: string;
@@ -24,7 +24,7 @@ type CadenceLease = {
 
 const OWNERSHIPS = ['client-excluded', 'box-owned', 'ended'] as const;
 
-/** Before the room, the device and what tells its leases apart. */
+/** The beginning of the record's name, before the room, the device and the lease's own id. */
 const LEASE = 'quendle.cadence-lease.v1.';
 const DAMAGED = 'cadence lease state is damaged; refusing to reuse possibly delegated keys';
 
@@ -44,7 +44,7 @@ const isCadenceLease = (value: unknown): value is CadenceLease =>
   isFiniteNumber(value.updatedAt) &&
   OWNERSHIPS.some((ownership) => ownership === value.ownership);
 
-/** Throws when one of them cannot be read: the node may send to any key. */
+/** Throws when a lease cannot be read, because the node may then use any key. */
 function readCadenceLeases(store: Pick<KeyValueStore, 'get' | 'keys'>, room: string, device: string): CadenceLease[] {
   const names = store.keys().filter((name) => name.startsWith(`${LEASE}${room}.${device}`));
   const leases = names.map((name) => {
@@ -55,7 +55,7 @@ function readCadenceLeases(store: Pick<KeyValueStore, 'get' | 'keys'>, room: str
   return leases.filter((lease) => lease.room === room && lease.device === device);
 }
 
-/** The counters to which this device must not send in that hour, in rising order. */
+/** The counters that this device must not use in that hour, in rising order. */
 export function reservedCadenceCounters(
   store: Pick<KeyValueStore, 'get' | 'keys'>,
   room: string,

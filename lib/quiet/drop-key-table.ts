@@ -1,9 +1,10 @@
 import { wipe } from '../crypto/bytes.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { InSlices } from '../nostr/slices.ts';
 import type { LeftKey } from '../nostr/transport.ts';
 import { type DropKey, deadDropKey, deriveDropKey } from './drop-keys.ts';
 
-/** Whose key it is, and which of theirs. */
+/** The member to whom a drop key belongs, and its number. */
 export type DropPlace = {
   /** Since 1970. */
   readonly hour: number;
@@ -11,42 +12,42 @@ export type DropPlace = {
   readonly counter: number;
 };
 
-/** All keys to which somebody in the room may have addressed a wrap within the last days. */
+/** All keys to which a member of the room may have addressed a wrap within the last days. */
 export type DropKeyTable = {
-  /** The room has another key, of which this is the material. Those before it are still read. */
+  /** The room has another key, from which this material is derived. Wraps under earlier keys are still read. */
   rekey(material: Uint8Array, before: readonly LeftKey[], hour: number): void;
-  /** Makes what is missing for that hour, little by little, and drops what is too old. */
+  /** Derives the missing keys for that hour in small steps, and removes those that are too old. */
   refresh(hour: number): void;
   has(publicKey: string): boolean;
   find(publicKey: string): (DropPlace & DropKey) | null;
-  /** Resolves when nothing is missing. */
+  /** Resolves when no key is missing. */
   whole(): Promise<void>;
   close(): void;
 };
 
 export type DropKeyTableNeeds = {
   readonly members: readonly string[];
-  /** How many keys each of them has in an hour. */
+  /** The number of keys that each member has in an hour. */
   readonly counters: number;
   readonly hoursBack: number;
   readonly inSlices: InSlices;
 };
 
-/** A key of the room, and the hours in which wraps were made under it. */
+/** The material of one room key, and the hours in which wraps were made with it. */
 type Source = { readonly material: Uint8Array; readonly from: number; readonly to: number };
-/** What one member may have sent in one hour: made in one go, which takes some milliseconds. */
+/** The keys of one member for one hour. They are derived together, which takes some milliseconds. */
 type Share = Omit<DropPlace, 'counter'> & { readonly material: Uint8Array };
 
 const HOUR_SECONDS = 60 * 60;
-/** Clocks differ, and not everybody hears of a new key at once. */
+/** Clocks differ, and members learn of a new key at different times. */
 const OVERLAP_HOURS = 1;
 
-export const hourOf = (seconds: number): number => Math.floor(seconds / HOUR_SECONDS);
+export const hourOf = (seconds: Seconds): number => Math.floor(seconds / HOUR_SECONDS);
 
 export function createDropKeyTable({ members, counters, hoursBack, inSlices }: DropKeyTableNeeds): DropKeyTable {
   const places = new Map<string, DropPlace & Pick<Share, 'material'>>();
   let sources: readonly Source[] = [];
-  /** Those that were made, or soon will be. */
+  /** The shares that were derived, or soon will be. */
   let known = new Set<string>();
   let missing: Share[] = [];
 
@@ -59,7 +60,7 @@ export function createDropKeyTable({ members, counters, hoursBack, inSlices }: D
     }
   }
 
-  function refresh(now: number): void {
+  function refresh(now: Seconds): void {
     const oldest = Math.max(0, now - hoursBack);
     for (const [publicKey, { hour }] of places) if (hour < oldest) places.delete(publicKey);
     const wanted = new Set<string>();
@@ -71,7 +72,7 @@ export function createDropKeyTable({ members, counters, hoursBack, inSlices }: D
       }
     }
     known = wanted;
-    // what is sent now is opened first, and then what was sent last
+    // the present hour comes first, then the hours that are nearest to it
     missing.sort((a, b) => Math.abs(a.hour - now) - Math.abs(b.hour - now));
     for (let count = missing.length; count > 0; count--) inSlices(makeNext);
   }

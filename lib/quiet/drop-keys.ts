@@ -4,8 +4,8 @@ import { hkdfSha256 } from '../crypto/hash.ts';
 import { publicKeyOf, secretKeyFrom } from '../crypto/nostr-keys.ts';
 
 /**
- * A key to which one wrap is addressed. Everybody who has the room's key can make it, and to everybody else no two of them have
- * anything to do with each other.
+ * A key to which one wrap is addressed. Every holder of the room's key can derive it. Others cannot tell which of these keys
+ * belong together.
  */
 export type DropKey = { readonly secretKey: Uint8Array; readonly publicKey: string };
 
@@ -13,18 +13,18 @@ const MATERIAL_LABEL = 'quendle/dead-drop/room/v1';
 const KEY_LABEL = 'quendle/dead-drop/key/v1';
 
 const MATERIAL_BYTES = 65;
-/** Tells what is in the material. */
+/** Marks material that was derived from a room key. */
 const FROM_ROOM_KEY = 16;
 const MOST_COUNTERS = 65_536;
 
-/** From which all drop keys are made that belong to one key of a room. */
+/** The material from which all drop keys for one key of a room are derived. */
 export function deadDropKey(roomKey: Uint8Array): Uint8Array {
   if (roomKey.length !== 32) throw new Error('room key must be 32 bytes');
   const secret = hkdfSha256(roomKey, 'ikm', utf8(MATERIAL_LABEL));
   return concatBytes(Uint8Array.of(FROM_ROOM_KEY), secret, new Uint8Array(32));
 }
 
-/** For the hour (since 1970) and the member who sends; `counter` tells their wraps of one hour apart. */
+/** The drop key of a sending member for one hour (since 1970). `counter` distinguishes their wraps within the hour. */
 export function deriveDropKey(material: Uint8Array, hour: number, sender: string, counter = 0): DropKey {
   if (material.length !== MATERIAL_BYTES) throw new Error('ikm must be 65 bytes');
   if (!Number.isSafeInteger(hour) || hour < 0) throw new Error('epoch index must be a non-negative integer');

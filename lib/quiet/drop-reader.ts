@@ -8,13 +8,16 @@ import { RecentMap } from '../recent-map.ts';
 import type { DropKeyTable, DropPlace } from './drop-key-table.ts';
 import { DATED_BACK_SECONDS, GIFT_WRAP, openGiftWrap } from './padded-wrap.ts';
 
-/** Finds the room's wraps among those of everybody. Relays are asked for all: a list of keys would tell which belong together. */
+/**
+ * Finds the room's wraps among those of all people. Relays are asked for every wrap, because a list of keys would reveal which
+ * belong together.
+ */
 export type DropReader = {
-  /** Whether relays have given what they had when the room was opened. */
+  /** Whether relays have sent all wraps from the time before the room was opened. */
   readonly isReady: boolean;
-  /** Resolves then, or when they are not waited for any longer. */
+  /** Resolves at that moment, or when the relays are no longer waited for. */
   readonly firstAnswer: Promise<void>;
-  /** Reads everything again: there are other keys now. */
+  /** Reads everything again, after the keys have changed. */
   readAgain(): void;
   close(): void;
 };
@@ -25,14 +28,14 @@ export type DropReaderNeeds = {
   readonly table: DropKeyTable;
   readonly inSlices: InSlices;
   readonly secondsBack: number;
-  /** Each event once, unless it was sent in several wraps. */
+  /** Called once with each event, unless it was sent in several wraps. */
   take(event: NostrEvent, isStored: boolean, place: DropPlace): void;
 };
 
 const PAGE = 500;
 const MOST_PAGES = 1000;
 const MOST_OPENED = 8192;
-/** Clocks of others may be ahead. */
+/** Other people's clocks may be ahead. */
 const AHEAD_SECONDS = 15 * 60;
 
 export function createDropReader({ line, clock, table, inSlices, ...needs }: DropReaderNeeds): DropReader {
@@ -70,7 +73,7 @@ export function createDropReader({ line, clock, table, inSlices, ...needs }: Dro
       const { events, ...given } = await newestStored(line, filter, signal, 'past', wants);
       for (const wrap of events) inSlices(() => signal.aborted || open(wrap, true));
       if (!given.isWhole && oldest === until) break;
-      // more wraps of one second than stand on a page would bar the way
+      // without this, more wraps of one second than fit on a page would end the reading there
       until = Math.min(given.isWhole ? given.since : oldest, until - 1);
     }
     await new Promise<void>((resolve) => inSlices(resolve));
@@ -89,7 +92,7 @@ export function createDropReader({ line, clock, table, inSlices, ...needs }: Dro
 
   const news = { kinds: [GIFT_WRAP], since: nowSeconds(clock) - DATED_BACK_SECONDS, limit: 0 };
   const stopHearing = line.subscribe([news], (wrap) => open(wrap, false), undefined, undefined, isOurs);
-  // what was sent during a break has a date that tells nothing
+  // wraps are dated back, so those from a break cannot be selected by their date
   const stopWatching = line.onConnection?.(() => line.connected && readAgain());
 
   return {
@@ -106,7 +109,7 @@ export function createDropReader({ line, clock, table, inSlices, ...needs }: Dro
   };
 }
 
-/** Null when somebody in the room has sent rubbish. */
+/** Null when a member has sent an invalid wrap. */
 function eventIn(wrap: NostrEvent, secretKey: Uint8Array): NostrEvent | null {
   try {
     return openGiftWrap(wrap, secretKey);

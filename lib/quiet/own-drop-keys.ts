@@ -4,33 +4,36 @@ import { RecentMap } from '../recent-map.ts';
 import { type DropPlace, hourOf } from './drop-key-table.ts';
 import { deriveDropKey } from './drop-keys.ts';
 
-/** What this device has sent to in that hour, or was about to. Two wraps to one key would tell relays that both are words. */
+/**
+ * The drop keys that this device has used in that hour, or was about to use. Two wraps to one key would tell relays that both
+ * contain messages.
+ */
 export type UsedCounters = { readonly hour: number; readonly counters: readonly number[] };
 
 /** The keys to which this device may send. */
 export type OwnDropKeys = {
-  /** From now on they are made of this material, which stays the caller's. */
+  /** Derives the keys from this material from now on. The caller still owns it. */
   rekey(material: Uint8Array): void;
-  /** How many are left in that hour. */
+  /** How many keys are left in that hour. */
   left(hour: number): number;
-  /** Gives a public key, or null when none is left. */
+  /** Returns a public key, or null when none is left. */
   draw(hour: number): string | null;
-  /** On a relay lies a wrap to a key of this person, with that event in it. */
+  /** A relay has a wrap to a key of this person, with that event in it. */
   saw(place: DropPlace, event: Pick<NostrEvent, 'id' | 'pubkey' | 'created_at'>): void;
-  /** To be kept before anything is sent to the last one that was drawn. */
+  /** Store this before anything is sent to the last drawn key. */
   readonly used: UsedCounters;
 };
 
 export type OwnDropKeysNeeds = {
   readonly participant: string;
-  /** Two devices of each person send: the one that holds their key, and the one that it has paired. */
+  /** Two devices of each person may send: the one that has their key, and the one that it has paired. */
   readonly isPaired: boolean;
   readonly used: UsedCounters | undefined;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
-  /** Those that somebody else sends to in this device's place. */
+  /** The counters that a home node uses instead of this device. */
   reserved(hour: number): readonly number[];
-  /** Everybody in the room can send to these keys. What others send there must not silence this person. */
+  /** Every member can send to these keys. Their wraps must not use up this person's places. */
   isOwnDevice(device: string): boolean;
   /** How far back relays are read. */
   readonly hoursBack: number;
@@ -44,7 +47,7 @@ export function createOwnDropKeys({ participant, isPaired, random, ...needs }: O
   const first = isPaired ? COUNTERS_A_DEVICE : 0;
   const own = Array.from({ length: COUNTERS_A_DEVICE }, (_, index) => first + index);
   let { used = { hour: 0, counters: [] } } = needs;
-  /** By event, the first place to which it was sent: whoever has read it can send it again, to any other. */
+  /** By event, the first place to which it was sent. Every reader can send it again to any other place. */
   const seen = new RecentMap<string, Pick<DropPlace, 'hour' | 'counter'> & { readonly device: string }>(MOST_SEEN);
   let material: Uint8Array = new Uint8Array();
 
@@ -71,7 +74,7 @@ export function createOwnDropKeys({ participant, isPaired, random, ...needs }: O
     },
     saw({ hour, counter }, { id, pubkey: device, created_at }) {
       const isFirst = hour < (seen.get(id)?.hour ?? Number.POSITIVE_INFINITY);
-      // where an older one was sent first, nobody can see any more
+      // for an older event it is no longer possible to tell where it was sent first
       if (isFirst && hourOf(created_at) >= hour - needs.hoursBack) seen.set(id, { hour, counter, device });
     },
     get used() {

@@ -22,7 +22,7 @@ test('drop keys are the same on every device', () => {
   expect(publicKeyOf(secretKey)).toBe(publicKey);
 });
 
-test('a wrap that is full, one that is nearly empty and one that says nothing look the same', () => {
+test('a full wrap, a nearly empty one and a decoy look the same', () => {
   const recipient = publicKeyOf(rep(3));
   const largest = eventOf(336);
   const full = sealGiftWrap(largest, recipient, { now: T, ttlSeconds: 60 });
@@ -46,7 +46,7 @@ test('a wrap that is full, one that is nearly empty and one that says nothing lo
   expect(() => sealGiftWrap(eventOf(337), recipient, { now: T })).toThrow(new GiftWrapTooLongError(769, 768));
 });
 
-test('nothing comes out of a wrap that its author did not sign', () => {
+test('nothing is read from a wrap whose event its author did not sign', () => {
   const forged = { ...eventOf(5), content: 'forged' };
   const wrap = sealGiftWrap(forged, publicKeyOf(rep(3)), { now: T });
   expect(() => openGiftWrap(wrap, rep(3))).toThrow('bad inner signature');

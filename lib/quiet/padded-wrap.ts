@@ -2,31 +2,31 @@ import { isHexKey, isRecord } from '../check.ts';
 import { randomBytes, toHex, utf8, wipe } from '../crypto/bytes.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../crypto/nostr-keys.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type NostrEvent, readEvent, signEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { parseJson } from '../parse-json.ts';
 
 /*
- * A signed event in a wrap that looks like every other of its size, whatever is in it:
+ * Hides a signed event in a wrap that looks like every other of its size:
  *
- *     kind 1059, by a key that is used once, dated back, to a key that only the room knows
- *       {"e": the event, "pad": as many letters as are missing}
+ *     kind 1059, signed by a key that is used once, dated back, addressed to a key that only the room knows
+ *       {"e": the event, "pad": letters up to the fixed size}
  */
 
 export const GIFT_WRAP = 1059;
-/** How far back a wrap may be dated: when it was sent is for nobody to know. */
+/** How far back a wrap may be dated, to hide when it was sent. */
 export const DATED_BACK_SECONDS = 2 * 24 * 60 * 60;
 
 const DEFAULT_BUCKET = 768;
 const PADDING = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789';
 
 export type Wrapping = {
-  /** Whole seconds. */
-  readonly now: number;
-  /** How many bytes every wrap holds. */
+  readonly now: Seconds;
+  /** The number of bytes that every wrap contains. */
   readonly bucket?: number;
-  /** From the date on the wrap. */
-  readonly ttlSeconds?: number;
+  /** Counted from the date on the wrap. */
+  readonly ttlSeconds?: Seconds;
 };
 
 export class GiftWrapTooLongError extends Error {
@@ -57,14 +57,14 @@ export function sealGiftWrap(inner: NostrEvent, recipient: string, { now, bucket
   }
 }
 
-/** Throws when the event does not fit. Gives how many bytes are left beside it. */
+/** Returns how many bytes are left beside the event. Throws when it does not fit. */
 export function missingIn(inner: NostrEvent, bucket = DEFAULT_BUCKET): number {
   const { length } = utf8(JSON.stringify({ e: inner, pad: '' }));
   if (length > bucket) throw new GiftWrapTooLongError(length, bucket);
   return bucket - length;
 }
 
-/** Says nothing to anybody. Only who can open wraps of the room sees that it is none of them. */
+/** A wrap without a message. Only holders of the room's keys can tell it from the others. */
 export function sealDecoyGiftWrap(kind: number, wrapping: Wrapping): NostrEvent {
   const content = encryptNip44('0', conversationKey(newSecretKey(), publicKeyOf(newSecretKey())));
   const tags = [['d', toHex(randomBytes(32))]];
@@ -72,7 +72,7 @@ export function sealDecoyGiftWrap(kind: number, wrapping: Wrapping): NostrEvent 
   return sealGiftWrap(inner, publicKeyOf(newSecretKey()), wrapping);
 }
 
-/** Throws when it is for somebody else, or not what it says. Who wrote the event inside is for its reader to judge. */
+/** Throws when the wrap is for another key, or its contents are invalid. The caller checks the author of the event inside. */
 export function openGiftWrap({ kind, pubkey, content }: NostrEvent, recipientSk: Uint8Array): NostrEvent {
   if (kind !== GIFT_WRAP || !isHexKey(pubkey)) throw new Error('not a gift wrap');
   const shared = conversationKey(recipientSk, pubkey);
@@ -90,7 +90,7 @@ export function openGiftWrap({ kind, pubkey, content }: NostrEvent, recipientSk:
 const padding = (length: number): string =>
   Array.from(randomBytes(length), (byte) => PADDING[byte % PADDING.length]).join('');
 
-function datedBack(now: number): number {
+function datedBack(now: Seconds): Seconds {
   const fraction = new DataView(randomBytes(4).buffer).getUint32(0) / 2 ** 32;
   return now - Math.floor(fraction * DATED_BACK_SECONDS);
 }

@@ -16,7 +16,7 @@ const MINUTE_MS = 60_000;
 const say = (content: string) =>
   signEvent({ kind: 1460, created_at: 1, tags: [], content }, new Uint8Array(32).fill(2));
 
-/** Those to which Ann sends from her first device, always the next one. */
+/** The keys to which Ann sends from her first device, always the next one. */
 function ownKeys() {
   const keys = createOwnDropKeys({
     participant: ANN,
@@ -31,7 +31,7 @@ function ownKeys() {
   return keys;
 }
 
-test('whoever waits is told for how long, what programs say waits for people, and an hour has eight places', async () => {
+test('a sender is told how long a message waits, messages of programs wait for those of people, and an hour has eight places', async () => {
   const clock = createFakeClock(undefined, settleQuickly);
   const posting = createPosting({
     clock,
@@ -57,7 +57,7 @@ test('whoever waits is told for how long, what programs say waits for people, an
   posting.close();
 });
 
-test('words from long ago take no key, whoever sends them again', () => {
+test('an old message uses up no key, whoever sends it again', () => {
   const keys = ownKeys();
   const repeat = (hoursAgo: number) => {
     for (let counter = 0; counter < 8; counter++) {
@@ -69,7 +69,7 @@ test('words from long ago take no key, whoever sends them again', () => {
   expect([repeat(49), repeat(1)]).toEqual([8, 0]);
 });
 
-test('keys are made in small steps, those of the present hour first', async () => {
+test('keys are derived in small steps, those of the present hour first', async () => {
   const steps: (() => void)[] = [];
   const members = [ANN, 'b'.repeat(64)];
   const table = createDropKeyTable({ members, counters: 2, hoursBack: 3, inSlices: (work) => void steps.push(work) });
@@ -83,7 +83,7 @@ test('keys are made in small steps, those of the present hour first', async () =
   expect(known()).toEqual([98, 99, 100, 101]);
 });
 
-test('this device leaves alone the keys to which a home node sends in its place', () => {
+test('this device does not use the keys that are reserved for a home node', () => {
   const store = createMemoryStore();
   const lease = {
     v: 1,

@@ -8,51 +8,51 @@ import { GiftWrapTooLongError, missingIn, sealDecoyGiftWrap, sealGiftWrap } from
 import { TOO_LONG } from './texts.ts';
 
 /**
- * Sends one wrap in each slot of five minutes, at a moment that chance chooses, whether anybody has said something or not:
+ * Sends one wrap in each slot of five minutes, at a random moment, whether or not a message is waiting:
  *
  *     |  wrap     |     wrap  | wrap      |      wrap |
- *        words        decoy     decoy            words
+ *        message      decoy     decoy            message
  *
- * So nothing of what is done here may depend on what waits, except what is in the wrap.
+ * So only the contents of a wrap may depend on waiting messages, and nothing else that happens here.
  */
 export type Posting = {
-  /** Resolves once a relay has it, which takes its time. The same event joins the first wait. */
+  /** Resolves once a relay has the event, which takes minutes. A second call with the same event waits together with the first. */
   publish(event: NostrEvent): Promise<void>;
-  /** Within how many seconds it leaves, if relays take it. Null when it does not wait here. */
+  /** The number of seconds until the event leaves, if relays accept it. Null when it does not wait here. */
   secondsUntil(eventId: string): number | null;
-  /** The room has another key. What waits was made for the one before. */
+  /** The room has another key. Waiting events were made for the previous one. */
   rekey(): void;
-  /** Until it is released, nothing that waits leaves. */
+  /** While this is true, no waiting event leaves. */
   hold(isHeld: boolean): void;
   close(): void;
 };
 
-/** What outlives the program, so that it sends no second wrap in one slot, nor to one key. */
+/** The state that must survive a restart, so that the program sends no second wrap in one slot, and none to a used key. */
 export type KeptPosting = { readonly slot: number; readonly used: UsedCounters };
 
 export type PostingNeeds = {
   readonly clock: Clock;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
   readonly keys: OwnDropKeys;
   readonly kept: KeptPosting | null;
   keep(posting: KeptPosting): void;
   send(wrap: NostrEvent): Promise<unknown>;
-  /** Whether this device knows to which keys its person has sent already. */
+  /** Whether this device knows which keys its person has already used. */
   isReady(): boolean;
-  /** What programs say by themselves goes behind what people say. */
+  /** Automatic events of programs wait behind those of people. */
   canWait(event: NostrEvent): boolean;
 };
 
 type Waiting = {
   readonly event: NostrEvent;
-  /** Those who want to know what becomes of it. */
+  /** Called with the event's outcome. */
   readonly settle: ((error: Error | null) => void)[];
 };
 type Made = { readonly slot: number; readonly wrap: NostrEvent; readonly carries: Waiting | undefined };
 
 export const SLOT_SECONDS = 300;
-/** How many bytes every wrap holds. */
+/** The number of bytes that every wrap contains. */
 const QUIET_BUCKET = 4096;
 
 const MOST_WAITING = 256;
@@ -63,7 +63,7 @@ const LONGEST_WAIT_MS = 30_000;
 
 const FULL = 'quiet queue is full; the relay has not taken a slot in a long time';
 
-/** Throws the sentence for the person when the event fits into no wrap. */
+/** Throws the sentence for the person when the event does not fit into a wrap. */
 export function checkQuietSize(event: NostrEvent): void {
   try {
     missingIn(event, QUIET_BUCKET);
@@ -76,7 +76,7 @@ export function createPosting({ clock, random, keys, ...needs }: PostingNeeds): 
   let queue: readonly Waiting[] = [];
   let posted = needs.kept?.slot ?? -1;
   let moment = { slot: -1, at: 0 };
-  /** Sent again as it is while relays refuse it. */
+  /** Sent again unchanged while relays refuse it. */
   let made: Made | null = null;
   let isHeld = true;
   let isClosed = false;
@@ -113,7 +113,7 @@ export function createPosting({ clock, random, keys, ...needs }: PostingNeeds): 
   async function send({ slot, wrap, carries }: Made): Promise<void> {
     const isTaken = await needs.send(wrap).then(
       () => true,
-      () => false, // no relay is there, or none wants it now: the same wrap is sent again
+      () => false, // no relay is connected, or none accepts the wrap now, so it is sent again
     );
     if (!isTaken) return;
     posted = slot;
@@ -126,12 +126,12 @@ export function createPosting({ clock, random, keys, ...needs }: PostingNeeds): 
     const wrapping = { now, bucket: QUIET_BUCKET };
     const first = needs.isReady() && !isHeld ? inOrder()[0] : undefined;
     const key = first ? drawKey(hourOf(now)) : null;
-    needs.keep({ slot, used: keys.used }); // before the wrap leaves
+    needs.keep({ slot, used: keys.used }); // stored before the wrap leaves
     if (!first || !key) return { slot, wrap: sealDecoyGiftWrap(KINDS.CHAT, wrapping), carries: undefined };
     return { slot, wrap: sealGiftWrap(first.event, key, wrapping), carries: first };
   }
 
-  /** Whatever fails, something has to leave: silence would tell that there were words. */
+  /** A wrap has to leave whatever fails, because silence would reveal that the others contained messages. */
   function drawKey(hour: number): string | null {
     try {
       return keys.draw(hour);
@@ -154,7 +154,7 @@ export function createPosting({ clock, random, keys, ...needs }: PostingNeeds): 
   return {
     async publish(event) {
       checkQuietSize(event);
-      keys.left(hourOf(nowSeconds(clock))); // throws when nobody can tell
+      keys.left(hourOf(nowSeconds(clock))); // throws when a lease cannot be read
       if (queue.length >= MOST_WAITING) throw new Error(FULL);
       await new Promise<void>((resolve, reject) => {
         const own = (error: Error | null) => (error ? reject(error) : resolve());

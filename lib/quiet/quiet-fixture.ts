@@ -11,16 +11,16 @@ export type QuietPerson = ReturnType<typeof createRoom>['people'][number];
 
 const shapeOf = ({ kind, content, tags }: NostrEvent) => `${kind} ${content.length} ${tags.map(([name]) => name)}`;
 
-/** Everybody belongs to the room, and the first one keeps it. Who is named twice has two computers. */
+/** Every person belongs to the room, and the first one keeps it. A person who is named twice has two computers. */
 export function createRoom(names: readonly string[]) {
   const world = createWorld();
   const { clock, relay } = world;
   const own = new Map(names.map((name) => [name, localIdentity(generateDeviceKeys().secretKey)]));
   const identities = names.map((name) => own.get(name) as ReturnType<typeof localIdentity>);
   const policy = { tier: 'open', members: identities.map(({ pubkey }) => pubkey), quiet: true } as const;
-  /** All that the relay can tell of them: who does what, when. */
+  /** Everything that the relay can see: which connection does what, and when. */
   const seen: string[] = [];
-  /** The wraps that it has taken. */
+  /** The wraps that the relay has accepted. */
   const posted: { readonly by: number; readonly slot: number; readonly to: string | undefined }[] = [];
 
   function watched(by: number, isAlive: () => boolean): Transport {
@@ -47,7 +47,7 @@ export function createRoom(names: readonly string[]) {
     let isAlive = true;
     let kept: KeptPosting | null = null;
     let transport: QuietTransport | null = null;
-    /** The same at the same time, whatever happened before. */
+    /** Returns the same number at the same time, whatever happened before. */
     const random = () => (Math.imul(Math.floor(clock.nowMs() / 1000) + index * 7919, 2_654_435_761) >>> 0) / 2 ** 32;
 
     const person = createPerson(world, name, {
@@ -81,7 +81,7 @@ export function createRoom(names: readonly string[]) {
       get isHere() {
         return person.isHere;
       },
-      /** Resolves when it has left. */
+      /** Resolves when the message has left. */
       writes: (text: string) => person.here().chat.send(text),
       secondsUntil: (eventId: string) => transport?.secondsUntil(eventId) ?? null,
       async comes() {
@@ -92,7 +92,7 @@ export function createRoom(names: readonly string[]) {
         await person.goes();
         transport?.close();
       },
-      /** Without a word. */
+      /** Ends the program without a goodbye. */
       async dies() {
         isAlive = false;
         transport?.close();

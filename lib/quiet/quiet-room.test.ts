@@ -13,7 +13,7 @@ import { createRoom, type QuietPerson } from './quiet-fixture.ts';
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
-/** Many more by hand: QUIET_RUNS=1000 */
+/** For a longer run by hand: QUIET_RUNS=1000 */
 const RUNS = Number(process.env.QUIET_RUNS ?? 5);
 const FIRST_RUN = Number(process.env.QUIET_FIRST_RUN ?? 0);
 const STEPS = 15;
@@ -22,7 +22,7 @@ const MINUTE_MS = 60_000;
 const SLOT_MS = 5 * MINUTE_MS;
 const HOUR_MS = 60 * MINUTE_MS;
 
-// of what a relay refused, and of keys that were left
+// warnings about wraps that a relay refused, and about keys that were left
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 
 const textsOf = (person: QuietPerson) =>
@@ -32,7 +32,7 @@ const textsOf = (person: QuietPerson) =>
     .map(({ text }) => text)
     .toSorted();
 
-test('in a day, relays see one wrap in each slot from each device, and everybody reads everything', async () => {
+test('in a day, relays see one wrap in each slot from each device, and every member reads every message', async () => {
   const { clock, relay, people, posted } = createRoom(['Ann', 'Ben']);
   const [ann] = people as [QuietPerson];
   for (const person of people) await person.comes();
@@ -58,7 +58,7 @@ test('in a day, relays see one wrap in each slot from each device, and everybody
   }
 });
 
-/** All to which somebody can send in this hour and the next. */
+/** All keys to which a member can send in this hour and the next. */
 function dropsOf(person: QuietPerson, now: number): readonly DropKey[] {
   const material = deadDropKey(deriveRoom(secret).roomKey);
   return [hourOf(now), hourOf(now) + 1].flatMap((hour) =>
@@ -68,7 +68,7 @@ function dropsOf(person: QuietPerson, now: number): readonly DropKey[] {
 const keysOf = (...whose: Parameters<typeof dropsOf>) => dropsOf(...whose).map(({ publicKey }) => publicKey);
 
 test.each(['rubbish', 'what they have said before'])(
-  'nobody can silence somebody by writing %s to their keys',
+  'a member cannot silence another one by writing %s to their keys',
   async (what) => {
     const { clock, relay, people } = createRoom(['Ann', 'Ben', 'Mallory']);
     const [ann, ben] = people as [QuietPerson, QuietPerson];
@@ -92,14 +92,14 @@ test.each(['rubbish', 'what they have said before'])(
   },
 );
 
-test('words that wait while somebody is removed never leave under the key that they had', async () => {
+test('messages that wait during a removal never leave under the previous key', async () => {
   const { clock, relay, people, posted } = createRoom(['Ann', 'Ben', 'Mallory']);
   const [ann, ben, mallory] = people as [QuietPerson, QuietPerson, QuietPerson];
   for (const person of [ann, ben]) await person.comes();
   relay.refuse = ({ kind }) => (kind === GIFT_WRAP ? { error: new Error('away') } : null);
   const sent = ben.writes('Not for Mallory');
   sent.catch(() => {});
-  // a wrap has been made by then, and is tried again and again until the slot is over
+  // the wrap has been made by then, and is tried again until the slot is over
   await clock.pass(2 * SLOT_MS - 20_000);
   await ann.here().rekey({ removed: [mallory.pubkey] });
   await clock.pass(1000);
@@ -120,7 +120,7 @@ test('two computers of one person never send to the same key', async () => {
   expect(new Set(posted.map(({ to }) => to)).size).toBe(posted.length);
 });
 
-/** Gives what relays saw of it. */
+/** Returns what relays saw of the room. */
 async function play(seed: number, withWords: boolean): Promise<readonly string[]> {
   const random = seededRandom(seed);
   const { clock, relay, people, seen, posted } = createRoom(['Ann', 'Ben', 'Cem']);
@@ -150,7 +150,7 @@ async function play(seed: number, withWords: boolean): Promise<readonly string[]
   return seen;
 }
 
-test('whatever happens, relays see the same whether anybody says something or not', async () => {
+test('relays see the same whether members send messages or not', async () => {
   for (let run = FIRST_RUN; run < FIRST_RUN + RUNS; run++) {
     expect(await play(run, true), `run ${run}`).toEqual(await play(run, false));
   }

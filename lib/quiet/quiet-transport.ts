@@ -16,14 +16,14 @@ import { COUNTERS_A_PERSON, createOwnDropKeys, type OwnDropKeysNeeds } from './o
 import { checkQuietSize, createPosting, type PostingNeeds } from './posting.ts';
 
 /*
- * A quiet room, as its relays see it: from each device one wrap in five minutes, all of one size, none of which has anything to
- * do with another. What people say is in some of them:
+ * In a quiet room, relays see one wrap from each device in five minutes. All have the same size, and nothing shows which of them
+ * belong together. Some of them contain the members' messages:
  *
- *   padded-wrap.ts       one wrap
- *   drop-keys.ts         to whom it is addressed: a new key for each
- *   own-drop-keys.ts     those to which this device may send
- *   posting.ts           when it does
- *   drop-key-table.ts    those to which anybody in the room may have sent
+ *   padded-wrap.ts       makes and opens one wrap
+ *   drop-keys.ts         derives the key to which a wrap is addressed, a new one for each
+ *   own-drop-keys.ts     chooses the keys to which this device sends
+ *   posting.ts           sends the wraps on time
+ *   drop-key-table.ts    has the keys to which other members may have sent
  *   drop-reader.ts       finds their wraps on the relays
  */
 
@@ -33,7 +33,7 @@ export type QuietRoomNeeds = Pick<PostingNeeds, 'kept' | 'keep'> &
     readonly clock: Clock;
   };
 
-/** Carries what is said. Who is here, calls and changes of the key go as in any other room. */
+/** Only messages are hidden in this way. Presence, calls and rekeys travel as in any other room. */
 export type QuietTransport = Required<Transport>;
 
 type Listening = { readonly filters: readonly Filter[]; readonly onEvent: Parameters<Transport['subscribe']>[1] };
@@ -50,7 +50,7 @@ export function openQuietRoomTransport(inner: Transport, needs: QuietRoomNeeds):
   const heard = new RecentMap<string, NostrEvent>(MOST_HEARD);
   const listening = new Set<Listening>();
   const inSlices = createSlices(clock);
-  /** On which programs tell each other what they do. */
+  /** The stream of the control channel. */
   let controlStream = '';
   let stopLooking = () => {};
 
@@ -101,7 +101,7 @@ export function openQuietRoomTransport(inner: Transport, needs: QuietRoomNeeds):
     stopLooking = clock.later(lookAtTime, LOOK_MS);
   }
 
-  /** Of what has been heard, as a relay would give it. */
+  /** The matching events that were received, as a relay would return them. */
   function stored(filter: Filter): readonly NostrEvent[] {
     const found = [...heard.values()].filter((event) => matchesAny([filter], event));
     return found.sort((a, b) => b.created_at - a.created_at).slice(0, filter.limit);
@@ -122,7 +122,7 @@ export function openQuietRoomTransport(inner: Transport, needs: QuietRoomNeeds):
         if (open.length > 0) stopOpen = inner.subscribe(open, onEvent, () => resolve(), urgency, wants);
         else resolve();
       });
-      // nobody can tell since when all is here: what was written long ago may leave only now
+      // it is unknown since when everything is here, because an old message may leave only now
       void Promise.all([reader.firstAnswer, openAnswer]).then(() => listening.has(own) && onStoredEnd?.());
       return () => {
         listening.delete(own);
@@ -158,7 +158,7 @@ export function openQuietRoomTransport(inner: Transport, needs: QuietRoomNeeds):
   };
 }
 
-/** What may be asked of relays. Null when nothing is left. */
+/** The part of the filter that relays may see. Null when nothing is left. */
 function withoutChat(filter: Filter): Filter | null {
   const { kinds } = filter;
   const others = kinds?.filter((kind) => kind !== KINDS.CHAT);

@@ -19,14 +19,14 @@ const whole = {
   authorityKey: toBase64url(authoritySk),
 };
 
-test('gives back what was kept', () => {
+test('returns what was kept', () => {
   for (const record of [bare, whole]) expect(parseCircleMembership(record)).toEqual(record);
   expect(circleMembershipEpoch(whole)).toEqual({ epoch: 0, secret });
   expect(circleAuthorityKey(whole)).toEqual(authoritySk);
   expect(circleAuthorityKey(bare)).toBeNull();
 });
 
-test('takes no record that is damaged anywhere', () => {
+test('refuses a record that is damaged anywhere', () => {
   const other = toBase64url(new Uint8Array(32).fill(4));
   const damaged: unknown[] = [
     null,

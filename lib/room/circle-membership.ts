@@ -5,14 +5,14 @@ import { readSecret } from './epochs/epoch-fields.ts';
 import { type EpochSecret, isEpochOfRoom } from './invitations/epoch-invitation.ts';
 import { isEpoch } from './room-keys.ts';
 
-/** What a device keeps of a room that it entered by an epoch invitation. Secrets stand in it as base64url text. */
+/** What a device keeps of a room that it entered by an epoch invitation. Its secrets are base64url text. */
 export type CircleMembership = {
   readonly v: 1;
   readonly roomId: string;
   readonly authority: string;
   readonly current: { readonly epoch: number; readonly secret: string };
   readonly invitation?: CircleInvitation;
-  /** Only on devices that may invite and remove people. */
+  /** Present only on devices that may invite and remove people. */
   readonly authorityKey?: string;
 };
 
@@ -69,6 +69,6 @@ function isKeyOf(text: unknown, pubkey: string): text is string {
   try {
     return key !== null && publicKeyOf(key) === pubkey;
   } catch {
-    return false; // 32 bytes, but no secret key
+    return false; // 32 bytes that are no secret key
   }
 }

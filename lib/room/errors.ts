@@ -1,8 +1,8 @@
-// Callers tell these failures apart. Every other error of a room is a plain one whose message says it all.
+// Callers handle these failures differently. Every other error of a room is a plain `Error` with a full sentence.
 
 export type RenewalFailure = 'left' | 'cannot-renew' | 'signer' | 'signer-slow' | 'storage';
 
-/** This device has no valid credential for the room now, so it cannot write. */
+/** This device has no valid credential for the room, so it cannot write. */
 export class CredentialRenewalError extends Error {
   override readonly name = 'CredentialRenewalError';
   readonly reason: RenewalFailure;
@@ -13,17 +13,17 @@ export class CredentialRenewalError extends Error {
   }
 }
 
-/** The credential that this device has for the room has run out, and is of no use any more. */
+/** This device's credential for the room has expired and can no longer be used. */
 export class CredentialExpiredError extends Error {
   override readonly name = 'CredentialExpiredError';
 }
 
-/** A new credential was signed, but this device could not keep it. The next attempt offers the same one again. */
+/** A new credential was signed, but this device could not store it. The next attempt offers the same one again. */
 export class CredentialRetentionError extends Error {
   override readonly name = 'CredentialRetentionError';
 }
 
-/** Why nobody hands this device the room's newer keys. */
+/** Why this device does not get the room's newer keys. */
 export type EpochRefusal = 'removed' | 'closed' | 'unknown';
 
 const REFUSALS: Readonly<Record<EpochRefusal, string>> = {
@@ -42,10 +42,10 @@ export class EpochRefusedError extends Error {
   }
 }
 
-/** The room has moved to a new key, and this device was not given it. */
+/** The room has a new key, and this device did not get it. */
 export class EpochUnreachableError extends Error {
   override readonly name = 'EpochUnreachableError';
-  /** The room's authority is there, but nobody has let this person in. */
+  /** The room's authority is online, but this person has not been admitted yet. */
   readonly unknown: boolean;
 
   constructor(cause: unknown) {
@@ -60,7 +60,7 @@ export class EpochUnreachableError extends Error {
   }
 }
 
-/** The person's signer failed, so nobody knows yet whether the copy is good. It may be tried again. */
+/** The person's signer failed, so it is unknown whether the copy is valid. The caller may try again. */
 export class RekeySignerError extends Error {
   override readonly name = 'RekeySignerError';
 
@@ -69,13 +69,13 @@ export class RekeySignerError extends Error {
   }
 }
 
-/** Not the same as a room that somebody ended before its time. */
+/** For a room that has reached its end date. A room that its owner closed early has another message. */
 export const ROOM_PAST_END_MESSAGE = 'this conference room has ended';
 
-/** For whoever still waits when the session leaves. */
+/** The error for callers that still wait for admission when the session leaves. */
 export const admissionCancelled = (): Error => new Error('room admission cancelled');
 
-/** Signers and storage may fail with anything, also with errors of another window. */
+/** Signers and storage may throw any value, also errors of another window. */
 export function messageOf(error: unknown, otherwise: string): string {
   const { message } = Object(error) as { readonly message?: unknown };
   return typeof message === 'string' && message ? message : otherwise;

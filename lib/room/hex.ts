@@ -1,7 +1,7 @@
-/** Keys and identifiers are lower-case hex, but received ones may be written in capitals. */
+/** Keys and identifiers are lower-case hex text, but received ones may have capitals. */
 export const hexEquals = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
 
-/** For values that come from a secret: takes as long for a near miss as for none. `expected` is lower-case already. */
+/** Compares values that come from a secret. It takes the same time wherever they differ. `expected` is already in lower case. */
 export function constantTimeHexEquals(received: string, expected: string): boolean {
   const text = received.toLowerCase();
   if (text.length !== expected.length) return false;

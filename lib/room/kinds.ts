@@ -1,4 +1,4 @@
-/** Nostr event kinds of the room protocol. 1460 to 1465 are kept by relays, 20460 to 20472 only passed on. */
+/** Nostr event kinds of the room protocol. Relays store 1460 to 1465, and only pass 20460 to 20472 on. */
 export const KINDS = {
   CREDENTIAL: 20460,
   CHAT: 1460,
@@ -11,7 +11,7 @@ export const KINDS = {
   EPOCH_GRANT: 20469,
 } as const;
 
-/** 1464 also carries assignments, and 20471 the presence of boards: what an event means is decided by its tags. */
+/** 1464 also carries assignments, and 20471 the presence of boards: the tags decide what an event means. */
 export const ROOM_EVENT_KINDS = {
   ...KINDS,
   MEMBER_EPOCH_REQUEST: 20471,

@@ -1,6 +1,6 @@
 /**
- * Fixed texts that go into every derivation and signature of the room protocol, so that no key or signature can be taken
- * for another. The version belongs to the label, not to the program.
+ * The beginning of fixed texts that go into every derivation and signature of the room protocol, so that no key or signature
+ * can be taken for another. The version belongs to the label, not to the program.
  */
 export const LABEL_NAMESPACE = 'quendle/';
 

@@ -1,24 +1,24 @@
-/** How a name looks to people. Anybody can call themselves anything, in any letters. */
+/** How a name looks to a reader. People may choose any name, in any letters. */
 export type NameLook = {
-  /** What is shown of it: all but a key that somebody has written into it. Empty when nothing can be seen. */
+  /** The visible text of the name, without any key that its owner has written into it. Empty when nothing is visible. */
   readonly text: string;
-  /** The same for names that look the same. */
+  /** The same text for all names that look the same. */
   readonly seen: string;
-  /** It is made of letters that are there to look like others. */
+  /** Some of its letters imitate others. */
   readonly isDisguised: boolean;
 };
 
 const UNSEEN = /[\p{Default_Ignorable_Code_Point}\u2800]/gu;
-/** Accents, and the signs that look like one by themselves. */
+/** Accents, and characters that look like an accent by themselves. */
 const ACCENTS = /[\p{Script=Inherited}\u02b0-\u02ff]/gu;
 const SIGNS = /[^\p{L}\p{N}\p{M}]/gu;
 
-/** Alphabets of which nobody uses two in one word. */
+/** Alphabets that are never mixed within one word. */
 const ALPHABETS = [/\p{Script=Latin}/u, /\p{Script=Cyrillic}/u, /\p{Script=Greek}/u, /\p{Script=Armenian}/u];
-/** Their letters look like Latin capitals, and few people write their names in them. */
+/** Scripts whose letters look like Latin capitals. Few people write their names in them. */
 const LIKE_LATIN = /[\p{Script=Cherokee}\p{Script=Lisu}\p{Script=Coptic}]/u;
 
-/** Each letter with those that look like it, as a capital or a small one. */
+/** Each letter with the letters that look like it, as a capital or a small one. */
 const ALIKE = [
   'aаαɑ',
   'bвβ',
@@ -46,7 +46,7 @@ const ALIKE = [
 const LATIN = new Map(ALIKE.flatMap(([letter = '', ...others]) => others.map((other) => [other, letter] as const)));
 const LOOKS_LATIN = new RegExp(`[${[...LATIN.keys()].join('')}]`, 'gu');
 
-/** Names are looked at again and again. */
+/** Names are checked again and again, so the results are kept. */
 const known = new Map<string, NameLook>();
 const MOST_KNOWN = 10_000;
 
@@ -59,10 +59,10 @@ export function lookOf(name: string): NameLook {
   return look;
 }
 
-/** Most names are such, and a room or a list of people may hold thousands. */
+/** Most names are like this, and a room or a list of people may have thousands. */
 const PLAIN = /^[ -~]*$/;
 
-/** Null for one in which a key may stand, or no letter. */
+/** Null for a name that may contain a key or has no letter. */
 function lookOfPlain(name: string): NameLook | null {
   const seen = alike(name.replace(/[^a-z0-9]/gi, ''));
   return seen === '' || seen.includes(KEY) ? null : { text: name, seen, isDisguised: false };
@@ -98,7 +98,7 @@ const isMixed = (word: string) => ALPHABETS.filter((alphabet) => alphabet.test(w
 const KEY = 'npub';
 const GAP = /[^\p{L}\p{N}]|\p{Default_Ignorable_Code_Point}/u;
 
-/** Beside a name that is not clear stands its key: nobody else may put one there. */
+/** The program shows the key beside a name that is not clear, so people may not write one there themselves. */
 function withoutKey(name: string): string {
   if (!lettersOf(name).includes(KEY)) return name;
   const letters = [...name];

@@ -9,4 +9,4 @@ it.each([
   ['no text', 7, null],
   ['the first 32 characters, not half of one', '🙂'.repeat(40), '🙂'.repeat(32)],
   ['no blank where it was cut', `${'a'.repeat(31)} b`, 'a'.repeat(31)],
-])('a name: %s', (_name, value, shown) => expect(sanitiseDisplayName(value)).toBe(shown));
+])('cleans a name: %s', (_name, value, shown) => expect(sanitiseDisplayName(value)).toBe(shown));

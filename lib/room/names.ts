@@ -1,9 +1,9 @@
-/** Counted in code points. */
+/** In code points. */
 export const MAX_DISPLAY_NAME_LENGTH = 32;
 
 /**
- * The one rule for every name that is shown or stored: of people, rooms, boards and projects. White space becomes single
- * blanks, and invisible characters go, with which one name could pass for another.
+ * The rule for every name that is shown or stored: of people, rooms, boards and projects. White space becomes single blanks.
+ * Invisible characters are removed, because they would make two names look the same.
  */
 export function sanitiseDisplayName(value: unknown): string | null {
   if (typeof value !== 'string') return null;

@@ -18,8 +18,8 @@ const room = deriveEpoch({ secret: roomSecret, epoch: 0 });
 const epoch1 = deriveEpoch({ secret: countingFrom(32), epoch: 1 });
 const pair = ({ id, key }: ScopeKey) => [id, toHex(key)];
 
-/** Computed with other libraries. A change here shuts people out of their rooms. */
-describe('keys stay what they are', () => {
+/** These values were computed with other libraries. A change here locks people out of their rooms. */
+describe('derived keys never change', () => {
   const SIGNER_LABEL = `plosket/v1/board/${'ab'.repeat(32)}/signer`;
 
   it.each([
@@ -55,7 +55,7 @@ describe('keys stay what they are', () => {
     ],
   ])('%s', (_name, derived, id, key) => expect(derived).toEqual([id, key]));
 
-  it('of a call and of epoch requests', () => {
+  it('derives the keys of calls and epoch requests', () => {
     expect(toHex(deriveMediaKey(epoch1.key))).toBe('d99546fb023dec9d6f36c342778f3caa7d229cf1c591df4371b61cfa4e17c3bc');
     expect(toHex(deriveEpochRequestKey(room.key))).toBe(
       'cb93dd471d93aa6e8ea85b406d57e95cd57c7c3d3d3b4ee4761ce63e18f6bb16',
@@ -63,8 +63,8 @@ describe('keys stay what they are', () => {
   });
 });
 
-describe('purposes stay apart', () => {
-  it('by epoch, channel, device and room', () => {
+describe('keys for different purposes differ', () => {
+  it('keys differ by epoch, channel, device and room', () => {
     const device = 'ab'.repeat(32);
     const secret = countingFrom(32);
     const keys = [
@@ -87,7 +87,7 @@ describe('purposes stay apart', () => {
     expect(epochCommitment(room.id.toUpperCase(), 1, secret)).toBe(epochCommitment(room.id, 1, secret));
   });
 
-  it('a channel without a name is the room, with a key that may be wiped', () => {
+  it('the channel without a name has the room’s id, and a copy of its key that may be wiped', () => {
     const channel = deriveChannel(room);
     expect(pair(channel)).toEqual(pair(room));
     channel.key.fill(0);
@@ -120,7 +120,7 @@ it.each([
   ['commitment of epoch 0', () => epochCommitment(room.id, 0, roomSecret), 'only an epoch after 0 has a commitment'],
 ])('refuses: %s', (_name, derive, message) => expect(derive).toThrow(message));
 
-it('takes the highest epoch and the longest channel name', () => {
+it('accepts the highest epoch and the longest channel name', () => {
   expect(deriveEpoch({ secret: roomSecret, epoch: 1_000_000 }).epoch).toBe(1_000_000);
   expect(deriveChannel(room, 'a'.repeat(64)).key).toHaveLength(32);
 });

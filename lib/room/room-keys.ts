@@ -4,8 +4,8 @@ import { hkdfSha256, hmacSha256 } from '../crypto/hash.ts';
 import { LABEL_NAMESPACE, LABELS } from './labels.ts';
 
 /**
- * From one 32-byte secret to everything that a room needs: an identifier, by which relays find its events, and a key, under
- * which they are sealed. The identifier tells nothing about the key.
+ * Derives everything that a room needs from one 32-byte secret: an identifier, by which relays find its events, and a key that
+ * seals them. The identifier does not reveal the key.
  */
 export type ScopeKey = {
   /** 64 lower-case hex digits. */
@@ -15,7 +15,7 @@ export type ScopeKey = {
 
 export type RoomKeys = { readonly roomId: string; readonly roomKey: Uint8Array };
 
-/** A room's keys from one rekey to the next. Those of epoch 0 are the room's own. */
+/** A room's keys from one rekey to the next. Epoch 0 has the room's own keys. */
 export type EpochKey = ScopeKey & { readonly epoch: number };
 
 export const MAX_EPOCH = 1_000_000;
@@ -25,7 +25,7 @@ const MAX_CHANNEL_NAME_LENGTH = 64;
 const KEY_BYTES = 32;
 const SCOPED_LABEL_PATTERN = /^[a-z0-9-]{1,64}\/v[0-9]{1,9}\/[\x21-\x7e]{1,200}$/;
 
-/** Whoever holds it can read the room from its beginning. */
+/** The holder of this secret can read the room from its beginning. */
 export const generateRoomSecret = (): Uint8Array => randomBytes(KEY_BYTES);
 
 export function deriveRoom(roomSecret: Uint8Array): RoomKeys {
@@ -36,7 +36,7 @@ export function deriveRoom(roomSecret: Uint8Array): RoomKeys {
   };
 }
 
-/** `secret` is the epoch's own, and for epoch 0 the room secret. */
+/** `secret` is the epoch's own secret, or for epoch 0 the room's. */
 export function deriveEpoch({ secret, epoch }: { readonly secret: Uint8Array; readonly epoch: number }): EpochKey {
   requireKey(secret, 'epoch secret');
   if (!isEpoch(epoch)) throw new Error('epoch must be a small non-negative integer');
@@ -51,9 +51,9 @@ export function deriveEpoch({ secret, epoch }: { readonly secret: Uint8Array; re
   };
 }
 
-/** Without a name, the room or epoch itself is the channel. */
+/** Without a name, the channel is the room or epoch itself. */
 export function deriveChannel({ id, key }: ScopeKey, name?: string): ScopeKey {
-  // a copy, so that the caller may wipe what it got in either case
+  // a copy, so that the caller may wipe the result in either case
   if (name === undefined) return { id, key: key.slice() };
   if (name.length === 0 || name.length > MAX_CHANNEL_NAME_LENGTH) throw new Error('channel name out of range');
   return {
@@ -62,7 +62,7 @@ export function deriveChannel({ id, key }: ScopeKey, name?: string): ScopeKey {
   };
 }
 
-/** Protects the media of a call: of one sending device, or shared by all senders. */
+/** Encrypts the media of a call: for one sending device, or with a key that all senders share. */
 export function deriveMediaKey(epochKey: Uint8Array, senderDevice?: string): Uint8Array {
   requireKey(epochKey, 'room key');
   if (senderDevice === undefined) return hkdfSha256(epochKey, LABELS.mediaKey);
@@ -70,7 +70,7 @@ export function deriveMediaKey(epochKey: Uint8Array, senderDevice?: string): Uin
   return hkdfSha256(epochKey, `${LABELS.mediaKey}/${senderDevice.toLowerCase()}`);
 }
 
-/** Keys of an application inside the room, such as one board. Its labels are its own, and can never be one of ours. */
+/** Keys of an application inside the room, such as one board. Its labels can never equal those of the room protocol. */
 export function deriveScoped({ key }: Pick<ScopeKey, 'key'>, label: string): ScopeKey {
   if (label.startsWith(LABEL_NAMESPACE)) {
     throw new Error("a scoped label may not start with this kit's own protocol namespace");
@@ -92,7 +92,10 @@ export function deriveMemberEpochRequestKey(roomKey: Uint8Array): Uint8Array {
   return hkdfSha256(roomKey, LABELS.memberEpochRequestKey);
 }
 
-/** Lets whoever is later handed an epoch's secret see that it is the right one, without giving it away before. */
+/**
+ * A commitment to an epoch's secret. A device that gets the secret later can check it, and the commitment alone does not reveal
+ * it.
+ */
 export function epochCommitment(roomId: string, epoch: number, epochSecret: Uint8Array): string {
   if (!isHexKeyInAnyCase(roomId)) throw new Error('room id must be 32-byte hex');
   if (!Number.isSafeInteger(epoch) || epoch < 1) throw new Error('only an epoch after 0 has a commitment');

@@ -2,18 +2,18 @@ import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 
 /**
- * Everything that this device says in the room passes here. What it says before it knows that the room's key still holds
- * waits: somebody who was removed in the meantime could read it.
+ * Everything that this device sends to the room passes this gate. Until it is known that the room's key is still in use, events
+ * wait here, because a member who was removed meanwhile could read them.
  */
 export type AdmissionGate = {
   publish(event: NostrEvent): Promise<unknown>;
-  /** The key holds. */
+  /** The key is still in use. */
   open(): void;
-  /** Nobody knows any more. */
+  /** It is no longer known whether the key is still in use. */
   wait(): void;
-  /** Refuses what waits: it was made for a key that the room has left. */
+  /** Rejects the waiting events, which were made for a key that the room has left. */
   drop(refusal: Error): void;
-  /** Refuses that, and all that follows until it opens. */
+  /** Rejects the waiting events, and all later ones until the gate opens. */
   close(refusal: Error): void;
 };
 
@@ -32,7 +32,7 @@ export function createAdmissionGate(
   return {
     publish(event) {
       if (refusal) return Promise.reject(refusal);
-      // once open, an event leaves in the same turn
+      // once open, an event is sent within the same call
       if (isOpen) return transport.publish(event);
       return new Promise((resolve, refuse) => {
         waiting.push({ send: () => transport.publish(event).then(resolve, refuse), refuse });

@@ -5,7 +5,7 @@ import { KINDS, ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import { createPerson } from './person-fixture.ts';
 import { authoritySk, createWorld, type World } from './session-fixture.ts';
 
-// hours of people who say that they are here
+// hours with the presence events of several people
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
@@ -33,13 +33,13 @@ function loseRekeys({ relay }: World): void {
 }
 
 test.each([
-  { who: 'whoever is away', isBlocked: false },
-  { who: 'somebody who is away and must not notice that the keeper has blocked them', isBlocked: true },
-])('$who gets the new key with the change, and needs nobody later', async ({ isBlocked }) => {
+  { who: 'a member who is away', isBlocked: false },
+  { who: 'a blocked member who is away, and must not notice the blocking,', isBlocked: true },
+])('$who gets the new key with the change, and does not have to ask for it later', async ({ isBlocked }) => {
   const { world, ann, bob, cat } = await createRoom({ isBlocked });
   await bob.says('Good night');
   for (const person of [bob, cat, ann]) await person.goes();
-  // she has not met him since, and knows his device by what he wrote
+  // she has not met him since, and knows his device only by what he wrote
   await ann.comes();
   await ann.here().rekey({ removed: [mallory] });
   await ann.says('Last words');
@@ -49,7 +49,7 @@ test.each([
   expect(world.relay.events.filter(({ kind }) => kind === KINDS.EPOCH_REQUEST)).toEqual([]);
 });
 
-test('where keys are handed out by hand, only those who are there get one with the change', async () => {
+test('where keys are handed out by hand, only members who are present get one with the change', async () => {
   const { ann, bob, cat } = await createRoom({ keysByHand: true });
   await bob.says('Good night');
   await bob.goes();
@@ -59,7 +59,7 @@ test('where keys are handed out by hand, only those who are there get one with t
   expect([cat.epoch, bob.epoch]).toEqual([1, 0]);
 });
 
-test('a change of key that relays have lost is found by asking the members, and what was said before is said again', async () => {
+test('a rekey that relays have lost is found by asking the members, and earlier messages are repeated', async () => {
   const { world, ann, bob, cat } = await createRoom();
   await bob.goes();
   await ann.here().rekey({ removed: [mallory] });
@@ -70,7 +70,7 @@ test('a change of key that relays have lost is found by asking the members, and 
   expect(bob.epoch).toBe(1);
   for (const person of [ann, cat]) expect(person.reads()).toEqual(['Bob: The door code is 4711']);
 
-  // this time nobody is there who could answer
+  // this time no member is present who could answer
   await bob.goes();
   await ann.here().rekey({ removed: ['cc'.repeat(32)] });
   loseRekeys(world);
@@ -84,7 +84,7 @@ test('a change of key that relays have lost is found by asking the members, and 
   expect([bob.epoch, cat.reads().at(-1)]).toEqual([2, 'Bob: Anybody?']);
 });
 
-test('nobody is asked to let in again whom another member has let in, and who only looks for a newer key', async () => {
+test('the keeper is not asked to admit a person whom another member has admitted, and who only looks for a newer key', async () => {
   const { world, ann, cat, person, unknownAsking } = await createRoom();
   await ann.here().rekey({ removed: [mallory] });
   const dot = person('Dot');
@@ -108,6 +108,6 @@ test('nobody is asked to let in again whom another member has let in, and who on
     counts.push(questions() - before);
   }
   expect(unknownAsking).not.toHaveBeenCalled();
-  // older versions would show her each time
+  // older versions would show her request each time
   expect(counts.map((count) => count > 0)).toEqual([true, false, true]);
 });

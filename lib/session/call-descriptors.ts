@@ -8,7 +8,7 @@ import { type CallDescriptor, openCallDescriptor, sealCallDescriptor } from '../
 import type { Membership } from './membership.ts';
 import type { SessionContext, SessionVoice } from './session-context.ts';
 
-/** The servers that devices offer to the room's calls. */
+/** The servers that devices offer for the room's calls. */
 export type CallDescriptors = {
   offer(servers: Partial<Pick<CallDescriptor, 'forwarders' | 'iceServers' | 'wirrel'>>): Promise<void>;
   /** The newest offer of each device, the latest first. */
@@ -65,7 +65,7 @@ export function createCallDescriptors(
   };
 }
 
-/** All devices must come to the same answer, also for two offers of one second. */
+/** All devices must choose the same offer, also between two offers of one second. */
 const isLater = (a: Offer, b: Offer): boolean =>
   a.descriptor.updatedAt > b.descriptor.updatedAt ||
   (a.descriptor.updatedAt === b.descriptor.updatedAt && a.eventId > b.eventId);

@@ -6,31 +6,35 @@ import { secondsOnCall } from './people-view.ts';
 import type { RoomPeople } from './room-people.ts';
 import type { SessionContext, SessionVoice } from './session-context.ts';
 
-/** The part that this device has in a call, as the room is told of it. */
+/** This device's part in a call, as the other members see it. */
 export type CallLink = {
   /** The call that this device is on. */
   readonly current: CallRecord | null;
-  /** Enters a call, or leaves it with null. Rings for those who are not in the room when a call begins or ends by that. */
+  /** Enters a call, or leaves it with null. When a call begins or ends in this way, members who are not in the room get a bell. */
   setCall(call: CallRecord | null): void;
   /**
-   * To be awaited before this device enters a call on which others are. Older versions call everybody in the room, and whoever does
-   * not answer only every ten minutes in the end. They begin anew with a device that has left the room and comes back.
+   * Await this before the device enters a call on which others are. Older versions call every device in the room, and a device
+   * that does not answer is finally called only every ten minutes. They start anew with a device that has left the room and
+   * returns.
    */
   comeAnew(callId: string): Promise<void>;
-  /** What this device sends into the call, and which roles it claims, each with the time of its claim. */
+  /** Announces what this device sends into the call, and the roles that it claims, each with the time of its claim. */
   advertise(tracks: readonly RosterTrack[], claims: ReadonlyMap<string, number>): void;
-  /** What this device offers to pass on of others' calls, or nothing with undefined. */
+  /** Offers to forward other members' media in calls. Undefined withdraws the offer. */
   offerHelp(offer: unknown): void;
   /** The time with which to claim a role, such as "mic", so that the person's other devices give it up. */
   nextRoleClaim(role: string): number;
-  /** How long others have been on the call, by their own clocks. */
+  /** For how many seconds other devices have been on the call, by their own clocks. */
   secondsOn(callId: string): number;
-  /** Those to whom this device is connected are here, whatever relays say. Gives the end of asking. */
+  /** Devices to which this one is connected count as present, whatever relays say. Returns a function that ends these checks. */
   keepInTouch(isConnected: (device: string) => boolean): () => void;
   isInTouch(device: string): boolean;
-  /** Gives the room's key, now and whenever there is another one: each time a copy, to be wiped. Gives the end of that. */
+  /**
+   * Calls `take` with the room's key, now and whenever it changes. Each time it is a copy, which `take` wipes. Returns a
+   * function that ends this.
+   */
   followKey(take: (key: Uint8Array) => void): () => void;
-  /** Somebody who was removed has that key as well, until there is another one. */
+  /** True while a removed member still has this key, until the room has another one. */
   readonly isExposed: boolean;
 };
 
@@ -40,12 +44,12 @@ export type CallLinkNeeds = {
   isExposed(): boolean;
 };
 
-/** Whoever enters a call that has lasted longer answers nobody. */
+/** A device that enters a call later than this no longer answers its bell. */
 const ANSWER_SECONDS = 120;
-/** A claim that lies further ahead comes from a device whose clock is wrong. */
+/** A claim from further ahead comes from a device whose clock is wrong. */
 const CLAIM_AHEAD_SECONDS = 60;
 
-/** `rekey` is for each new key of the room. */
+/** `rekey` is called with each new key of the room. */
 export function createCallLink(context: SessionContext, needs: CallLinkNeeds): CallLink & { rekey(): void } {
   const { clock, roomId, host } = context;
   const { voice, people } = needs;
@@ -53,7 +57,7 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
   const nobody = () => false;
   let isConnected: (device: string) => boolean = nobody;
 
-  /** For how many seconds others have been in it, or null when nobody else is. */
+  /** For how many seconds other devices have been on the call, or null when there are none. */
   function secondsOfOthers({ id }: CallRecord): number | null {
     const since = people.others().flatMap(({ call }) => (call?.id === id ? [call.since] : []));
     return since.length === 0 ? null : nowSeconds(clock) - Math.min(...since);
@@ -70,7 +74,7 @@ export function createCallLink(context: SessionContext, needs: CallLinkNeeds): C
       createdAt: nowSeconds(clock),
       credential: voice.credential() ?? undefined,
     });
-    voice.publish(bell).catch(() => {}); // late, it would only mislead
+    voice.publish(bell).catch(() => {}); // a bell that comes late would only mislead
   }
 
   return {

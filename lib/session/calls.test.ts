@@ -9,7 +9,7 @@ import { deriveRoom } from '../room/room-keys.ts';
 import { callsAmong, peopleHere } from './people-view.ts';
 import { authoritySk, createWorld, openSession, secret, type World } from './session-fixture.ts';
 
-/** What was rung since the last look. */
+/** Returns the bells since the last call. */
 function createBellWatch({ relay, clock }: World) {
   const key = hkdfSha256(deriveRoom(secret).roomKey, 'quendle/v1/call-bell-key');
   let heard = 0;
@@ -21,7 +21,7 @@ function createBellWatch({ relay, clock }: World) {
   };
 }
 
-test('who enters or leaves a call rings, unless others have been talking for a while', async () => {
+test('a member who enters or leaves a call rings, unless others have been on it for a while', async () => {
   const world = createWorld();
   const [ann, ben, cid] = [openSession(world, 'Ann'), openSession(world, 'Ben'), openSession(world, 'Cid')];
   for (const session of [ann, ben, cid]) await session.join();
@@ -74,7 +74,7 @@ test('a person with two devices on two calls is on the one that they entered las
   ]);
 });
 
-test('the microphone belongs to the device that took it last', async () => {
+test('the microphone belongs to the device that claimed it last', async () => {
   const world = createWorld();
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const [desk, phone, ben] = [
@@ -118,7 +118,7 @@ test('servers for calls are offered to the room, and the newest offer of a devic
   expect(heard).toHaveBeenCalledTimes(2);
 });
 
-test('what seals a call’s media changes with the room’s key', async () => {
+test('the key of a call’s media changes with the room’s key', async () => {
   const world = createWorld();
   const [ann, ben] = [openSession(world, 'Ann', { room: { authoritySk } }), openSession(world, 'Ben')];
   await Promise.all([ann.join(), ben.join()]);
@@ -133,7 +133,7 @@ test('what seals a call’s media changes with the room’s key', async () => {
   expect(bensKeys).toEqual(annsKeys);
 });
 
-test('a profile is seen by those who are here and by those who come later', async () => {
+test('a profile is seen by members who are present and by those who come later', async () => {
   const world = createWorld();
   const personSk = generateDeviceKeys().secretKey;
   const identity = localIdentity(personSk);

@@ -1,33 +1,33 @@
 import { createEarlyEvents, LONGEST_WAIT_SECONDS } from '../chat/early-events.ts';
 import { newestStored } from '../chat/stored-page.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { ChannelMessage, RoomChannel } from './room-channel.ts';
 
-/** What others say on a channel of the room. Each event counts once. */
+/** Reads the events of other members on a channel of the room. Each event counts once. */
 export type ChannelReading = {
-  /** Nothing is missing any more that relays had when it began to read. */
+  /** Everything has been read that relays had when the reading began. */
   readonly isCaughtUp: boolean;
-  /** Reads everything anew, as whoever comes into the room now. */
+  /** Reads everything anew, as a device that opens the room now. */
   listen(): void;
   stop(): void;
-  /** This device has sent it. */
+  /** Marks an event as known, because this device has sent it. */
   know(eventId: string): void;
   close(): void;
 };
 
 export type ChannelReadingNeeds<Item> = {
   isWanted(message: ChannelMessage): boolean;
-  /** Null while parts of it are missing. */
+  /** Null while parts of the item are missing. */
   read(message: ChannelMessage): Item | null;
-  /** Of a room that is only watched: from when on it is of interest, in whole seconds, and how much of it. Null reads everything. */
-  span?(): { readonly since: number; readonly most: number } | null;
-  /** Whether what was said up to then is wanted as well, when relays have given so much. */
-  readsOn?(until: number, stored: readonly Item[]): boolean;
-  /** What relays had, in no order. */
+  /** For a room that is only watched: the time from which messages matter, and how many. Null reads everything. */
+  span?(): { readonly since: Seconds; readonly most: number } | null;
+  /** Whether messages up to that time are wanted as well, when relays have returned so many. */
+  readsOn?(until: Seconds, stored: readonly Item[]): boolean;
+  /** The items that relays had stored, in no particular order. */
   onStored(items: Item[]): void;
   onItem(item: Item): void;
-  /** Nothing counts any more of what was read. */
+  /** Called when everything that was read becomes invalid. */
   forget?(): void;
 };
 
@@ -36,11 +36,11 @@ const PAGE = 500;
 export function createChannelReading<Item>(channel: RoomChannel, needs: ChannelReadingNeeds<Item>): ChannelReading {
   const { clock, transport } = channel;
   const early = createEarlyEvents(clock, take);
-  /** Only those that opened: anybody can send events with the tag of this channel. */
+  /** Only events that could be opened, because anybody can send events with the tag of this channel. */
   const known = new Set<string>();
   let reading = new AbortController();
   let unsubscribe = () => {};
-  /** Until all have come: most say nothing before those that they follow, and relays give the newest first. */
+  /** Collected until all have come, because most items need the ones before them, and relays send the newest first. */
   let stored: Item[] | null = [];
 
   const isNew = ({ id }: NostrEvent) => !known.has(id);
@@ -56,15 +56,15 @@ export function createChannelReading<Item>(channel: RoomChannel, needs: ChannelR
     else needs.onItem(item);
   }
 
-  /** Strangers can send as much as they like with the tag of this channel, so only what opened counts as read. */
-  async function readOn(from: number, span: { since: number; most: number } | null, signal: AbortSignal) {
-    const mayReadOn = (until: number, items: readonly Item[]) =>
+  /** Strangers can send any number of events with the tag of this channel, so only those that could be opened count as read. */
+  async function readOn(from: number, span: { since: Seconds; most: number } | null, signal: AbortSignal) {
+    const mayReadOn = (until: Seconds, items: readonly Item[]) =>
       until > (span?.since ?? 0) && !(span && items.length >= span.most) && needs.readsOn?.(until, items) !== false;
     let until = from;
     while (mayReadOn(until, stored ?? [])) {
       const filter = { ...channel.all(), ...(span && { since: span.since }), until, limit: PAGE };
       const page = await newestStored(transport, filter, signal, undefined, isNew);
-      // without a connection nobody has answered, and everything is asked anew with the next one
+      // without a connection there is no answer, and everything is requested anew with the next one
       if (signal.aborted || transport.connected === false) return;
       for (const event of page.events) take(event);
       // events of one second may fill a page

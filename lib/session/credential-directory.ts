@@ -1,22 +1,21 @@
-import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { RecentMap } from '../recent-map.ts';
 import { newerCredential } from '../room/credentials/device-credential.ts';
 
-/** Another device that was here, with the credential to which copies for it are sealed. */
+/** Another device that was here, with the credential that names the key for its copies. */
 export type KnownDevice = {
   readonly device: string;
   readonly participant: string;
   readonly credential: NostrEvent;
-  /** Whole seconds. */
-  readonly seen: number;
+  readonly seen: Seconds;
 };
 
 export type CredentialDirectory = {
   /** `credential` has been checked, and names this device. */
-  saw(device: string, credential: NostrEvent, at: number): void;
+  saw(device: string, credential: NostrEvent, at: Seconds): void;
   credentialFor(device: string): NostrEvent | null;
-  /** Those seen within 30 days, the latest first. */
+  /** The devices that were seen within 30 days, the latest first. */
   recent(): readonly KnownDevice[];
 };
 
@@ -29,7 +28,7 @@ export function createCredentialDirectory(clock: Clock): CredentialDirectory {
     saw(device, credential, at) {
       const known = devices.get(device);
       const newest = known ? newerCredential(known.credential, credential) : credential;
-      // a clock that runs ahead must not keep a device at the head of the list
+      // a device whose clock is ahead must not stay at the head of the list
       const seen = Math.max(known?.seen ?? 0, Math.min(at, nowSeconds(clock)));
       devices.set(device, { device, participant: newest.pubkey, credential: newest, seen });
     },

@@ -14,9 +14,12 @@ export const CREDENTIAL_LIFE_SECONDS = 12 * 60 * 60;
 type Issued = { readonly credential: NostrEvent; readonly sealSk: Uint8Array };
 
 export type CredentialIssue = {
-  /** Has the person sign a credential for this device, and keeps it before anybody uses it. All who ask meanwhile share one. */
+  /**
+   * Asks the person to sign a credential for this device, and stores it before it is used. Callers who ask meanwhile get the
+   * same one.
+   */
   next(): Promise<NostrEvent>;
-  /** After the session has left. Waits for what is being stored, never for the signer: that one may not answer at all. */
+  /** Call this after the session has left. It waits for running storage, but never for the signer, which may not answer at all. */
   close(): Promise<void>;
 };
 
@@ -30,7 +33,7 @@ export function createCredentialIssue(
     pubkey: person.identity.pubkey,
     signEvent: (event) => person.identity.signEvent(event, signal),
   };
-  /** Signed, but not kept yet: offered to storage again before the person is asked for another one. */
+  /** Signed, but not stored yet. It is offered to storage again before the person has to sign another one. */
   let pending: Issued | null = null;
   let running: Promise<NostrEvent> | null = null;
   let storing: Promise<void> | null = null;
@@ -91,7 +94,7 @@ export function createCredentialIssue(
       return running;
     },
     async close() {
-      await storing?.catch(() => {}); // whoever asked for the credential hears of the failure
+      await storing?.catch(() => {}); // the caller that asked for the credential gets the error
       wipe(pending?.sealSk);
       pending = null;
     },

@@ -47,7 +47,7 @@ const credentialFor = (
     ...(terms.seal && { seal: terms.seal }),
   });
 
-test('a credential from an earlier visit is used while it is good, and otherwise the person signs a new one', async () => {
+test('a credential from an earlier visit is used while it is valid, and otherwise the person signs a new one', async () => {
   const clock = createFakeClock();
   const seal = generateDeviceKeys();
   const cases = [
@@ -71,12 +71,12 @@ test('a credential from an earlier visit is used while it is good, and otherwise
     );
     const credential = await pass.admit();
     expect([credential === stored.resume, signEvent.mock.calls.length]).toEqual([resumed, resumed ? 0 : 1]);
-    // what was kept is enough for the next visit
+    // the stored credential is enough for the next visit
     if (!resumed) expect(await prepare(kept, clock).pass.admit()).toBe(credential);
   }
 });
 
-test('half a life before its end a credential is renewed, and a signer that fails is asked again a minute later', async () => {
+test('a credential is renewed in the middle of its life, and a signer that fails is asked again a minute later', async () => {
   const { clock, pass, signEvent, onRenewed } = prepare();
   const first = await pass.admit();
   signEvent.mockRejectedValueOnce(new Error('not now'));
@@ -104,7 +104,7 @@ test('a credential that storage refuses is offered again, without asking the per
   expect(signEvent).toHaveBeenCalledTimes(1);
 });
 
-test('sending after the end of a credential waits for a new one, and says why there is none', async () => {
+test('sending after a credential’s end waits for a new one, and says why there is none', async () => {
   const retainCredential = vi.fn(async () => {});
   const { clock, pass, signEvent } = prepare({ retainCredential });
   const first = await pass.admit();
@@ -120,7 +120,7 @@ test('sending after the end of a credential waits for a new one, and says why th
   expect(await pass.ensure()).not.toBe(first);
 });
 
-test('a signer that takes its time holds nobody up for longer than they chose, and its answer still counts', async () => {
+test('callers wait for a slow signer only as long as they choose, and its late answer still counts', async () => {
   const { clock, pass, signEvent, onRenewed } = prepare();
   await pass.admit();
   let answer = () => {};
@@ -141,7 +141,7 @@ test('a signer that takes its time holds nobody up for longer than they chose, a
   expect(signEvent).toHaveBeenCalledTimes(2);
 });
 
-test('a credential from elsewhere is used to its end and never renewed', async () => {
+test('a credential from another device is used to its end and never renewed', async () => {
   const { clock, context } = prepare();
   const credential = await credentialFor(clock, HOUR);
   const pass = createFixedPass(context, { credential });
@@ -151,7 +151,7 @@ test('a credential from elsewhere is used to its end and never renewed', async (
   await expect(pass.ensure()).rejects.toMatchObject({ reason: 'cannot-renew' });
 });
 
-test('leaving waits for what is being stored, but not for a signer that may never answer', async () => {
+test('leaving waits for running storage, but not for a signer that may never answer', async () => {
   const silent = prepare();
   silent.signEvent.mockReturnValue(never);
   void silent.pass.admit();

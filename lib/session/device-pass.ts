@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { credentialExpiry, verifyDeviceCredential } from '../room/credentials/device-credential.ts';
 import { credentialSealKey } from '../room/credentials/seal-keys.ts';
@@ -8,23 +8,26 @@ import { createSealSecrets } from './seal-secrets.ts';
 import type { SessionContext } from './session-context.ts';
 import type { PersonElsewhere, PersonHere } from './session-options.ts';
 
-/** This device's credential for the room, kept good for as long as the session lasts. */
+/** This device's credential for the room, which is kept valid as long as the session lasts. */
 export type DevicePass = {
-  /** The credential to enter with. */
+  /** The credential with which the device enters. */
   admit(): Promise<NostrEvent>;
-  /** Renews the credential in the background when that is due. Timers stand still while the computer sleeps. */
+  /**
+   * Renews the credential in the background when that is due. Call it regularly, because timers stand still while the computer
+   * sleeps.
+   */
   check(): void;
-  /** A credential that is good for sending now. Only after `admit`. Rejects with `CredentialRenewalError`. */
+  /** A credential that is valid for sending now. Call this only after `admit`. Rejects with `CredentialRenewalError`. */
   ensure(options?: { readonly timeoutMs?: number }): Promise<NostrEvent>;
-  /** What opens copies that others sealed to this device, the newest first. */
+  /** The keys that open copies which others sealed for this device, newest first. */
   sealSks(): readonly Uint8Array[];
-  /** After the session has left. */
+  /** Call this after the session has left. */
   close(): Promise<void>;
 };
 
 const RENEW_BEFORE_SECONDS = CREDENTIAL_LIFE_SECONDS / 2;
 const RETRY_SECONDS = 60;
-/** With less left than this, a new one is needed too soon to bother. */
+/** A credential that expires sooner than this is not resumed, because a new one would be needed too soon. */
 const SHORTEST_RESUMED_SECONDS = 600;
 
 export const leftTheRoom = () => new CredentialRenewalError('left', 'this session has left the room');
@@ -43,7 +46,7 @@ export function createFixedPass({ clock }: SessionContext, { credential }: Perso
   };
 }
 
-/** For a person whose signer is at hand. `onRenewed` is told each credential that takes the place of another. */
+/** For a person whose signer is available. `onRenewed` gets each credential that replaces another. */
 export function createRenewedPass(
   context: SessionContext,
   person: PersonHere,
@@ -66,13 +69,13 @@ export function createRenewedPass(
       return false;
     if (credentialExpiry(credential) < now + SHORTEST_RESUMED_SECONDS) return false;
     const sealKey = credentialSealKey(credential);
-    // without the secret, nothing that others seal to this device could be opened
+    // without the secret, this device could not open copies that others seal for it
     return sealKey === null || seals.has(sealKey);
   }
 
   const renewalPoint = (credential: NostrEvent) => credentialExpiry(credential) - RENEW_BEFORE_SECONDS;
 
-  function renewIn(seconds: number): void {
+  function renewIn(seconds: Seconds): void {
     stopTimer();
     if (context.live()) stopTimer = host.timers.after('renewal', Math.max(0, seconds) * 1000, renewInBackground);
   }
@@ -102,7 +105,7 @@ export function createRenewedPass(
     }
   }
 
-  /** A failure is no news yet: the old credential may still be good, and the next attempt is already set. */
+  /** A failure is not reported yet: the old credential may still be valid, and the next attempt is already scheduled. */
   const renewInBackground = () => void renew().catch(() => {});
 
   function check(): void {
@@ -145,7 +148,7 @@ function renewalError(error: unknown): CredentialRenewalError {
     : new CredentialRenewalError('signer', messageOf(error, 'the signer did not renew this device'), { cause: error });
 }
 
-/** The renewal goes on after the time is up. */
+/** Limits the wait. The renewal itself continues afterwards. */
 function answerWithin<T>(answer: Promise<T>, timeoutMs: number | undefined, clock: Clock): Promise<T> {
   if (timeoutMs === undefined) return answer;
   return new Promise((resolve, reject) => {

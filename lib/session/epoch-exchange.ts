@@ -14,7 +14,7 @@ import { expiryOf, type SessionContext } from './session-context.ts';
 import type { SessionPerson, SessionRoom } from './session-options.ts';
 
 export type EpochExchangeNeeds = {
-  /** Not through the gate: a device asks before it may speak. */
+  /** Without the admission gate, because a device has to ask before it may speak. */
   readonly transport: Transport;
   readonly room: Pick<SessionRoom, 'policy' | 'endsAt' | 'isOnNode' | 'confirmWithinMs'>;
   readonly authority: string;
@@ -26,19 +26,19 @@ export type EpochExchangeNeeds = {
   readonly proof: SessionPerson['proof'];
   readonly known: KnownEpochs;
   readonly directory: CredentialDirectory;
-  /** Somebody asks whom nobody has let in yet. */
+  /** A person asks who has not been admitted yet. */
   onUnknownAsking(asking: AskingDevice): void;
 };
 
-/** How this device gets epochs from others, and hands them on. */
+/** Gets epochs from other devices, and hands them on. */
 export type EpochExchange = {
-  /** From the authority or from any member, until one of their answers is enough. */
+  /** Asks the authority and all members, until one of their answers is enough. */
   ask(signal: AbortSignal, onUnknown: () => void, isEnough: (grant: EpochGrant) => boolean): Promise<EpochGrant>;
-  /** From any member who has a newer epoch than this device, though relays show none. `take` is told of each answer. */
+  /** Asks all members whether one has a newer epoch, though relays show none. `take` gets each answer. */
   askForNewer(signal: AbortSignal, take: (grant: EpochGrant) => void): Promise<void>;
-  /** From the authority alone, and no older than `expected`. */
+  /** Asks the authority alone, for an epoch that is not older than `expected`. */
   askFresh(signal: AbortSignal, expected: number): Promise<EpochGrant>;
-  /** Answers others as a member, as far as a device that stands there can. */
+  /** Answers others as a member, as far as a device with this standing can. */
   serve(standing: EpochStanding): void;
   close(): void;
 };
@@ -78,13 +78,13 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     sealSks,
     expiresAt,
   });
-  /** For everybody, and not only for this person. */
+  /** The room has ended for everybody, and not only for this person. */
   const isClosed = () => standing === 'out' && !membership.removed.has(needs.participant);
-  /** Also while the removed have it: the one who can change it may be the one who asks. */
+  /** Also true while removed members have the key, because the asking device may be the one that can change it. */
   const holdsKey = () => standing === 'current' || standing === 'exposed';
   const newestSeen = () => ledger.ahead(state.current).at(-1)?.epoch ?? 0;
 
-  /** Members hand on whole steps, so the question starts below the first that this device lacks. */
+  /** Members hand on whole steps, so the question starts before the first epoch that this device lacks. */
   function lastSafe(): HeldEpoch {
     const first = ledger.firstMissing(state.current) ?? rivals.lostRemoval()?.epoch;
     return (first && state.at(first - 1)[0]) || state.current;

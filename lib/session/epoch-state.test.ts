@@ -10,14 +10,14 @@ const begin = (epoch: number, branch = 0) =>
   createEpochState({ epoch, secret: secret(epoch, branch) }, createRekeyLedger());
 const MONTH = 30 * 24 * 60 * 60;
 
-/** Gives whether the room has moved by that. */
+/** Adds an epoch to the state. Returns whether the room's present key has changed. */
 function hold(state: EpochState, epoch: number, at: number, branch = 0, event: NostrEvent = rekey(at)): boolean {
   const before = state.current;
   state.hold({ epoch, secret: secret(epoch, branch), rekey: event, now: at, after: state.at(epoch - 1)[0] });
   return state.current !== before;
 }
 
-test('every device ends with the same one of two rivals, in whatever order they come', () => {
+test('of two rival keys every device ends with the same one, whatever their order of arrival', () => {
   const [early, late] = [rekey(10), rekey(20)];
   const [one, other] = [early, late].map(() => begin(0)) as [EpochState, EpochState];
   expect([hold(one, 1, 10, 0, early), hold(one, 1, 20, 1, late)]).toEqual([true, false]);
@@ -28,13 +28,13 @@ test('every device ends with the same one of two rivals, in whatever order they 
     expect(state.pastSecrets(30).map(({ epoch }) => epoch)).toEqual([0]);
   }
 
-  // the room has gone on from the later one: that is the one that others are told of
+  // the room continued from the later one, so that is the one that others get
   const losing = one.at(1)[1];
   one.hold({ epoch: 2, secret: secret(2), rekey: rekey(30), now: 30, after: losing });
   expect(one.pastSecrets(30).map((past) => past.secret)).toEqual([secret(1, 1), secret(0)]);
 });
 
-test('a key from an earlier visit gives way as well, once relays have shown where it comes from', () => {
+test('a key from an earlier visit is replaced as well, once relays have shown its rekey', () => {
   const state = begin(1, 1);
   expect(hold(state, 1, 10)).toBe(false);
   const [mine] = state.at(1);
@@ -42,11 +42,11 @@ test('a key from an earlier visit gives way as well, once relays have shown wher
   expect(state.current.secret).toEqual(secret(1));
 });
 
-test('a key was left when the change was made that ended it, or the next one that is known', () => {
+test('a key ends with the rekey that replaced it, or with the next known one', () => {
   const ledger = createRekeyLedger();
   const state = createEpochState({ epoch: 0, secret: secret(0) }, ledger);
   const times = () => [0, 1, 2, 3].map(state.leftAt);
-  // somebody gave the key two hours later, with what they knew
+  // another member gave the key two hours later, with the earlier ones that they had
   state.hold({ epoch: 3, secret: secret(3), now: 7200 });
   expect(times()).toEqual([7200, null, null, null]);
   const past = [1, 2].map((epoch) => ({ epoch, secret: secret(epoch), leftAt: epoch * 10 + 10 }));
@@ -55,7 +55,7 @@ test('a key was left when the change was made that ended it, or the next one tha
   ledger.add({ epoch: 1, event: rekey(10) });
   expect(times()).toEqual([10, 20, 30, null]);
 
-  // a rival of the current one is no place from which the room went on
+  // the room cannot have continued from a rival of the present key
   hold(state, 3, 40, 1);
   expect(state.past().map(({ leftAt, lost }) => [leftAt, lost])).toEqual([
     [10, undefined],
@@ -65,7 +65,7 @@ test('a key was left when the change was made that ended it, or the next one tha
   ]);
 });
 
-test('the last 32 epochs are held, and the last 16 of a month handed on', () => {
+test('the last 32 epochs are held, and the last 16 of a month are handed on', () => {
   const state = begin(0);
   for (let epoch = 1; epoch <= 40; epoch++) hold(state, epoch, epoch * 10);
   expect([8, 9].map((epoch) => state.at(epoch).length)).toEqual([0, 1]);

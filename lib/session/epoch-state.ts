@@ -1,4 +1,5 @@
 import { wipe } from '../crypto/bytes.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { type PastEpoch, type PastScope, recentPastEpochs } from '../room/epochs/past-epochs.ts';
 import { deriveEpoch, type EpochKey } from '../room/room-keys.ts';
@@ -7,15 +8,15 @@ import { precedes, type RekeyLedger } from './rekey-ledger.ts';
 /** An epoch whose secret this device has. */
 export type HeldEpoch = EpochKey & {
   readonly secret: Uint8Array;
-  /** The rekey that opened it. Null for one from a grant or an earlier visit, until relays have shown it. */
+  /** The rekey that opened it. Null for an epoch from a grant or an earlier visit, until relays have shown its rekey. */
   readonly rekey: NostrEvent | null;
 };
 
 export type GivenEpoch = {
   readonly epoch: number;
-  /** The state takes a copy. */
+  /** The state makes its own copy. */
   readonly secret: Uint8Array;
-  /** The epochs before it, as far as whoever gave it had them. */
+  /** The earlier epochs, as far as the giver had them. */
   readonly past?: readonly PastEpoch[] | undefined;
 };
 
@@ -23,54 +24,55 @@ export type NewEpoch = GivenEpoch & {
   readonly rekey?: NostrEvent | undefined;
   /** The epoch that its rekey ended. */
   readonly after?: HeldEpoch | undefined;
-  /** When this device came to know of it, in whole seconds. */
-  readonly now: number;
+  /** When this device learned of it. */
+  readonly now: Seconds;
 };
 
 /**
- * The epochs of a room, as far as this device has them. The room is at the highest one. Two devices of its authority may open
- * the same number at once: then the rekey that was made first counts, on every device, whichever arrived first.
+ * The epochs of a room, as far as this device has them. The highest one is the room's present epoch. Two devices of its
+ * authority may open the same number at once. Then the rekey that was made first counts, on every device, whichever arrived
+ * first.
  */
 export type EpochState = {
   readonly current: HeldEpoch;
-  /** All that are held under one number, the one that counts first. There are others only after rival rekeys. */
+  /** All held epochs with one number, the valid one first. There is more than one only after rival rekeys. */
   at(epoch: number): readonly HeldEpoch[];
   hold(next: NewEpoch): HeldEpoch;
-  /** Relays have shown which rekey opened an epoch, and which it ended. `now` in whole seconds. */
-  recognise(held: HeldEpoch, rekey: NostrEvent, after: HeldEpoch, now: number): void;
-  /** When the change was made that ended the epoch of that number. Null for the current one, and for one that is not held. */
-  leftAt(epoch: number): number | null;
-  /** All that the room has left, also those that did not count in the end. */
+  /** Called when relays have shown which rekey opened an epoch, and which epoch it ended. */
+  recognise(held: HeldEpoch, rekey: NostrEvent, after: HeldEpoch, now: Seconds): void;
+  /** When the rekey was made that ended this epoch. Null for the present epoch, and for one that is not held. */
+  leftAt(epoch: number): Seconds | null;
+  /** All epochs that the room has left, including those that lost to a rival. */
   past(): readonly PastScope[];
-  /** Those that counted, as far as they are worth keeping and handing on. In copies, the newest first. */
-  pastSecrets(now: number): readonly PastEpoch[];
+  /** The valid earlier epochs that are worth keeping and handing on, as copies, newest first. */
+  pastSecrets(now: Seconds): readonly PastEpoch[];
   wipe(): void;
 };
 
 /**
- * Where this device stands with the room's keys. `unknown`: relays have not told yet. `behind`: the room has moved, and the
- * device cannot follow by itself. `exposed`: people who were removed have the present key as well, until the authority changes
- * it. What the device said then could be read by them, so it says nothing.
+ * What this device knows of the room's present key. `unknown`: relays have not answered yet. `behind`: the room has a newer
+ * key, and the device cannot get it by itself. `exposed`: removed members have the present key as well, until the authority
+ * changes it. They could read what the device sends, so it sends nothing.
  */
 export type EpochStanding = 'unknown' | 'current' | 'exposed' | 'behind' | 'out';
 
-/** So many can be handed on to a device that missed them. */
+/** The highest number of epochs that can be handed on to a device that missed them. */
 const MOST_EPOCHS = 32;
 
 type Held = { -readonly [Field in keyof HeldEpoch]: HeldEpoch[Field] } & {
-  /** The one before it, once that is known. */
+  /** The epoch before it, once that is known. */
   after: Held | null;
-  /** When it was left, by what this device was told or noticed. Only rekeys tell for sure. */
-  until: number;
+  /** When the epoch was left, as this device was told or noticed. Only rekeys are certain. */
+  until: Seconds;
 };
 
-/** `ledger` knows the dates of rekeys also when this device could not follow them. */
+/** `ledger` also knows the dates of rekeys that this device could not follow. */
 export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'dateOf'>): EpochState {
   const epochs = new Map<number, Held[]>();
   let current = put(start, null, Number.POSITIVE_INFINITY);
 
-  /** With all that came before it. Gives the one that is held already, if there is one. */
-  function put({ epoch, secret, past = [] }: GivenEpoch, after: Held | null, until: number): Held {
+  /** Adds an epoch with all that came before it. Returns the one that is held already, if there is one. */
+  function put({ epoch, secret, past = [] }: GivenEpoch, after: Held | null, until: Seconds): Held {
     let before = after;
     for (const { leftAt, ...left } of past.toSorted((a, b) => a.epoch - b.epoch)) {
       before = put(left, before, leftAt);
@@ -87,8 +89,8 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
     return held;
   }
 
-  /** Moves to where the room is by what is known now. */
-  function move(now: number): void {
+  /** Moves to the room's present epoch, by what is known now. */
+  function move(now: Seconds): void {
     const highest = epochs.get(Math.max(...epochs.keys())) ?? [];
     const best = highest.reduce((first, each) => (precedes(each.rekey, first.rekey) ? each : first));
     if (best !== current) {
@@ -97,7 +99,7 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
       current.until = Number.POSITIVE_INFINITY;
     }
     for (const epoch of epochs.keys()) if (epoch <= current.epoch - MOST_EPOCHS) forget(epoch);
-    // of each number before it, that one counts from which the room went on
+    // of each earlier number, the epoch counts from which the room continued
     for (let held: Held | null = current; held && epochs.has(held.epoch); held = held.after) {
       const others = (epochs.get(held.epoch) ?? []).filter((each) => each !== held);
       epochs.set(held.epoch, [held, ...others]);
@@ -114,8 +116,8 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
 
   const dateOf = (epoch: number) => epochs.get(epoch)?.[0]?.rekey?.created_at ?? ledger.dateOf(epoch);
 
-  /** Where the change that ended it is not known, the next one that is. */
-  function leftAt({ epoch, until }: Held): number {
+  /** When the rekey that ended it is not known, the next known one counts. */
+  function leftAt({ epoch, until }: Held): Seconds {
     const ended = dateOf(epoch + 1);
     if (ended !== null) return ended;
     let earliest = until;
@@ -126,7 +128,7 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
     return earliest;
   }
 
-  /** One for each number, the newest last. */
+  /** One epoch for each number, the newest last. */
   const left = () => [...epochs.values()].flatMap(([counting]) => (counting && counting !== current ? [counting] : []));
 
   return {
@@ -142,7 +144,7 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
     },
     recognise(known, rekey, after, now) {
       const held = known as Held;
-      // one whose sending failed was sent again with a new date, and may have come through all the same
+      // a rekey whose publication failed was sent again with a new date, and the first may still have arrived
       if (!precedes(rekey, held.rekey)) held.rekey = rekey;
       held.after = after as Held;
       move(now);

@@ -27,16 +27,16 @@ import type { EpochWaiting, RoomExit, SessionEvents } from './session-options.ts
 export type EpochSyncNeeds = {
   readonly transport: Pick<Transport, 'subscribe' | 'connected' | 'onConnection'>;
   readonly archive: ArchivePort;
-  /** The one key that may move the room. */
+  /** The only key that may rekey the room. */
   readonly authority: string;
   readonly participant: string;
   readonly device: DeviceKeys;
   readonly known: KnownEpochs;
   /** An epoch that the room is known to have reached. */
   readonly expected: number;
-  /** Asks everybody who may have the current epoch. Without it, this device goes only as far as it can by itself. */
+  /** Asks all devices that may have the present epoch. Without it, this device follows only what it can open by itself. */
   readonly ask?: EpochExchange['ask'] | undefined;
-  /** Asks now and then whether others have a newer key, though relays show none. */
+  /** Asks now and then whether other members have a newer key, though relays show none. */
   readonly lookForNewer?: NewerKeys['look'] | undefined;
   /** The room has a new key, or other people were removed. */
   onMoved(): void;
@@ -46,15 +46,15 @@ export type EpochSyncNeeds = {
 
 export type EpochSync = {
   readonly standing: EpochStanding;
-  /** Collects rekeys. Resolves when this device and the relays have shown what they keep, or take too long. */
+  /** Collects rekeys. Resolves when the archive and the relays have returned their rekeys, or take too long. */
   listen(): Promise<void>;
-  /** From then on this device goes where the room goes. `grant` is where to begin, when it was asked for before. */
+  /** From then on this device follows the room's rekeys. `grant` is the first epoch, when it was requested before. */
   follow(grant?: EpochGrant): void;
-  /** A rekey that this device has just made. */
+  /** Takes a rekey that this device has just made. */
   take(rekey: NostrEvent): void;
   /**
-   * Looks whether relays kept a rekey from this device, or others have a key that it lacks. Meanwhile it goes on speaking. Gives
-   * whether the relays have answered.
+   * Checks whether relays withheld a rekey from this device, or others have a key that it lacks. The device may still send
+   * meanwhile. Returns whether the relays have answered.
    */
   askAgain(): Promise<boolean>;
   close(): void;
@@ -62,14 +62,14 @@ export type EpochSync = {
 
 const ASK_AGAIN_MS = 5000;
 
-/** Keeps this device at the room's current key. */
+/** Keeps this device at the room's present key. */
 export function createEpochSync(
   { clock, roomId, signal }: Pick<SessionContext, 'clock' | 'roomId' | 'signal'>,
   needs: EpochSyncNeeds,
 ): EpochSync {
   const { authority, participant, device, on } = needs;
   const { state, ledger, membership, rivals } = needs.known;
-  // the transport has checked the signatures, and the archive keeps nothing else
+  // the transport has checked the signatures, and the archive keeps only checked events
   const source: RekeySource = { roomId, authority, verify: () => true };
   let standing: EpochStanding = 'unknown';
   let isFollowing = false;
@@ -92,7 +92,7 @@ export function createEpochSync(
   );
   const stopHearing = needs.transport.onConnection?.(reconnected);
 
-  /** Changes with all that others in the session have to know. */
+  /** Changes with everything that the rest of the session has to know. */
   function fingerprint(): string {
     const past = state.past().map(({ id, leftAt, lost }) => [id, leftAt, lost]);
     const [next] = ledger.ahead(state.current);
@@ -116,7 +116,7 @@ export function createEpochSync(
     if (advance()) void catchUp();
   }
 
-  /** Opens what can be opened. Gives whether others have to help. */
+  /** Opens all rekeys that can be opened. Returns whether other devices have to help. */
   function advance(): boolean {
     if (!isFollowing || standing === 'out' || signal.aborted) return false;
     for (const rekey of ledger.sealed()) {
@@ -131,12 +131,12 @@ export function createEpochSync(
       leave({ reason: 'removed', epoch: state.current.epoch });
       return false;
     }
-    // a device that is behind says no word more under the old key, not even that something has changed
+    // a device that is behind sends nothing more under the old key, not even news of the change
     if (isBehind()) stand('behind');
     if (told !== fingerprint()) {
       told = fingerprint();
       needs.onMoved();
-      if (signal.aborted) return false; // whoever hears of it may leave at once
+      if (signal.aborted) return false; // the listener may leave the room at once
     }
     if (isBehind()) return true;
     if (rivals.lostRemoval()) {
@@ -152,7 +152,7 @@ export function createEpochSync(
 
   const isBehind = () => expected > state.current.epoch || ledger.ahead(state.current).length > 0;
 
-  /** Others may be at another key, which counts before this one. */
+  /** Other devices may have another key, which counts before this one. */
   const isInDoubt = () => ledger.unread(state.current).length > 0;
 
   function open(rekey: SeenRekey): RoomExit | null {
@@ -164,7 +164,7 @@ export function createEpochSync(
     return null;
   }
 
-  /** What a rekey says of people and of the room's end holds, also when another one for the same epoch counts. */
+  /** What a rekey says of people and of the room's end is valid, also when another rekey for the same epoch counts. */
   function enter(rekey: SeenRekey, notice: RekeyNotice, after: HeldEpoch): RoomExit | null {
     const { event, epoch } = rekey;
     const { removed, closed, by, destruct, commit } = notice;
@@ -180,7 +180,7 @@ export function createEpochSync(
       ledger.open({ epoch, event, notice }, false);
       return null;
     }
-    // only now: looking for the own copy may take a try with each of 128 keys
+    // only now, because looking for the own copy may take a try with each of 128 keys
     const secret = decodeRekeyEvent(event, source, after, device.deviceSk, device.sealSks())?.secret;
     const isSound = secret !== undefined && (commit === undefined || isPromised(secret));
     if (isSound) state.hold({ epoch, secret, rekey: event, after, now: nowSeconds(clock) });
@@ -215,7 +215,7 @@ export function createEpochSync(
     stopRetry = clock.later(follow, ASK_AGAIN_MS);
   }
 
-  /** Gives whether the device needs no other answer. */
+  /** Returns whether the device needs no other answer. */
   function helps(grant: EpochGrant): boolean {
     hold(grant);
     return !advance() && !isInDoubt();
@@ -223,19 +223,20 @@ export function createEpochSync(
 
   function hold({ epoch, secret, removed, members, passed, rekeys }: EpochGrant): void {
     const from = state.current.epoch;
-    // the authority's word: whoever let this device in could say any number, and keep it out for good
+    // only the authority can lower the number: the member who admitted this device could have named any, and would lock it out
+    // for good
     if (!rekeys) expected = Math.min(expected, epoch);
-    // one device of the authority may not have heard yet whom another one has removed; members may give a part of the way
+    // one device of the authority may not know yet whom another one has removed, and members may hand on only a part of the way
     if (epoch < (rekeys ? from : Math.max(from, expected, ledger.newest))) return;
     membership.remove(removed);
     for (const event of rekeys ?? []) if (note(event)) needs.archive.keep(event);
     const now = nowSeconds(clock);
     const held = secret ? state.hold({ epoch, secret, past: passed, now }) : state.current;
-    // what a member gives is told by its rekeys
+    // the rekeys in a member's answer say who belongs to the room
     if (!rekeys) rivals.given({ key: held, removed, members });
     if (!secret) return;
     if (lacksBetween(from, epoch)) on.gap?.({ from, to: epoch, at: now });
-    // the new keys tell which of the known rekeys they belong to
+    // the new keys show which epochs the known rekeys ended
     ledger.seal();
   }
 
@@ -259,7 +260,7 @@ export function createEpochSync(
     question?.abort();
   }
 
-  /** Whatever waited for the connection is sent now, and the room may have a new key since. */
+  /** Called when the connection is back. Waiting events are sent now, and the room may have changed its key meanwhile. */
   function reconnected(): void {
     if (!needs.transport.connected || !isFollowing || standing !== 'current') return;
     isFollowing = false;

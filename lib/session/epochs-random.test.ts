@@ -14,7 +14,7 @@ import { authoritySk, type World } from './session-fixture.ts';
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
-/** Many more by hand: ROOM_RUNS=5000 */
+/** For a longer run by hand: ROOM_RUNS=5000 */
 const RUNS = Number(process.env.ROOM_RUNS ?? 200);
 const FIRST_RUN = Number(process.env.ROOM_FIRST_RUN ?? 0);
 const PEOPLE = 10;
@@ -22,25 +22,25 @@ const STEPS = 40;
 const MALLORY_GOES = 15;
 const MOST_TRIES = 100;
 const DAY_MS = 86_400_000;
-/** Beyond a minute and a half, nobody could answer anybody. */
+/** With a difference of more than a minute and a half, devices would refuse each other's requests. */
 const CLOCKS_APART_MS = 80_000;
 
 type Guest = Person & { readonly line: BadLine; readonly archive: MemoryArchive };
 
 const isRekey = ({ kind }: NostrEvent) => kind === KINDS.ROOM_REKEY;
 
-// of answers that the line lost
+// warnings about answers that the connection lost
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.clearAllMocks().restoreAllMocks());
 
-/** Keys as well: which of two rekeys counts may depend on their ids. */
+/** Also makes the keys repeatable, because the order of two rekeys may depend on their ids. */
 const seedKeys = (random: () => number) =>
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
     if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
     return bytes;
   });
 
-/** She belongs to the room until she is removed. Then she comes back under new names, as often as she likes. */
+/** She belongs to the room until she is removed. Then she returns under new names, as often as she likes. */
 async function createMallory(world: World, random: () => number) {
   const keys = firstKeys();
   const names = [await createIntruder(world, keys)];
@@ -55,7 +55,7 @@ async function createMallory(world: World, random: () => number) {
     async acts(): Promise<void> {
       for (const name of names) name.follows();
       const since = world.clock.nowMs() - removedAt;
-      // no pass is good for a day
+      // no credential is valid for longer than a day
       if (since >= 0 && (since > DAY_MS || random() < 0.3)) names.push(await createIntruder(world, keys));
       const name = names.at(-1) as Intruder;
       if (random() < 0.6) await name.appears();
@@ -77,7 +77,7 @@ async function succeeds(work: Promise<unknown>): Promise<boolean> {
 }
 
 test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
-  'whatever happens on the way, those who belong end up together, and nobody else listens (%i)',
+  'after any mix of rekeys, removals and failures, the members end up together and no one else can read (%i)',
   async (seed) => {
     const random = seededRandom(seed);
     seedKeys(seededRandom(-1 - seed));
@@ -87,7 +87,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const isForgetful = seed % 3 === 0;
     const isInList = seed % 4 > 1;
     let isCalm = false;
-    /** Relays may lose a change of key on its way to one device. */
+    /** Relays may lose a rekey on its way to one device. */
     const mayLose = (event: NostrEvent) => isEphemeralKind(event.kind) || (isRekey(event) && !isCalm);
     const forgetRekeys = () => {
       for (const { id } of world.relay.events.filter(isRekey)) world.relay.lose(id);
@@ -101,7 +101,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
         room: isKeeper ? { authoritySk } : {},
         device: { random, archive, transport: line, clock: { ...clock, nowMs: () => clock.nowMs() + ahead } },
         on: {
-          // the keeper may never have seen somebody who belongs, and people know each other
+          // the keeper may never have seen a member, but the members know each other
           unknownAsking({ participant }) {
             const isFriend = people.some((each) => each.pubkey === participant && !removed.has(each));
             if (isFriend && person.isHere) person.here().letIn(participant);
@@ -117,23 +117,23 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     const [keeper, second] = people as [Guest, Guest];
     const mallory = await createMallory(world, random);
 
-    /** As people do it: again, until it works. */
+    /** People try again until it works. */
     async function remove({ pubkey }: Pick<Guest, 'pubkey'>): Promise<void> {
       const [remover, other] = isSharedByTwo && random() < 0.3 ? [second, keeper] : [keeper, second];
       await remover.comes();
-      if (random() < 0.5) rotate(other); // which has heard of nothing
+      if (random() < 0.5) rotate(other); // a device that has not heard of the change
       for (let tries = 1; !(await settles(remover.here().rekey({ removed: [pubkey] }))); tries++) {
         expect(tries).toBeLessThan(MOST_TRIES);
         remover.line.mend();
         await clock.pass(3000);
       }
-      // another device of the keeper may have removed somebody of whom this one cannot know yet
+      // another device of the keeper may have removed a person of whom this one cannot know yet
       const known = [...removed].filter((person) => remover.here().isRemoved(person.pubkey));
       void succeeds(remover.here().chat.send(`secret without ${known.map(({ name }) => name).join(' ')}`));
       await clock.pass(1000);
     }
 
-    /** Gives whether it succeeded. */
+    /** Returns whether the work succeeded. */
     async function settles(work: Promise<unknown>): Promise<boolean> {
       let outcome: boolean | null = null;
       void succeeds(work).then((success) => {
@@ -143,7 +143,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       return outcome;
     }
 
-    /** Everybody asks the others once a day. Two who have each another key of one number need the changes themselves. */
+    /** Each device asks the members once a day. Two devices with different keys of one number need the rekeys themselves. */
     async function recover(): Promise<void> {
       if (!isSharedByTwo) return clock.sleep(DAY_MS);
       const rekeys = people.flatMap(({ archive }) =>
@@ -200,7 +200,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
     for (const person of belonging) void succeeds(person.here().chat.send('last secret'));
     await clock.pass(5000);
 
-    // what was said under a key that did not count in the end reaches only those who were there
+    // a message under a key that lost to a rival reaches only members who were present
     const isShared = (text: string) => !isSharedByTwo || text.endsWith('last secret');
     const ofMembers = (text: string) => belonging.some(({ name }) => text.startsWith(`${name}: `));
     const heard = belonging.map((person) => person.reads().filter(ofMembers).filter(isShared));
@@ -211,7 +211,8 @@ test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
       expect(person.reads().filter(isKeptFrom)).toEqual([]);
     }
     for (const person of strangers) expect(person.reads().filter((text) => text.includes('secret'))).toEqual([]);
-    // a change that had not heard of her removal gives her the key once more, and only relays tell everybody when she went
+    // a rekey by a device that did not know of her removal gives her the key again, and only relays can tell when she was
+    // removed
     const knowing = isSharedByTwo || isForgetful ? [] : [...belonging, ...strangers];
     for (const person of knowing) expect(person.reads().filter((text) => text.endsWith('Still here'))).toEqual([]);
     for (const person of [...people, ...strangers]) await person.goes();

@@ -20,7 +20,7 @@ const somebody = 'ee'.repeat(32);
 const isRekey = ({ kind }: NostrEvent) => kind === KINDS.ROOM_REKEY;
 const rekeysIn = ({ relay }: World) => relay.events.filter(isRekey);
 
-/** Ann keeps the room; the others only have its link. */
+/** Ann keeps the room. The others only have its link. */
 async function createRoom<const Names extends readonly string[]>(...names: Names) {
   const world = createWorld();
   const ann = createPerson(world, 'Ann', { room: { authoritySk }, on: { unknownAsking } });
@@ -30,7 +30,7 @@ async function createRoom<const Names extends readonly string[]>(...names: Names
 }
 const unknownAsking = vi.fn();
 
-test('whoever was removed reads nothing that comes after, whatever name they come back under', async () => {
+test('a removed member can read no later message, whatever name they return under', async () => {
   const { world, ann, others } = await createRoom('Ben', 'Cat');
   const [ben, cat] = others;
   await cat.says('Hello');
@@ -62,7 +62,7 @@ test('whoever was removed reads nothing that comes after, whatever name they com
   expect(ann.reads().at(-1)).toBe('Eve: Thank you');
 });
 
-test('a rekey that a relay kept without saying so counts, and one that reached nobody is dated anew', async () => {
+test('a rekey that a relay kept without confirming it counts, and one that reached no relay gets a new date', async () => {
   const { world, ann, others } = await createRoom('Ben');
   const [ben] = others;
   const error = new Error('no relay answered in time');
@@ -75,7 +75,7 @@ test('a rekey that a relay kept without saying so counts, and one that reached n
   await world.clock.pass(600_000);
   await ann.here().rekey({ removed: [somebody] });
   await world.clock.pass(1000);
-  // some may have the first one all the same, and what was said since then counts
+  // some members may have the first one, and messages since then count
   const source = { roomId, authority: localIdentity(authoritySk).pubkey };
   const [first, second] = tried.map((event) => decodeRekeyNotice(event, source, { epoch: 0, key: firstKeys.key }));
   expect([ann.epoch, ben.epoch, tried.length, second?.commit]).toEqual([1, 1, 2, first?.commit]);
@@ -92,10 +92,10 @@ test('a rekey that a relay kept without saying so counts, and one that reached n
   expect(ann.reads()).toEqual(['Ben: Here']);
 });
 
-test('a key change that the relays have lost is followed from what this device has kept', async () => {
+test('a rekey that the relays have lost is followed from this device’s archive', async () => {
   const { world, ann } = await createRoom();
   const archive = createMemoryArchive();
-  // it was switched off before it could save the new key
+  // the device was switched off before it could save the new key
   const ben = createPerson(world, 'Ben', { device: { archive }, on: { epoch() {} } });
   await ben.comes();
   await ann.here().rekey({ scheduled: true });
@@ -110,7 +110,7 @@ test('a key change that the relays have lost is followed from what this device h
   expect(ann.reads()).toEqual(['Ben: Nobody had to let me in again']);
 });
 
-test('a device that slept through several keys is brought up to date by any member, and reads what it missed', async () => {
+test('a device that missed several keys gets them from any member, and can read what it missed', async () => {
   const { world, ann, others } = await createRoom('Ben', 'Cat');
   const [ben, cat] = others;
   await ben.says('Good night');
@@ -134,14 +134,14 @@ test('a device that slept through several keys is brought up to date by any memb
   await ben.says('Thank you');
   expect(cat.reads().at(-1)).toBe('Ben: Thank you');
 
-  // next time he needs nobody, and he can help others himself
+  // next time he needs no help, and can help others himself
   await Promise.all([ben.goes(), cat.goes()]);
   await ben.comes();
   await ben.says('Anybody?');
   expect(ben.reads()).toHaveLength(6);
 });
 
-test('rekeys that come in the wrong order need no help in the end', async () => {
+test('rekeys that arrive in the wrong order need no help in the end', async () => {
   const world = createWorld();
   const late: (() => void)[] = [];
   let isLate = false;
@@ -168,7 +168,7 @@ test('rekeys that come in the wrong order need no help in the end', async () => 
   expect(ben.told.waiting).not.toHaveBeenCalled();
 });
 
-test('what waited for the connection is not sent under a key that has changed in the meantime', async () => {
+test('an event that waited for the connection is not sent under a key that has changed meanwhile', async () => {
   const { world, ann, others } = await createRoom('Cat');
   const [cat] = others;
   const line = createBadLine(world.relay.connect(), world.clock, () => 0.5);
@@ -189,13 +189,13 @@ test('what waited for the connection is not sent under a key that has changed in
   expect(ann.reads()).toEqual(['Ben: Hello', 'Ben: Only for Ann']);
 });
 
-test('two devices of the authority that move the room at once do not part it, and a removal holds', async () => {
+test('two rekeys by devices of the authority at the same moment do not divide the room, and a removal stays valid', async () => {
   const { world, ann, others } = await createRoom('Cat', 'Dan');
   const [cat, dan] = others;
   const ben = createPerson(world, 'Ben', { room: { authoritySk } });
   await ben.comes();
   const [first, second] = [ann.here(), ben.here()];
-  // both orders, since either may count
+  // both orders, because either may count
   for (const both of [
     [() => first.rekey({ removed: [dan.pubkey] }), () => second.rekey({ scheduled: true })],
     [() => second.rekey({ scheduled: true }), () => first.rekey({ removed: [somebody] })],
@@ -207,11 +207,11 @@ test('two devices of the authority that move the room at once do not part it, an
   for (const person of [ann, ben, cat]) await person.says('Here');
   for (const person of [ann, ben, cat]) expect(person.reads()).toEqual(['Ann: Here', 'Ben: Here', 'Cat: Here']);
   expect(dan.reads()).toEqual([]);
-  // a removal that lost is repeated once
+  // a removal that lost to a rival is repeated once
   expect(rekeysIn(world).length).toBeLessThanOrEqual(6);
 });
 
-test('a closed room is over for everybody, also for those who come back later', async () => {
+test('a closed room is over for everybody, also for members who return later', async () => {
   const { world, ann, others } = await createRoom('Ben', 'Cat');
   const [ben, cat] = others;
   await cat.goes();
@@ -226,7 +226,7 @@ test('a closed room is over for everybody, also for those who come back later', 
   expect(cat.told.closed).toHaveBeenCalledOnce();
 });
 
-test('somebody can be removed from a room with many people in it', async () => {
+test('a member can be removed from a room with many people', async () => {
   const { world, ann } = await createRoom();
   const now = nowSeconds(world.clock);
   const people = await Promise.all(Array.from({ length: 140 }, () => createMember(now)));
@@ -245,7 +245,7 @@ test('somebody can be removed from a room with many people in it', async () => {
   expect(ann.epoch).toBe(1);
 });
 
-test('where keys are handed out by hand, a device that missed one asks nobody, and nobody would answer', async () => {
+test('where keys are handed out by hand, a device that missed one asks for nothing, and would get no answer', async () => {
   const world = createWorld();
   const ann = createPerson(world, 'Ann', { room: { authoritySk, keysByHand: true } });
   const [ben, cat] = [createPerson(world, 'Ben', { room: { keysByHand: true } }), createPerson(world, 'Cat')];
@@ -262,7 +262,7 @@ test('where keys are handed out by hand, a device that missed one asks nobody, a
   for (const person of [ben, cat]) expect(person.reads()).toEqual([]);
 });
 
-test('a device that has to be confirmed first says nothing before, and hears why not', async () => {
+test('a device that has to be confirmed first sends nothing before that, and learns why it was refused', async () => {
   const world = createWorld();
   const join = async (person: Person) => {
     const outcome = person.comes().catch((error: unknown) => error);
@@ -285,7 +285,7 @@ test('a device that has to be confirmed first says nothing before, and hears why
   expect(await join(eve)).toMatchObject({ name: 'EpochUnreachableError', unknown: true });
 });
 
-test('who leaves while the authority confirms them does not come in after all', async () => {
+test('a person who leaves during the authority’s confirmation does not enter after all', async () => {
   const { world, ann } = await createRoom();
   await ann.here().rekey({ scheduled: true });
   const ben = createPerson(world, 'Ben', {
@@ -297,7 +297,7 @@ test('who leaves while the authority confirms them does not come in after all', 
   expect(await outcome).toMatchObject({ message: 'room admission cancelled' });
 });
 
-test('a session that has been left does not move the room, since it no longer has its key', async () => {
+test('a session that has left cannot rekey the room, because it no longer has its key', async () => {
   const { world, ann } = await createRoom();
   const session = ann.here();
   await ann.goes();
@@ -305,7 +305,7 @@ test('a session that has been left does not move the room, since it no longer ha
   expect(rekeysIn(world)).toEqual([]);
 });
 
-test('whoever lets somebody in cannot keep them out by naming a key that the room has not reached', async () => {
+test('a member who admits a guest cannot lock them out with a key number that the room has not reached', async () => {
   const world = createWorld();
   const ann = createPerson(world, 'Ann', { room: { authoritySk } });
   const ben = createPerson(world, 'Ben', { room: { expectedEpoch: 9999 } });

@@ -1,7 +1,7 @@
 import { type ArchivePort, NO_ARCHIVE } from '../chat/archive-port.ts';
 import type { ConversationLogOptions } from '../chat/conversation-log.ts';
 import type { ChangingRoom } from '../chat/watch-room-changes.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { PresentScope } from '../room/epochs/past-epochs.ts';
 import type { EpochStanding } from './epoch-state.ts';
@@ -16,58 +16,58 @@ import type { BlockList, KnownRoom, SessionEvents } from './session-options.ts';
 
 export type FollowRoomNeeds = {
   readonly room: KnownRoom;
-  /** As whom the room is followed. Once they are removed, it is over. */
+  /** The person who follows the room. When they are removed, the room is over for them. */
   readonly participant: string;
-  /** Opens the copies of new keys. Null for a device that the room does not know: it stays with the key that it has. */
+  /** Opens the copies of new keys. Null for a device that the room does not know: it keeps the key that it has. */
   readonly device: DeviceKeys | null;
   readonly transport: Line;
   readonly archive?: ArchivePort | undefined;
   readonly blocked?: BlockList | undefined;
-  /** What was said under keys that the room left before then is of no interest. Whole seconds. */
-  readonly since?: number | undefined;
+  /** Messages under keys that the room left before this time are not needed. */
+  readonly since?: Seconds | undefined;
   readonly presence: Omit<PresenceNeeds, 'transport' | 'policy' | 'devices' | 'membership'>;
   readonly ask?: EpochSyncNeeds['ask'];
   readonly lookForNewer?: EpochSyncNeeds['lookForNewer'];
   readonly on: Omit<SessionEvents, 'unknownAsking'>;
-  /** What was made for the key before must not be said any more. */
+  /** Events that were made for the previous key may no longer be sent. */
   onKeyLeft?(): void;
-  /** There is another key, or somebody was removed. People and conversations are followed under it already. */
+  /** There is another key, or a person was removed. People and conversations already use it. */
   onMoved(): void;
   onStanding(standing: EpochStanding): void;
 };
 
 /**
- * A room as it is heard, without a word of this device: its keys, the people who are there and what they say. A session adds a
- * voice to it, a watch a count of what is new. No timer runs in it once relays have answered, so that a hundred rooms can be
- * followed at once.
+ * A room that this device only reads: its keys, the people who are present and their messages. A session adds sending to it,
+ * and a watch the number of new messages. It runs no timer once relays have answered, so that a hundred rooms can be followed
+ * at once.
  */
 export interface FollowedRoom extends ChangingRoom {
-  /** They were removed. */
+  /** Whether the person was removed. */
   isRemoved(participant: string): boolean;
   /** How many times the room's key has changed. */
   readonly epoch: number;
-  /** When it left the key of that number, in whole seconds; null when it has not, or when this device cannot tell. */
-  leftAt(epoch: number): number | null;
+  /** When the room left the key of that number. Null when it has not, or when this device cannot tell. */
+  leftAt(epoch: number): Seconds | null;
   readonly known: KnownEpochs;
-  /** Null where nobody can move the room, or this device cannot go along. */
+  /** Null when the room's key cannot change, or this device cannot follow it. */
   readonly sync: EpochSync | null;
-  /** `unknown` until relays have shown whether the room has moved. */
+  /** `unknown` until relays have answered about newer keys. */
   readonly standing: EpochStanding;
   /** Null before `openLogs`. */
   readonly logs: RoomLogs | null;
   readonly devices: PresentDevices;
 
   openLogs(options: Pick<ConversationLogOptions, 'transport' | 'writer' | 'canSend'>): RoomLogs;
-  /** Hears from now on who is there. */
+  /** Starts to receive who is present. */
   listen(): void;
-  /** Notices who went without a word. To be called every few seconds. */
+  /** Detects devices that left without saying so. Call this every few seconds. */
   sweep(): void;
-  /** Goes from now on where the room goes, beginning with where this device was last. */
+  /** Follows the room's rekeys from now on, beginning with the epoch of this device's last visit. */
   follow(): void;
   close(): void;
 }
 
-/** Whatever relays bring later from somebody who was removed, they may have written since, and dated back. */
+/** When relays deliver an event of a removed member later than this, its sender may have written it since and dated it back. */
 const CATCHING_UP_MS = 10 * 60 * 1000;
 
 export function followRoom(
@@ -85,10 +85,10 @@ export function followRoom(
   let logs: RoomLogs | null = null;
   let isListening = false;
   let keyId = keys.current.id;
-  /** Whether this device knew the room's present key before anything happened that it hears of now. */
+  /** Whether this device had the room's present key before any event that arrives now. */
   let isUpToDate = false;
   const knownAsRemoved = new Set(membership.removed);
-  /** With the moment when this device heard of it. */
+  /** By person, the moment when this device learned of the removal. */
   const removedMeanwhile = new Map<string, number>();
 
   const sync =
@@ -184,7 +184,7 @@ export function followRoom(
           return heardAt !== undefined && clock.steadyMs() - heardAt < CATCHING_UP_MS;
         },
         onMessage({ participant, device, credential, sentAt }, isCurrent) {
-          // relays see how many get the next key: in a quiet room that must not tell who has written
+          // relays see how many devices get the next key, which must not reveal in a quiet room who has written
           if (policy?.quiet) return;
           if (isCurrent) membership.saw(participant);
           needs.presence.directory?.saw(device, credential, sentAt);

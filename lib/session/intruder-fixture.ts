@@ -15,12 +15,12 @@ const HOUR = 60 * 60;
 
 export type Intruder = Awaited<ReturnType<typeof createIntruder>>;
 
-/** Under what somebody knows the room. */
+/** The room's first key, which every holder of its link has. */
 export const firstKeys = (): EpochKey[] => [deriveEpoch({ epoch: 0, secret })];
 
 /**
- * One of the names of somebody whose program does not stop by itself when they are removed. It goes on with the newest of their
- * keys, and adds to them what it gets.
+ * One of the names of a person whose program does not stop when they are removed. It starts with the newest of their keys, and
+ * adds those that it gets.
  */
 export async function createIntruder({ clock, relay }: World, keys = firstKeys()) {
   const { participant, device, seal, credential } = await createMember(nowSeconds(clock) - HOUR);
@@ -55,7 +55,7 @@ export async function createIntruder({ clock, relay }: World, keys = firstKeys()
         }
       }
     },
-    /** Gives whether anybody gave a key. Takes half a minute. */
+    /** Returns whether any device handed out a key. This takes half a minute. */
     async asks(): Promise<boolean> {
       const [{ key: roomKey }] = firstKeys() as [EpochKey];
       const asker = { transport, clock, roomId, authority, credential, roomKey, deviceSk, sealSks: () => sealSks };

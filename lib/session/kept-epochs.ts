@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import { dateOfLastChange, recentPastEpochs } from '../room/epochs/past-epochs.ts';
 import { createEpochState, type EpochState } from './epoch-state.ts';
 import { createMembership, type Membership } from './membership.ts';
@@ -5,7 +6,7 @@ import { createRekeyLedger, type EpochConflict, type RekeyLedger } from './rekey
 import { createRivalRekeys, type RivalRekeys } from './rival-rekeys.ts';
 import type { KeptEpoch, KnownRoom } from './session-options.ts';
 
-/** What this device knows of the room's keys, of their changes, and of who belongs to the room. */
+/** What this device knows of the room's keys, of their changes, and of the people who belong to the room. */
 export type KnownEpochs = {
   readonly state: EpochState;
   readonly ledger: RekeyLedger;
@@ -13,7 +14,7 @@ export type KnownEpochs = {
   readonly membership: Membership;
 };
 
-/** Goes on from where this device stood on its last visit, or from the room's own secret. */
+/** Continues from the epoch of this device's last visit, or from the room's own secret. */
 export function resumeEpochs(
   { secret, epoch: kept }: Pick<KnownRoom, 'secret' | 'epoch'>,
   participant: string,
@@ -27,8 +28,8 @@ export function resumeEpochs(
   return { state, ledger, rivals: createRivalRekeys(ledger, state, membership), membership };
 }
 
-/** What to keep for the next visit. `now` in whole seconds. */
-export function epochToKeep({ state, membership }: KnownEpochs, now: number): KeptEpoch {
+/** The state to keep for the next visit. */
+export function epochToKeep({ state, membership }: KnownEpochs, now: Seconds): KeptEpoch {
   const { epoch, secret } = state.current;
   const counted = state.past().filter(({ lost }) => !lost);
   return {
@@ -40,10 +41,10 @@ export function epochToKeep({ state, membership }: KnownEpochs, now: number): Ke
   };
 }
 
-/** The same for the time after a change that this device is about to make. `leftAt` in whole seconds. */
+/** The state to keep after a rekey that this device is about to make. */
 export function epochToKeepAfter(
   { state, membership }: KnownEpochs,
-  next: Pick<KeptEpoch, 'secret' | 'removed' | 'members'> & { readonly leftAt: number },
+  next: Pick<KeptEpoch, 'secret' | 'removed' | 'members'> & { readonly leftAt: Seconds },
 ): KeptEpoch {
   const { epoch, secret } = state.current;
   const { leftAt } = next;

@@ -1,4 +1,4 @@
-// What of the room protocol boards and agents build upon, in one place. Rooms themselves import each file directly.
+// The parts of the room protocol on which boards and agents build. The code of rooms imports each file directly.
 
 export { boundedEventVerifier, verifyEventUncached } from '../nostr/event-verifier.ts';
 export {

@@ -7,7 +7,7 @@ import { encodeRoomLink, parseRoomLink } from '../room/links/room-link.ts';
 import { generateRoomSecret } from '../room/room-keys.ts';
 import { createWorld, openSession } from './session-fixture.ts';
 
-test('a link opens a lasting room while nobody is there, and whoever comes back finds the newcomer', async () => {
+test('a link opens a lasting room while no member is online, and a returning member finds the new one', async () => {
   const world = createWorld();
   const { clock, relay } = world;
   const made = createRoomInvitation(true);

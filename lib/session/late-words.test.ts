@@ -4,13 +4,13 @@ import { KINDS } from '../room/kinds.ts';
 import { createPerson } from './person-fixture.ts';
 import { authoritySk, createWorld } from './session-fixture.ts';
 
-// hours of people who say that they are here
+// hours with the presence events of several people
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
 const HOUR_MS = 3_600_000;
 
-/** Ann keeps the room, Bob belongs to it, and Mallory has a program of her own: it does not stop when she is removed. */
+/** Ann keeps the room, Bob belongs to it, and Mallory has a program of her own, which does not stop when she is removed. */
 async function createRoom() {
   const world = createWorld();
   const ann = createPerson(world, 'Ann', { room: { authoritySk } });
@@ -20,12 +20,12 @@ async function createRoom() {
   await bob.says('Hello');
   await mallory.says('I was here');
   const remove = () => ann.here().rekey({ removed: [mallory.pubkey] });
-  /** With another key pair, and under the name of somebody whom everybody trusts. */
+  /** With another key pair, and under the name of a trusted member. */
   const imposter = createPerson(world, 'Ann', { room: { authority: undefined } });
   return { world, ann, bob, mallory, imposter, remove };
 }
 
-test('whoever was removed is read by nobody any more, whatever name they take', async () => {
+test('no member sees messages of a removed person, whatever name they take', async () => {
   const { world, ann, bob, mallory, imposter, remove } = await createRoom();
   await remove();
   await world.clock.pass(2000);
@@ -38,7 +38,7 @@ test('whoever was removed is read by nobody any more, whatever name they take', 
   }
 });
 
-test('whoever was away, and has to ask for the new key, reads nothing of them either', async () => {
+test('a member who was away, and has to ask for the new key, does not see them either', async () => {
   const { world, ann, bob, mallory, imposter, remove } = await createRoom();
   await bob.goes();
   await remove();
@@ -53,7 +53,7 @@ test('whoever was away, and has to ask for the new key, reads nothing of them ei
   expect(bob.reads()).toEqual(['Bob: Hello', 'Mallory: I was here', 'Ann: Welcome back']);
 });
 
-test('whoever comes in by an old link reads nothing of them either, while nobody is there to give the new key', async () => {
+test('a guest with an old link does not see them either, while no member is online to hand out the new key', async () => {
   const { world, ann, bob, mallory, imposter, remove } = await createRoom();
   await remove();
   await world.clock.pass(HOUR_MS);
@@ -77,7 +77,7 @@ test('whoever comes in by an old link reads nothing of them either, while nobody
   expect(cem.reads()).toEqual(['Bob: Hello', 'Mallory: I was here', 'Ann: Welcome']);
 });
 
-test('what somebody writes before they hear of the new key reaches everybody in the end, once', async () => {
+test('a message that a member sends before they get the new key finally reaches every member, once', async () => {
   const { world, ann, remove } = await createRoom();
   const transport = world.relay.connect();
   const late: (() => void)[] = [];

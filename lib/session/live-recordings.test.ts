@@ -18,7 +18,7 @@ async function onCall() {
   return { ...world, ann, ben, heardByAnn: () => ann.recordings.heard().map(({ capture }) => capture) };
 }
 
-test('a recording has been heard of when its announcement is done, and its end is heard also when one word is lost', async () => {
+test('members know of a recording when its announcement is done, and of its end also when one event is lost', async () => {
   const { ann, ben, clock, relay, heardByAnn } = await onCall();
   const notice = await ben.recordings.announce('speaker');
   expect(ann.recordings.heard()).toMatchObject([{ recorder: ben.participant, call: call.id, capture: 'speaker' }]);
@@ -37,7 +37,7 @@ test('a recording has been heard of when its announcement is done, and its end i
   expect(heardByAnn()).toEqual([null]);
 });
 
-test('while a recording goes on, its device says no more than any other: relays count what each address sends', async () => {
+test('during a recording its device sends no more events than others, because relays limit each address', async () => {
   const { ann, ben, clock, relay } = await onCall();
   await ben.recordings.announce('audio');
   await clock.pass(10_000);
@@ -48,7 +48,7 @@ test('while a recording goes on, its device says no more than any other: relays 
   expect(ann.recordings.heard()[0]?.heardAt).toBeGreaterThan(nowSeconds(clock) - 21);
 });
 
-test('nobody is recorded whom no word reaches', async () => {
+test('a call is not recorded while one of its members cannot be told', async () => {
   const { ann, ben, clock, relay, heardByAnn } = await onCall();
   relay.refuse = ({ kind }) => (kind === ROOM_EVENT_KINDS.ROSTER ? { error: new Error('away') } : null);
   await expect(ben.recordings.announce('audio')).rejects.toThrow('away');
@@ -60,7 +60,7 @@ test('nobody is recorded whom no word reaches', async () => {
   await expect(ann.recordings.announce('audio')).rejects.toThrow('Join the call to record it.');
 });
 
-test('a recording is heard of when the clock of its device was set back, or does not begin', async () => {
+test('a recording is announced although the clock of its device was set back, or it does not start', async () => {
   const { ann, clock, relay } = await onCall();
   const deviceSk = generateDeviceKeys().secretKey;
   let behind = 0;
@@ -134,6 +134,6 @@ test.each<[string, boolean, RosterEntry]>([
   ],
   ['without a word about notices', false, entry(notice(), { recordingProfile: undefined })],
   ['that is no record', false, entry('on')],
-])('a device is believed about a recording or not: %s', (_name, isBelieved, heard) => {
+])('whether a device’s statement about a recording is believed: %s', (_name, isBelieved, heard) => {
   expect(readRecordingNotice(heard, { roomId, authority }) !== null).toBe(isBelieved);
 });

@@ -1,6 +1,6 @@
 import type { Capture } from '../chat/control-message.ts';
 import { randomBytes, toHex } from '../crypto/bytes.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import { inTime } from '../flow/until-aborted.ts';
 import { RecentMap } from '../recent-map.ts';
@@ -9,36 +9,36 @@ import { readRecordingNotice, signRecordingNotice } from './recording-notice.ts'
 import type { RoomPeople } from './room-people.ts';
 import type { SessionContext } from './session-context.ts';
 
-/** A recording that another device makes of a call, or has made. Times are in whole seconds. */
+/** A recording that another device makes of a call, or has made. */
 export type LiveRecording = {
   readonly call: string;
   readonly recorder: string;
-  /** As they called themselves: they may be gone. */
+  /** The name that the person had, because they may have left. */
   readonly name: string | undefined;
   readonly isOn: boolean;
-  /** Null once it is over. */
+  /** Null once the recording is over. */
   readonly capture: Capture | null;
-  readonly since: number;
-  readonly heardAt: number;
+  readonly since: Seconds;
+  readonly heardAt: Seconds;
 };
 
-/** The room has been told of a recording. */
+/** A recording that was announced to the room. */
 export type AnnouncedRecording = {
-  /** False once somebody on the call would not know of it: then it has to end. */
+  /** False once a member of the call would not know of the recording: then it has to end. */
   stands(): boolean;
-  /** Says it once more. Rejects when somebody on the call may not know. */
+  /** Announces the recording again. Rejects when a member of the call may not know of it. */
   confirm(): Promise<void>;
-  /** Says that it is over. */
+  /** Announces the end of the recording. */
   end(): void;
 };
 
-/** Each device says for itself that it records the call that it is on. */
+/** Each device announces recordings that it makes of its call. */
 export type LiveRecordings = {
   heard(): readonly LiveRecording[];
   onChange(listener: () => void): () => void;
-  /** Whether every device on the call shows that to its person. */
+  /** Whether every device on the call shows recordings to its person. */
   areShownOn(callId: string): boolean;
-  /** Resolves when the room has been told. Rejects with the sentence to show. */
+  /** Resolves when the room knows of the recording. Rejects with the sentence to show. */
   announce(capture: Capture): Promise<AnnouncedRecording>;
   take(entry: RosterEntry): void;
 };
@@ -49,7 +49,10 @@ export type LiveRecordingsNeeds = {
   readonly people: Pick<RoomPeople, 'own' | 'here' | 'update' | 'announce'>;
 };
 
-/** A notice can get lost, and somebody would be recorded without knowing. From then on the heartbeat brings it again. */
+/**
+ * An announcement can get lost, and a member would be recorded without knowing it. After this time the regular presence event
+ * repeats it.
+ */
 const REPEAT_AFTER_MS = 5000;
 const CONFIRM_MS = 15_000;
 const MOST_HEARD = 256;
@@ -80,7 +83,7 @@ export function createLiveRecordings(context: SessionContext, needs: LiveRecordi
       const { recording, capture, call } = notice;
       const key = `${call} ${entry.device}`;
       const before = heard.get(key);
-      // versions go by the clock, which may have been set back since the one before
+      // versions come from the clock, which may have been set back since the last one
       const isOutdated =
         before?.id === recording.id ? before.version > recording.version : before?.isOn && !recording.on;
       if (isOutdated) return;
@@ -118,7 +121,7 @@ export function createLiveRecordings(context: SessionContext, needs: LiveRecordi
       const end = () => {
         stopRepeating();
         if (signal.aborted) return;
-        // it stays in the entry: whoever misses it now hears it with the next one
+        // it stays in the entry, so that a device which misses it now gets it with the next one
         people.update({ liveRecording: sign(null) });
       };
 

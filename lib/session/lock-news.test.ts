@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type LockNews, watchLock } from './lock-news.ts';
 import { authoritySk, createWorld, openSession } from './session-fixture.ts';
 
-test('whoever is there hears of a removal once; whoever comes later, or by the calendar, hears nothing', async () => {
+test('members who are present learn of a removal once, but not those who come later, nor of a scheduled change', async () => {
   const world = createWorld();
   const keeper = openSession(world, 'Kim', { room: { authoritySk } });
   const [ann, cal] = [openSession(world, 'Ann'), openSession(world, 'Cal')];
@@ -24,7 +24,7 @@ test('whoever is there hears of a removal once; whoever comes later, or by the c
   expect(heard).toEqual([]);
 });
 
-test('a part that cannot be read is told to those who were there before', () => {
+test('a part that cannot be read is reported only to members who were there before', () => {
   const lock = watchLock(() => []);
   const news: LockNews[] = [];
   lock.onNews((each) => news.push(each));

@@ -1,20 +1,20 @@
-/** Who belongs to the room, as far as this device has been told or has seen. */
+/** The people who belong to the room, as far as this device was told or has seen. */
 export type Membership = {
-  /** By the room's authority, or by this person. They stay removed. */
+  /** Removed by the room's authority, or by this person. They stay removed. */
   readonly removed: ReadonlySet<string>;
   remove(people: Iterable<string>): void;
-  /** This person let them in. */
+  /** This person has admitted them. */
   letIn(participant: string): void;
-  /** All whom the authority's lists name. */
+  /** Adds all people on the authority's lists. */
   list(people: readonly string[]): void;
-  /** They speak under the room's present key. That makes nobody a member, but they belong on the list for the next key. */
+  /** A person uses the room's present key. That does not make them a member, but they get the next key as well. */
   saw(participant: string): void;
-  /** The room has another key. Those who were only seen under the one before may be nobody's guests. */
+  /** The room has another key. People who were only seen under the previous one may not belong to the room. */
   forgetSeen(): void;
   isMember(participant: string): boolean;
-  /** In order. */
+  /** Sorted. */
   members(): readonly string[];
-  /** The members, and those who were seen. In order. */
+  /** The members, and the people who were only seen. Sorted. */
   everybody(): readonly string[];
 };
 

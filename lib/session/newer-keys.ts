@@ -7,11 +7,11 @@ import type { KnownEpochs } from './kept-epochs.ts';
 import type { SessionContext } from './session-context.ts';
 
 /**
- * Relays that show no newer key may have lost it, and whoever was removed reads what is said under the old one. So a device asks
- * the members as well: when it comes, and once an hour from then on.
+ * Relays that show no newer key may have lost it, and a removed member could then read messages under the old one. So a device
+ * asks the members as well: when it enters, and once an hour after that.
  */
 export type NewerKeys = {
-  /** To be called whenever the device believes that it has the room's present key. Asks when it is time to. */
+  /** Call this whenever the device believes that it has the room's present key. It asks when that is due. */
   look(take: Parameters<EpochExchange['askForNewer']>[1]): void;
 };
 
@@ -34,7 +34,7 @@ export function createNewerKeys(
   const { ledger, membership } = known;
   let askedAt = Number.NEGATIVE_INFINITY;
 
-  /** Older versions ask their people to let in whoever is on no list, each time that they ask. */
+  /** Devices with older versions ask their people to admit a person who is on no list, each time that this person asks. */
   function isKnownToAll(): boolean {
     const newest = ledger.read().findLast(({ notice }) => notice.members);
     return membership.removed.size === 0 || newest?.notice.members?.includes(participant) === true;
@@ -45,7 +45,7 @@ export function createNewerKeys(
     return ago >= 0 && ago < DAY_SECONDS;
   }
 
-  /** Whoever has no good pass just now would get no answer. */
+  /** Without a valid credential there would be no answer. */
   const mayAsk = () => credentialExpiry(credential()) > nowSeconds(clock) && (isKnownToAll() || !hasAskedToday());
 
   return {

@@ -1,26 +1,27 @@
 import type { ChatMessage } from '../chat/message.ts';
 import { writersOf } from '../chat/writers.ts';
+import type { Seconds } from '../flow/clock.ts';
 import { type AgentOwner, type AgentOwnerAttestation, ownerIn } from '../room/wire/agent-owner.ts';
 import type { CallRecord, RosterEntry, RosterTrack } from '../room/wire/roster-entry.ts';
 
 export type NamedPerson = { readonly participant: string; readonly name: string | null };
 
-/** Somebody who is in the room now, on one device or several. */
+/** A person who is in the room now, on one device or several. */
 export type Participant = NamedPerson & {
   readonly devices: readonly string[];
   /** A program, not a person. */
   readonly agent: boolean;
-  /** An agent that confirms what is said to it. */
+  /** An agent that confirms messages to it. */
   readonly requestReceipts: boolean;
-  /** For whom the agent speaks. */
+  /** The person for whom the agent speaks. */
   readonly owner?: AgentOwner | undefined;
-  /** What proves that, where it does. */
+  /** The proof of its owner, if there is one. */
   readonly ownerProof?: AgentOwnerAttestation | undefined;
-  /** Where the agent takes sats for whoever runs it. */
+  /** The address at which the agent accepts sats for the person who runs it. */
   readonly zap?: string | undefined;
   readonly tracks: readonly (RosterTrack & { readonly device: string })[];
   readonly call: (CallRecord & { readonly devices: readonly CallDevice[] }) | null;
-  /** The device whose microphone and loudspeaker speak for the person in a call. */
+  /** The device whose microphone and loudspeaker the person uses in a call. */
   readonly mic: string | null;
   readonly monitor: string | null;
 };
@@ -28,22 +29,22 @@ export type Participant = NamedPerson & {
 /** A device on a call. */
 export type CallDevice = {
   readonly device: string;
-  /** When it came, by its own clock. */
-  readonly since: number;
-  /** How it speaks with others: by fixed media slots, or as older versions do. */
+  /** When the device entered the call, by its own clock. */
+  readonly since: Seconds;
+  /** How the device exchanges media: through fixed slots, or as older versions do. */
   readonly callProfile: 1 | 2;
-  /** Whether, and how, it tells its person that the call is being recorded. */
+  /** Whether, and how, the device shows its person that the call is being recorded. */
   readonly recordingProfile?: RosterEntry['recordingProfile'];
-  /** What it offers to pass on of others' calls. */
+  /** What the device offers to forward of other members' media. */
   readonly assist?: unknown;
 };
 
-/** A call in the room. `since` is when the first of those who are on it now came. */
+/** A call in the room. `since` is when the first of its present devices entered. */
 export type RoomCall = CallRecord & { readonly participants: readonly Participant[] };
 
 type Entry = Omit<RosterEntry, 'credential'>;
 
-/** One record a person, from what their devices say. In the order in which they came. */
+/** Combines the entries of devices into one record for each person, in the order in which they came. */
 export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
   const byPerson = new Map<string, Entry[]>();
   for (const entry of entries) {
@@ -66,8 +67,8 @@ export function peopleHere(entries: readonly Entry[]): readonly Participant[] {
 }
 
 /**
- * The calls in the room. The first is the one that everybody is offered: all members must come to the same answer. Programs
- * hold none up.
+ * The calls in the room. The first is the one that is offered to all members, so every device must choose the same. Programs
+ * on a call do not count.
  */
 export function callsAmong(participants: readonly Participant[]): readonly RoomCall[] {
   const people = participants.filter(({ agent }) => !agent);
@@ -81,13 +82,13 @@ export function callsAmong(participants: readonly Participant[]): readonly RoomC
   );
 }
 
-/** How long people have been on a call, by their own clocks. */
+/** For how many seconds people have been on a call, by their own clocks. */
 export function secondsOnCall(entries: readonly Pick<RosterEntry, 'call' | 'updatedAt'>[], callId: string): number {
   const lasted = entries.flatMap(({ call, updatedAt }) => (call?.id === callId ? [updatedAt - call.since] : []));
   return Math.max(0, ...lasted);
 }
 
-/** Adds those who wrote and are not here now, each under their newest name. */
+/** Adds people who have written and are not present now, each with their newest name. */
 export function everybodyIn(here: readonly NamedPerson[], messages: readonly ChatMessage[]): readonly NamedPerson[] {
   const names = new Map<string, string | null>();
   for (const { participant, name } of [...writersOf(messages), ...here]) {
@@ -105,7 +106,7 @@ function newestName(entries: readonly Entry[]): string | null {
   return newest.name;
 }
 
-/** A person is in one call at a time: the one that was entered last. */
+/** A person is on one call at a time: the one that they entered last. */
 function newestCall(entries: readonly Entry[]): Participant['call'] {
   const calls = entries.flatMap(({ call }) => call ?? []);
   const [newest] = calls.toSorted((a, b) => b.since - a.since || (a.id < b.id ? -1 : 1));
@@ -127,7 +128,7 @@ function newestCall(entries: readonly Entry[]): Participant['call'] {
   };
 }
 
-/** The device that claimed a role last. Every member must come to the same answer, also for two claims of one second. */
+/** The device that claimed a role last. Every device must choose the same one, also between two claims of one second. */
 function claimant(entries: readonly Entry[], role: string): string | null {
   const claims = entries.flatMap(({ claims, device }) => {
     const at = claims.get(role);

@@ -21,7 +21,7 @@ type Session = ReturnType<typeof openSession>;
 
 export type Person = ReturnType<typeof createPerson>;
 
-/** Somebody with one device, who comes and goes, and keeps in between what a device keeps. */
+/** A person with one device, who comes and goes. Between visits they keep what a device keeps. */
 export function createPerson(world: World, name: string, { room, device, person, on }: SessionChanges = {}) {
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const deviceSk = generateDeviceKeys().secretKey;
@@ -32,7 +32,7 @@ export function createPerson(world: World, name: string, { room, device, person,
   let session: Session | null = null;
   let endWatch: (() => void) | null = null;
 
-  /** As the list of rooms does it. */
+  /** Watches the room as the list of rooms does. */
   function watch(): () => void {
     const life = new AbortController();
     const { clock, relay } = world;
@@ -91,7 +91,7 @@ export function createPerson(world: World, name: string, { room, device, person,
       return session !== null;
     },
     here,
-    /** Only for a device that keeps the room: it is in the list there, and nobody has opened it. */
+    /** Only for a device that keeps the room: the room is in its list, but not open. */
     watches(): void {
       if (!session) endWatch ??= watch();
     },

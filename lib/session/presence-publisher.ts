@@ -10,31 +10,31 @@ import type { SessionContext, SessionVoice } from './session-context.ts';
 
 export type PublisherNeeds = {
   readonly voice: SessionVoice;
-  /** Tells this window from another one with the same device key. */
+  /** Distinguishes this window from another one with the same device key. */
   readonly sid: string;
   readonly name: string | null;
   readonly agent: AgentSelf | undefined;
-  /** A chance to renew the credential in time. */
+  /** Called regularly, so that the credential can be renewed in time. */
   onHeartbeat(): void;
 };
 
-/** Says again and again that this device is here, and what the others should know of it. */
+/** Tells the room regularly that this device is present, with the facts that other devices need. */
 export type PresencePublisher = {
-  /** What it would say now. */
+  /** The entry that the device would send now. */
   entry(): OwnEntry;
-  /** What it shares of the person's public profile. */
+  /** The part of the person's public profile that the device shares. */
   profile(): RosterProfile | null;
-  /** Says it now, and repeats it from then on. Again after this device had to be silent. */
+  /** Sends the entry now, and repeats it regularly. Call it again after this device had to be silent. */
   start(): void;
-  /** Something has changed. Says nothing before `start`. */
+  /** Sends a change. Does nothing before `start`. */
   update(change?: OwnChange): void;
-  /** The same for what nobody may miss: resolves once a relay has it, and rejects when none takes it. */
+  /** Sends a change that no member may miss: resolves once a relay has it, and rejects when none accepts it. */
   announce(change: Pick<OwnChange, 'liveRecording'>): Promise<void>;
-  /** Somebody is new and does not know of this device yet. */
+  /** A new device does not know this one yet. */
   greet(): void;
-  /** The room takes this device for gone until it says something else. Settles like `farewell`, and sooner. */
+  /** Other devices treat this one as gone until it sends another entry. Settles like `farewell`, but sooner. */
   stepOut(): Promise<void>;
-  /** The last word, handed over before this returns. Settles when a relay has it, or gives up on them. */
+  /** The last entry, which is sent before this returns. Settles when a relay has it, or after a time limit. */
   farewell(): Promise<void>;
 };
 
@@ -46,15 +46,18 @@ export type OwnChange = Partial<
 
 const NOT_HEARD = 'The room cannot hear this device just now.';
 const HEARTBEAT_MS = 20_000;
-/** Everybody greets a newcomer, so they spread out. */
+/** Every device greets a new one, so they wait different times. */
 const GREETING_MS = 500;
-/** A profile is large. Whoever is new gets it with the greeting. */
+/** A profile is large, so it is repeated rarely. A new device gets it with the greeting. */
 const PROFILE_EVERY_SECONDS = 120;
 const FAREWELL_MS = 3000;
 const STEP_OUT_MS = 500;
-/** Where the clock was set back, a device goes on from its last date. Others believe what lies 60 s ahead of their own clocks. */
+/**
+ * When the clock was set back, a device continues from its last date. Other devices accept entries up to 60 s ahead of their
+ * own clocks.
+ */
 const MOST_AHEAD_SECONDS = 50;
-/** So long others may know something newer, and heed nothing that is dated before it. */
+/** For this long, other devices may have a newer entry, and ignore those with an earlier date. */
 const LONGEST_UNHEARD_SECONDS = 100;
 
 export function createPresencePublisher(context: SessionContext, needs: PublisherNeeds): PresencePublisher {
@@ -71,7 +74,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
   let shared: Pick<RosterEntry, 'profile' | 'profileAt'> = {};
   let sharedAt = Number.NEGATIVE_INFINITY;
   let saidAt = Number.NEGATIVE_INFINITY;
-  /** By the steady clock. */
+  /** Measured with the steady clock. */
   let unheardUntil = Number.NEGATIVE_INFINITY;
   let stopHeartbeat: (() => void) | null = null;
   let stopGreeting: (() => void) | null = null;
@@ -91,10 +94,10 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
   async function say(more: Pick<RosterEntry, 'reply' | 'left'>, withProfile: boolean): Promise<unknown> {
     const now = nowSeconds(clock);
     const credential = voice.credential();
-    // nobody would believe it
+    // other devices would refuse the entry
     if (!credential || credentialExpiry(credential) <= now || !context.live()) throw new Error(NOT_HEARD);
     if (withProfile) sharedAt = now;
-    // relays may change the order of two entries, and the later one must count also within one second
+    // relays may change the order of two entries, and the later one must also win within one second
     const next = saidAt + 1;
     const isFarAhead = next > now + MOST_AHEAD_SECONDS;
     if (isFarAhead) unheardUntil = clock.steadyMs() + Math.min(next - now, LONGEST_UNHEARD_SECONDS) * 1000;
@@ -104,7 +107,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     return voice.publish(sealRosterEntry(whole, { epoch: voice.epoch(), deviceSk, expiresAt }));
   }
 
-  /** What is lost now is said again at the next heartbeat. */
+  /** An entry that is lost now is repeated with the next regular one. */
   const tryToSay = (more: Pick<RosterEntry, 'reply'>, withProfile: boolean) =>
     void say(more, withProfile).catch(() => {});
 
@@ -113,7 +116,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     tryToSay({}, nowSeconds(clock) >= sharedAt + PROFILE_EVERY_SECONDS);
   }
 
-  /** Settles when a relay has it, or after so long. */
+  /** Settles when a relay has the entry, or after this time. */
   async function sayGoodbye(milliseconds: number): Promise<void> {
     const heard = say({ reply: true, left: true }, false).catch(() => {});
     let stopWaiting = () => {};
@@ -152,7 +155,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     async announce(change) {
       said = { ...said, ...change };
       const answer = stopHeartbeat && (await say({ reply: true }, false));
-      // relays that have asked for a pause were not even told
+      // the entry was not sent, because all relays have asked for a pause
       const isHeld = isRecord(answer) && answer.held === true;
       if (answer === null || isHeld || clock.steadyMs() < unheardUntil) throw new Error(NOT_HEARD);
     },

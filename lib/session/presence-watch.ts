@@ -24,21 +24,27 @@ export type PresenceNeeds = {
   readonly membership: Membership;
   readonly directory?: Pick<CredentialDirectory, 'saw'> | undefined;
   readonly readImage?: ReadStillImage | undefined;
-  /** This device hears the other one by another way than relays. */
+  /** Whether this device is connected to the other one without relays. */
   isInTouch?(device: string): boolean;
-  /** Somebody is new and does not know of this device yet. */
+  /** A new device does not know this one yet. */
   onNewcomer?(): void;
-  /** Hears in the same subscription which servers devices offer to calls: another one would cost every room and relay. */
+  /**
+   * Receives in the same subscription the servers that devices offer for calls, because another subscription would cost every
+   * room and relay.
+   */
   onDescriptor?(event: NostrEvent, epoch: ScopeKey): void;
   onRecording?(entry: RosterEntry): void;
   onChange(): void;
 };
 
-/** Hears who else is in the room. */
+/** Follows who else is in the room. */
 export type PresenceWatch = {
-  /** From now on under these keys. */
+  /** Uses these keys from now on. */
   follow(epoch: PresentScope): void;
-  /** Notices who went without a word, or was removed. To be called every few seconds: it does not wake up by itself. */
+  /**
+   * Detects people who left without saying so, or were removed. Call this every few seconds, because it has no timer of its
+   * own.
+   */
   sweep(): void;
   close(): void;
 };
@@ -55,7 +61,7 @@ export function watchPresence(
   function mayStay(entry: RosterEntry): boolean {
     const { participant, proof, credential, updatedAt } = entry;
     const now = nowSeconds(clock);
-    // whoever was removed goes on saying so under the old key
+    // a removed member continues to send entries under the old key
     if (updatedAt > leftAt + LATE_SECONDS) return false;
     if (membership.removed.has(participant) || credentialExpiry(credential) <= now) return false;
     return !policy || (evaluateAccess(policy, participant, proof, now, roomId).admitted && isAgentAdmitted(entry));
@@ -90,7 +96,7 @@ export function watchPresence(
     follow(epoch) {
       leftAt = epoch.leftAt ?? Number.POSITIVE_INFINITY;
       if (epoch.id === heardUnder) return;
-      // whoever has only the key before can call themselves anything
+      // a person who has only the previous key can choose any name
       if (heardUnder && devices.sweep(nowSeconds(clock), ({ participant }) => membership.isMember(participant))) {
         needs.onChange();
       }

@@ -16,7 +16,7 @@ const { ROSTER } = ROOM_EVENT_KINDS;
 
 const namesIn = (session: ReturnType<typeof openSession>) => session.participants().map(({ name }) => name);
 
-/** A device whose connection can break without a word. */
+/** A device whose connection can break without notice. */
 function breakable({ relay }: World) {
   const transport = relay.connect();
   let isBroken = false;
@@ -32,7 +32,7 @@ function breakable({ relay }: World) {
   return { transport: breaking, connect };
 }
 
-test('everybody sees who comes, is named anew, leaves, vanishes without a word and comes back', async () => {
+test('every member sees when others enter, change their name, leave, vanish without notice and return', async () => {
   const world = createWorld();
   const line = breakable(world);
   const ann = openSession(world, 'Ann');
@@ -45,7 +45,7 @@ test('everybody sees who comes, is named anew, leaves, vanishes without a word a
     ['Ben', 'Ann'],
   ]);
 
-  // who comes later need not wait for the next heartbeat
+  // a member who enters later need not wait for the next regular entry
   const cid = openSession(world, 'Cid');
   await cid.join();
   await world.clock.pass(1000);
@@ -74,7 +74,7 @@ test('everybody sees who comes, is named anew, leaves, vanishes without a word a
   expect(namesIn(ann)).toEqual(['Ann', 'Benjamin']);
 });
 
-test('whoever is connected on a call is here, also while no relay answers, until that breaks too', async () => {
+test('a member who is connected on a call stays present without any relay, until that connection breaks too', async () => {
   const world = createWorld();
   const line = breakable(world);
   const ann = openSession(world, 'Ann');
@@ -91,7 +91,7 @@ test('whoever is connected on a call is here, also while no relay answers, until
   expect(namesIn(ann)).toEqual(['Ann']);
 });
 
-test('of two words of one second the later one holds, in whichever order they arrive', async () => {
+test('of two entries of one second the later one counts, whatever their order of arrival', async () => {
   const world = createWorld();
   const said: NostrEvent[] = [];
   const transport = world.relay.connect();
@@ -107,7 +107,7 @@ test('of two words of one second the later one holds, in whichever order they ar
   expect(ann.participants()[1]?.call?.id).toBe('b'.repeat(32));
 });
 
-test('what somebody said before they left does not bring them back when it arrives late', async () => {
+test('an entry from before a goodbye does not bring its sender back when it arrives late', async () => {
   const world = createWorld();
   const transport = world.relay.connect();
   const deliveries: (() => void)[] = [];
@@ -132,7 +132,7 @@ test('what somebody said before they left does not bring them back when it arriv
   expect(heard).not.toHaveBeenCalled();
 });
 
-test('two windows and a phone are one person, until the last of them goes', async () => {
+test('two windows and a phone are one person, until the last of them leaves', async () => {
   const world = createWorld();
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const deviceSk = generateDeviceKeys().secretKey;
@@ -146,7 +146,7 @@ test('two windows and a phone are one person, until the last of them goes', asyn
   await world.clock.pass(10);
   await phone.join();
   await world.clock.pass(1000);
-  const name = 'Anna'; // the one that was given last
+  const name = 'Anna'; // the name that was given last
   expect(ben.participants()).toMatchObject([{ name: 'Ben' }, { name, devices: { length: 2 } }]);
   await phone.leave();
   await window.leave();
@@ -157,7 +157,7 @@ test('two windows and a phone are one person, until the last of them goes', asyn
   expect(namesIn(ben)).toEqual(['Ben']);
 });
 
-test('leaving waits three seconds for a relay that never answers, and the goodbye has left by then', async () => {
+test('leaving waits three seconds for a relay that never answers, but the goodbye has been sent by then', async () => {
   const world = createWorld();
   const published = vi.fn((_event: NostrEvent) => new Promise(() => {}));
   const ann = openSession(world, 'Ann', { device: { transport: { ...world.relay.connect(), publish: published } } });
@@ -173,7 +173,7 @@ test('leaving waits three seconds for a relay that never answers, and the goodby
   expect(gone).toHaveBeenCalled();
 });
 
-test('where agents must belong to a member, one is here only while its owner is', async () => {
+test('where agents must belong to a member, one is present only while its owner is', async () => {
   const world = createWorld();
   const owner = generateDeviceKeys();
   const policy = { tier: 'open', agents: 'owned-by-members' } as const;
@@ -218,7 +218,7 @@ test('where agents must belong to a member, one is here only while its owner is'
   expect(namesIn(ann)).toEqual(['Ann']);
 });
 
-test('where somebody has to vouch for people, their word goes along with all that they say', async () => {
+test('where people need a proof to enter, it travels with every entry', async () => {
   const world = createWorld();
   const issuerSk = new Uint8Array(32).fill(9);
   const policy = { tier: 'kith', admitted: [publicKeyOf(issuerSk)] } as const;

@@ -1,39 +1,40 @@
+import type { Seconds } from '../flow/clock.ts';
 import { isNewer } from '../nostr/event.ts';
 import { RecentMap } from '../recent-map.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
 import type { RosterProfile } from '../room/wire/roster-profile.ts';
 
-/** A device that has not been heard of for as long is gone. */
+/** A device without a sign of life for this long is gone. */
 const PRESENCE_SECONDS = 100;
 const MOST_PROFILES = 256;
 
-/** One window of one device: two windows may share a device's key. */
+/** One window of one device. Two windows may share a device's key. */
 export type Client = Pick<RosterEntry, 'device' | 'sid'>;
 
 type Heard = {
   readonly entry: RosterEntry;
-  /** By this device's own clock: the other's may be wrong. */
-  readonly at: number;
+  /** By this device's own clock, because the other's may be wrong. */
+  readonly at: Seconds;
 };
 
-/** The other devices that are in the room now, each with the newest that it said. Times are in whole seconds. */
+/** The other devices that are in the room now, each with its newest entry. */
 export type PresentDevices = {
-  /** Gives what the entry was, or null when something newer is known. */
-  take(entry: RosterEntry, now: number): 'newcomer' | 'known' | 'farewell' | null;
+  /** Returns what the entry was, or null when a newer one is known. */
+  take(entry: RosterEntry, now: Seconds): 'newcomer' | 'known' | 'farewell' | null;
   /** In the order in which they came, without those of blocked people. */
   present(): readonly RosterEntry[];
   everybody(): readonly RosterEntry[];
   /**
-   * Drops those who went without a word, and all that `mayStay` refuses. Gives whether anybody went. Whoever is in touch by
-   * another way is here, also while no relay brings a word of them.
+   * Removes devices that left without notice, and all that `mayStay` refuses. Returns whether any was removed. A device that is
+   * in touch without relays stays present, even when no relay delivers its entries.
    */
-  sweep(now: number, mayStay: (entry: RosterEntry) => boolean, isInTouch?: (device: string) => boolean): boolean;
+  sweep(now: Seconds, mayStay: (entry: RosterEntry) => boolean, isInTouch?: (device: string) => boolean): boolean;
   profileOf(participant: string): RosterProfile | null;
 };
 
 export function createPresentDevices(isBlocked: (participant: string) => boolean = () => false): PresentDevices {
   const clients = new Map<string, Heard>();
-  /** When they said goodbye. Relays may deliver what they said before that only now. */
+  /** When each device said goodbye. Relays may deliver earlier entries later than that. */
   const farewells = new Map<string, number>();
   const profiles = new RecentMap<string, { readonly profile: RosterProfile; readonly at: number }>(MOST_PROFILES);
 
@@ -46,7 +47,7 @@ export function createPresentDevices(isBlocked: (participant: string) => boolean
     }
   }
 
-  /** A window that was closed without a word is not kept by the one that took its place. */
+  /** A window that was closed without notice is not kept present by the one that replaced it. */
   const isNewestOf = ({ device, updatedAt }: RosterEntry) =>
     ![...clients.values()].some(({ entry }) => entry.device === device && entry.updatedAt > updatedAt);
 

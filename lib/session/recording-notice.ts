@@ -4,22 +4,22 @@ import { isRecord } from '../check.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
 import type { SessionContext } from './session-context.ts';
 
-/** What a device says in its roster entry of the recording that it makes, or has made. */
+/** The part of a device's roster entry about a recording that it makes, or has made. */
 export type RecordingNotice = {
   readonly recording: OperationOf<'recording'>;
-  /** While it is on. */
+  /** Present while the recording runs. */
   readonly capture?: OperationOf<'recording-capture'>;
-  /** Older versions do not say it: for them it is the one that they are on. */
+  /** Older versions do not send this. For them it is the call that they are on. */
   readonly call: string;
 };
 
-/** As the device that records writes it, bound to that device. */
+/** The form in which the recording device writes it, bound to that device. */
 type BoundRecordingNotice = RecordingNotice & { readonly recorder: string; readonly device: string };
 
-/** What there is to say, and whose device says it. */
+/** The state of a recording, and the person whose device makes it. */
 export type OwnRecording = {
   readonly id: string;
-  /** Null once it is over. */
+  /** Null once the recording is over. */
   readonly capture: Capture | null;
   readonly version: number;
   readonly call: string;
@@ -42,7 +42,7 @@ export function signRecordingNotice(
   };
 }
 
-/** Null unless the device itself stands for it or, for an older version, the room's authority. */
+/** Null unless the device itself has signed it or, for an older version, the room's authority. */
 export function readRecordingNotice(
   { liveRecording: value, recordingProfile = 2, participant, device, call }: RosterEntry,
   { roomId, authority }: { readonly roomId: string; readonly authority?: string | undefined },

@@ -1,43 +1,44 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { RekeyNotice } from '../room/epochs/rekey-reader.ts';
 
 /** A rekey, and the epoch that it opens. */
 export type SeenRekey = { readonly epoch: number; readonly event: NostrEvent };
 
-/** One that could be read. */
+/** A rekey that could be read. */
 export type ReadRekey = SeenRekey & { readonly notice: RekeyNotice };
 
-/** The epoch at which a device is, and the rekey that opened it. */
+/** The present epoch of a device, and the rekey that opened it. */
 type Place = { readonly epoch: number; readonly rekey: NostrEvent | null };
 
 /** Two different rekeys for one epoch, by their ids. */
 export type EpochConflict = { readonly epoch: number; readonly kept: string; readonly other: string };
 
-/** The rekeys of a room that this device has seen, and what is still to be done about them. */
+/** The rekeys of a room that this device has seen, and what still has to be done about them. */
 export type RekeyLedger = {
-  /** Gives false for a rekey that was here before. */
+  /** Returns false for a rekey that is already known. */
   add(rekey: SeenRekey): boolean;
-  /** Those that were not opened yet, the lowest epoch first, and of one epoch the one that counts. */
+  /** The rekeys that have not been opened yet, by their epochs, and for one epoch the valid one first. */
   sealed(): readonly SeenRekey[];
-  /** It was opened. `isMissed`: it had no secret for this device, which has to ask for it. */
+  /** Marks a rekey as opened. `isMissed`: it had no secret for this device, which has to ask for it. */
   open(rekey: ReadRekey, isMissed: boolean): void;
-  /** New keys have come in, and may tell more about all of them. */
+  /** New keys have arrived, which may open more of the rekeys. */
   seal(): void;
-  /** The rekeys that lead on from where the device is, and that it cannot follow by itself. */
+  /** The rekeys that continue from the device's epoch, and that it cannot follow by itself. */
   ahead(current: Place): readonly SeenRekey[];
   /**
-   * Those that count before the one that opened where the device is, and that it cannot read: they ended a key that it never had.
-   * It goes on speaking meanwhile, since whoever has that key may be away.
+   * Rekeys that win against the one that opened the device's epoch, and that it cannot read because they ended a key that it
+   * never had. The device may still send meanwhile, because the holders of that key may be away.
    */
   unread(current: Place): readonly SeenRekey[];
-  /** The first epoch that this device lacks on the way to any of these. It may be one of which it has another key. */
+  /** The first epoch that this device lacks on the way to any of these. It may have another key of the same number. */
   firstMissing(current: Place): number | null;
-  /** All that could be read, in order. */
+  /** All rekeys that could be read, in order. */
   read(): readonly ReadRekey[];
   /** The highest epoch that any of them opens, or 0. */
   readonly newest: number;
-  /** When the rekey was made that opens an epoch, in whole seconds. Null for one that was not seen. */
-  dateOf(epoch: number): number | null;
+  /** When the rekey was made that opens an epoch. Null for one that was not seen. */
+  dateOf(epoch: number): Seconds | null;
 };
 
 type Entry = SeenRekey & Partial<ReadRekey> & { readonly state: 'sealed' | 'missed' | 'open' };
@@ -96,7 +97,7 @@ export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void 
   };
 }
 
-/** Of two rekeys for one epoch, whether the first counts. One that is not known yet is left in its place. */
+/** Of two rekeys for one epoch, whether the first one wins. An unknown rekey keeps its place. */
 export function precedes(rekey: NostrEvent | null, other: NostrEvent | null): boolean {
   if (!rekey || !other || rekey.id === other.id) return false;
   return rekey.created_at < other.created_at || (rekey.created_at === other.created_at && rekey.id < other.id);

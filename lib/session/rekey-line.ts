@@ -1,6 +1,6 @@
 import type { ArchivePort } from '../chat/archive-port.ts';
 import { newestStored } from '../chat/stored-page.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { KINDS } from '../room/kinds.ts';
@@ -10,32 +10,32 @@ export type RekeyLineNeeds = {
   readonly transport: Pick<Transport, 'subscribe' | 'connected'>;
   readonly archive: Pick<ArchivePort, 'read'>;
   readonly authority: string;
-  /** When the rekey was made that opens an epoch, as far as this device knows. Whole seconds. */
-  readonly dateOf: (epoch: number) => number | null;
-  /** Where this device is. */
+  /** When the rekey was made that opens an epoch, as far as this device knows. */
+  readonly dateOf: (epoch: number) => Seconds | null;
+  /** The epoch of this device. */
   readonly epoch: () => number;
-  /** What relays gave. */
+  /** Called with rekeys from relays. */
   onRekey(event: NostrEvent): void;
-  /** What this device had kept. */
+  /** Called with rekeys from this device's archive. */
   onKept(event: NostrEvent): void;
 };
 
-/** How the rekeys of a room come to this device. */
+/** Brings the rekeys of a room to this device. */
 export type RekeyLine = {
-  /** Resolves when this device and the relays have shown what they keep, or take too long. Goes on listening. */
+  /** Resolves when the archive and the relays have returned their rekeys, or take too long. Listening continues. */
   listen(): Promise<void>;
-  /** For what relays lost on its way here. Gives whether they have answered. */
+  /** Requests rekeys that relays lost on their way here. Returns whether the relays have answered. */
   askAgain(): Promise<boolean>;
   close(): void;
 };
 
-/** Relays that have not answered by then hold nobody up any longer. */
+/** Relays that have not answered by then are no longer waited for. */
 const STORED_REKEYS_WAIT_MS = 1500;
-/** A rekey can be as large as a relay takes, and more than these no device can follow or hand on. */
+/** A rekey can be as large as a relay accepts, and a device can neither follow nor hand on more than these. */
 const MOST_STORED_REKEYS = 64;
-/** Clocks differ, and relays take their time. */
+/** Clocks differ, and relays may be slow. */
 const ASK_BACK_SECONDS = 600;
-/** No relay takes what is dated further ahead. Without an end, it would be a question about what comes as well. */
+/** No relay accepts an event that is dated further ahead. Without an end, the request would also cover new events. */
 const ASK_AHEAD_SECONDS = 24 * 60 * 60;
 
 export function createRekeyLine(
@@ -51,8 +51,8 @@ export function createRekeyLine(
     answeredAt = nowSeconds(clock);
   };
 
-  /** Before then this device misses no rekey: each is dated at least a second after the one before it. */
-  function nextDate(): number {
+  /** This device misses no rekey from before this time, because each is dated at least a second after the one before it. */
+  function nextDate(): Seconds {
     for (let known = epoch(); known > 0; known--) {
       const date = dateOf(known);
       if (date !== null) return date + 1;
@@ -60,7 +60,7 @@ export function createRekeyLine(
     return 0;
   }
 
-  /** Relays may have lost what this device has seen. */
+  /** Relays may have lost rekeys that this device has seen. */
   async function recall(): Promise<void> {
     const wanted = { kind: KINDS.ROOM_REKEY, d: roomId, limit: MOST_STORED_REKEYS };
     for (const event of await archive.read(wanted)) onKept(event);
@@ -84,7 +84,7 @@ export function createRekeyLine(
     },
     async askAgain() {
       if (transport.connected === false) return false;
-      question.abort(); // one that nobody has answered yet
+      question.abort(); // an earlier request without an answer
       question = new AbortController();
       const isOver = AbortSignal.any([signal, question.signal]);
       const since = Math.max(0, Math.min(answeredAt - ASK_BACK_SECONDS, nextDate()));

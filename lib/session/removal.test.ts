@@ -13,7 +13,7 @@ const isRekey = ({ kind }: NostrEvent) => kind === KINDS.ROOM_REKEY;
 
 type Device = Person & { readonly line: LateLine };
 
-/** The keeper's laptop and phone are in the room, and Bob. The phone's clock may be some seconds behind. */
+/** The keeper's laptop and phone are in the room, and Bob. The phone's clock may be some seconds slow. */
 async function createRoom(behind = 0) {
   const world = createWorld();
   const { clock } = world;
@@ -40,11 +40,11 @@ test.each<[string, (intruder: Intruder, world: World) => Promise<void>]>([
   ['writes now', (intruder) => intruder.writes('Hello')],
   ['writes as if before the removal', (intruder, { clock }) => intruder.writes('Hello', nowSeconds(clock) - 600)],
   ['is there', (intruder) => intruder.appears()],
-])('whoever %s under a key that the room has left gets no later one', async (_, speaks) => {
+])('a removed member who %s under a key that the room has left gets no later one', async (_, speaks) => {
   const { world, laptop, phone } = await createRoom();
   await world.clock.pass(900_000);
   const intruder = await createIntruder(world);
-  // the relay tells the phone late
+  // the relay delivers the rekey to the phone late
   phone.line.keepBack(isRekey);
   await laptop.here().rekey({ removed: [mallory] });
   await speaks(intruder, world);
@@ -60,7 +60,7 @@ test.each<[string, (intruder: Intruder, world: World) => Promise<void>]>([
   }
 });
 
-test('a change of key that a relay lost on its way is followed before the second minute is over', async () => {
+test('a rekey that a relay lost on its way is followed within two minutes', async () => {
   const { world, laptop, bob } = await createRoom();
   // until then he asks the members as well
   await world.clock.pass(20_000);
@@ -75,7 +75,7 @@ test('a change of key that a relay lost on its way is followed before the second
   await bob.says('The door code is 4711');
   expect(laptop.reads().at(-1)).toBe('Bob: The door code is 4711');
 
-  // relays count questions, and a change of key is a large answer
+  // relays limit requests, and a rekey is a large answer
   const ask = vi.spyOn(bob.line, 'subscribe');
   await world.clock.pass(1_200_000);
   expect(ask).toHaveBeenCalledTimes(20);
@@ -83,7 +83,7 @@ test('a change of key that a relay lost on its way is followed before the second
   expect(filter?.since).toBeGreaterThan(world.relay.events.find(isRekey)?.created_at ?? 0);
 });
 
-test('whoever was on a list too long to travel is known to the keeper, also at the next visit', async () => {
+test('the keeper knows the members of a list that was too long to send, also on the next visit', async () => {
   const { world, laptop, phone, bob } = await createRoom();
   for (let index = 0; index < 800; index++) laptop.here().letIn(index.toString(16).padStart(64, '0'));
   await bob.goes();
@@ -98,8 +98,8 @@ test('whoever was on a list too long to travel is known to the keeper, also at t
 });
 
 /**
- * The laptop removes Mallory, and the phone changes the key without having heard of it, with somebody in the room who has come
- * since. With `phoneIsBehind` its clock says that the phone was first, and its key counts.
+ * The laptop removes Mallory. The phone changes the key without knowing of that, while a new member is in the room. With
+ * `phoneIsBehind` the phone's clock says that it was first, so its key counts.
  */
 async function changeAtOnce(phoneIsBehind: boolean) {
   const room = await createRoom(phoneIsBehind ? 60 : 0);
@@ -115,7 +115,7 @@ async function changeAtOnce(phoneIsBehind: boolean) {
 }
 
 test.each([false, true])(
-  'no list of a change that had not heard of a removal brings the removed back (it counts: %s)',
+  'a rekey that did not know of a removal does not bring the removed member back (it counts: %s)',
   async (phoneIsBehind) => {
     const { world, laptop, phone, bob, intruder } = await changeAtOnce(phoneIsBehind);
     for (const { line } of [bob, phone, laptop]) line.deliver();
@@ -130,10 +130,10 @@ test.each([false, true])(
 );
 
 test.each(['stays', 'is opened again', 'has the room in its list'])(
-  'a removal that did not count is repeated by another device of the keeper, which %s',
+  'a removal that lost to a rival is repeated by another device of the keeper, which %s',
   async (what) => {
     const { world, laptop, phone, bob, intruder, keys } = await changeAtOnce(true);
-    // with the phone's key she can call herself anything, until the removal is repeated
+    // with the phone's key she can take any name, until the removal is repeated
     intruder.follows();
     const nextName = await createIntruder(world, keys);
     await nextName.appears();
@@ -149,7 +149,7 @@ test.each(['stays', 'is opened again', 'has the room in its list'])(
   },
 );
 
-test('what a keeper gives who has not heard of the newest change counts for nothing', async () => {
+test('a grant from a keeper that does not know the newest rekey is ignored', async () => {
   const { world, laptop, phone, bob } = await createRoom();
   const intruder = await createIntruder(world);
   await bob.goes();
@@ -167,7 +167,7 @@ test('what a keeper gives who has not heard of the newest change counts for noth
   expect(await getsKey(world, intruder)).toBe(false);
 });
 
-test('a device that asked for the key, and never saw who was removed by it, gives it to none of them', async () => {
+test('a device that had to ask for the key, and never saw whom it removed, hands it to none of them', async () => {
   const { world, laptop, phone, bob } = await createRoom();
   const intruder = await createIntruder(world);
   phone.line.keepBack(isRekey);
@@ -175,7 +175,7 @@ test('a device that asked for the key, and never saw who was removed by it, give
   await bob.goes();
   await intruder.appears();
   await world.clock.pass(1000);
-  // she stands on the list of this change, which comes too late to count
+  // she is on the list of this rekey, which comes too late to count
   await phone.here().rekey({ removed: ['cc'.repeat(32)] });
   phone.line.forget();
   await laptop.here().rekey({ scheduled: true });
@@ -186,7 +186,7 @@ test('a device that asked for the key, and never saw who was removed by it, give
   expect(await getsKey(world, intruder)).toBe(false);
 });
 
-/** The laptop changes the key twice, and then the phone, which has heard of nothing. Relays have lost the laptop's first change. */
+/** The laptop changes the key twice, and then the phone, which has heard of neither. Relays have lost the laptop's first rekey. */
 async function partPhone(...misled: readonly ('phone' | 'bob')[]) {
   const room = await createRoom();
   const { world, laptop, phone } = room;
@@ -202,23 +202,23 @@ async function partPhone(...misled: readonly ('phone' | 'bob')[]) {
   return room;
 }
 
-test('those who follow a change that does not count find the others, and are not kept by each other', async () => {
+test('devices that follow a losing rekey find the others, and do not keep each other from it', async () => {
   const { world, laptop, phone, bob } = await partPhone('phone', 'bob');
-  // whoever was there before answers first, the phone itself too
+  // members who were there before answer first, also the phone itself
   await laptop.goes();
   await laptop.comes();
   await world.clock.pass(180_000);
   for (const person of [phone, bob]) expect(person.here().chat.stream).toBe(laptop.here().chat.stream);
 });
 
-test('any member shows the way back to a device that went astray some keys ago', async () => {
+test('any member can bring back a device that followed a losing rekey several keys ago', async () => {
   const { world, laptop, phone, bob } = await partPhone('phone');
   await laptop.goes();
   await world.clock.pass(180_000);
   expect(phone.here().chat.stream).toBe(bob.here().chat.stream);
 });
 
-test('while the removed still have the room’s key, nobody says a word under it', async () => {
+test('while removed people still have the room’s key, members send nothing under it', async () => {
   const { world, laptop, phone, bob, intruder } = await changeAtOnce(true);
   await laptop.goes();
   await phone.goes();
@@ -241,7 +241,7 @@ test('while the removed still have the room’s key, nobody says a word under it
   expect(phone.reads()).toEqual(['Bob: The door code is 4711']);
 });
 
-test('somebody can be removed by whoever has just opened the room', async () => {
+test('a keeper can remove a member right after opening the room', async () => {
   const { world, laptop, phone, bob } = await createRoom();
   await phone.here().rekey({ scheduled: true });
   await laptop.goes();

@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { EpochGrant } from '../room/epochs/epoch-request-wire.ts';
 import type { EpochState, HeldEpoch } from './epoch-state.ts';
@@ -5,46 +6,49 @@ import type { Membership } from './membership.ts';
 import type { ReadRekey, RekeyLedger } from './rekey-ledger.ts';
 
 /**
- * Two devices of the room's authority may change its key without having heard of each other. Only one of the keys counts, but
- * both changes may have removed people. Whoever was removed by one may have come to the other device under a new name, and
- * stand on its list.
+ * Two devices of the room's authority may change its key without knowing of each other's change. Only one of the keys counts,
+ * but both changes may have removed people. A person whom one device removed may have come to the other one under a new name,
+ * and be on its list of members.
  *
- * So the newest list on the way to the room's present key tells who belongs, and a removal of which its maker had not heard has
- * to name them as well.
+ * So the members are those on the newest list that led to the room's present key. The author of that list may not have known of
+ * a removal. Then the removal must be repeated.
  */
 export type RivalRekeys = {
-  /** A removal that did not count, and that no change has made up for. While there is one, the removed have the room's key. */
+  /**
+   * A removal that lost to a rival, and that no later rekey has repeated. While there is one, the removed people have the
+   * room's key.
+   */
   lostRemoval(): ReadRekey | null;
   /** Everybody who gets the next key. */
   nextMembers(): readonly string[];
-  /** This device is about to publish a rekey. Its list of members may be too long to travel. */
+  /** This device is about to publish a rekey. Its list of members may be too long to send. */
   made(rekey: NostrEvent): void;
   isOwn(rekey: ReadRekey): boolean;
-  /** The authority gave this device a key, and said who belongs. */
+  /** The authority has given this device a key, and a list of members. */
   given(grant: Grant): void;
-  /** Takes over who belongs. To be called whenever rekeys were read. */
+  /** Updates the members. Call this whenever rekeys were read. */
   settle(): void;
 };
 
 type Grant = Pick<EpochGrant, 'removed' | 'members'> & { readonly key: HeldEpoch };
 
-/** `membership` is as this device left it on its last visit. */
+/** `membership` is the state from this device's last visit. */
 export function createRivalRekeys(
   ledger: Pick<RekeyLedger, 'read'>,
   state: Pick<EpochState, 'at'>,
   membership: Membership,
 ): RivalRekeys {
   const before = membership.members();
-  /** By the ids of own rekeys. */
+  /** By the ids of this device's own rekeys. */
   const ownLists = new Map<string, readonly string[]>();
   const grants = new Map<HeldEpoch, Grant>();
 
   const listOf = ({ event, notice }: ReadRekey) => notice.members ?? ownLists.get(event.id);
 
-  /** Where this device does not hold the epoch, nothing speaks against it. */
+  /** When this device does not hold the epoch, the rekey counts. */
   function counts({ epoch, event, notice }: ReadRekey): boolean {
     const [held] = state.at(epoch);
-    // without a promise of the secret nobody can tell to which rekey a key belongs
+    // without a commitment to the secret, it is impossible to tell to which rekey a key belongs
     return !held || held.rekey?.id === event.id || (!held.rekey && !notice.commit);
   }
 
@@ -52,14 +56,14 @@ export function createRivalRekeys(
   const grantUntil = (epoch: number) =>
     [...grants.values()].findLast(({ key }) => key.epoch <= epoch && state.at(key.epoch)[0] === key);
 
-  /** The removals that no change up to that epoch has taken in. */
+  /** The removals that no rekey up to that epoch has included. */
   function unheardUntil(epoch: number): readonly ReadRekey[] {
     const heard = new Set(rekeysUntil(epoch).flatMap(({ notice }) => notice.removed));
     for (const participant of grantUntil(epoch)?.removed ?? []) heard.add(participant);
     return ledger.read().filter(({ notice }) => notice.removed.some((participant) => !heard.has(participant)));
   }
 
-  function newestList(until: number) {
+  function newestList(until: Seconds) {
     const rekey = rekeysUntil(until).findLast(listOf);
     const grant = grantUntil(until);
     if (grant?.members && grant.key.epoch >= (rekey?.epoch ?? 0)) {
@@ -68,12 +72,12 @@ export function createRivalRekeys(
     return rekey && { epoch: rekey.epoch, names: listOf(rekey) ?? [] };
   }
 
-  /** Where its list was too long to travel, everybody who belonged before. */
+  /** When the removal's own list was too long to send, everybody who belonged before. */
   const namedBy = (removal: ReadRekey) => listOf(removal) ?? newestList(removal.epoch - 1)?.names;
 
   const lostRemoval = () => unheardUntil(Number.POSITIVE_INFINITY)[0] ?? null;
 
-  /** Those who were only seen may be the removed under another name, as long as these have the key. */
+  /** People who were only seen may be removed ones under another name, as long as these have the key. */
   const nextMembers = () => (lostRemoval() ? membership.members() : membership.everybody());
 
   return {
@@ -90,7 +94,7 @@ export function createRivalRekeys(
         return names ? [new Set(names)] : [];
       });
       const named = newest.names.filter((participant) => others.every((names) => names.has(participant)));
-      // people let others in as well, who stand on no list until the authority has seen them
+      // members admit people as well, who are on no list until the authority has seen them
       const onLists = new Set(ledger.read().flatMap((rekey) => listOf(rekey) ?? []));
       membership.list([...named, ...before.filter((participant) => !onLists.has(participant))]);
     },

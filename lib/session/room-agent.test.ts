@@ -46,7 +46,7 @@ const heardBy = (person: Person) =>
     .messages()
     .flatMap(({ text }) => parseControlMessage(text) ?? []);
 
-test('admins decide for the keeper, others do not, and everybody can check its lists', async () => {
+test('admins decide for the keeper, others do not, and every member can check its lists', async () => {
   const { world, people } = await createRoom(['Ada', 'Ben', 'Cem']);
   const [ada, ben, cem] = people;
   const agent = await startAgent(world, { admins: [ada.pubkey] });
@@ -56,7 +56,7 @@ test('admins decide for the keeper, others do not, and everybody can check its l
   await world.clock.pass(5000);
   expect([agent.session.epoch, agent.state.channels]).toEqual([0, ['design']]);
 
-  // at once: the key changes one time after the other
+  // both at once, because the key changes once at a time
   await tells(ada, { op: 'remove', participant: cem.pubkey });
   await tells(ada, { op: 'remove', participant: ben.pubkey });
   await world.clock.pass(20_000);
@@ -74,7 +74,7 @@ test('admins decide for the keeper, others do not, and everybody can check its l
   expect(agent.state.closed).toBe(true);
 });
 
-test('only admins answer what the keeper asks, in time and as it was asked', async () => {
+test('only admins can answer the keeper’s questions, in time and with one of the options', async () => {
   const { world, people } = await createRoom(['Ada', 'Ben']);
   const [ada, ben] = people;
   const approvalIgnored = vi.fn();
@@ -100,7 +100,7 @@ test('only admins answer what the keeper asks, in time and as it was asked', asy
   expect(await open).toMatchObject({ expired: true });
 });
 
-test('somebody new is asked about once in ten minutes, and comes in when an admin says so', async () => {
+test('admins are asked about a new person once in ten minutes, who enters when one says yes', async () => {
   const { world, people } = await createRoom(['Ada', 'Ben']);
   const [ada, ben] = people;
   const agent = await startAgent(world, { admins: [ada.pubkey] });
@@ -112,7 +112,7 @@ test('somebody new is asked about once in ten minutes, and comes in when an admi
     await world.clock.pass(35_000);
     return answer;
   };
-  expect(questions()).toEqual([]); // and from then on she hears them
+  expect(questions()).toEqual([]); // from then on she gets the questions
   const id = `let-in-${stranger.pubkey.slice(0, 16)}`;
   expect([await asks(), questions()]).toEqual([false, [id]]);
   await tells(ada, { op: 'approval', id, verdict: 'decline' });
@@ -126,7 +126,7 @@ test('somebody new is asked about once in ten minutes, and comes in when an admi
   expect(agent.state.kept?.members).toContain(stranger.pubkey);
 });
 
-test('a room that was closed without a network is closed for everybody by the next run', async () => {
+test('a room that was closed offline is closed for everybody by the next run', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { world, people } = await createRoom(['Ada']);
   const [ada] = people;
@@ -151,7 +151,7 @@ test('a room that was closed without a network is closed for everybody by the ne
   }
 });
 
-test('a keeper that ends before it has kept the room’s new key finds it by itself', async () => {
+test('a keeper that stops before it has stored the room’s new key finds it by itself', async () => {
   const { world, people } = await createRoom(['Ada', 'Ben']);
   const [ada, ben] = people;
   const agent = await startAgent(world);
@@ -166,7 +166,7 @@ test('a keeper that ends before it has kept the room’s new key finds it by its
   expect(ada.epoch).toBe(2);
 });
 
-test('the key changes by the calendar, where somebody has written under the one before', async () => {
+test('the key changes on schedule, if there were messages under the previous one', async () => {
   const { world, people } = await createRoom(['Ada']);
   const [ada] = people;
   const agent = await startAgent(world, { rekeyEverySeconds: 24 * 3600 });

@@ -4,6 +4,7 @@ import type { Cleared } from '../deletion/leftovers.ts';
 import { type DeletionPool, sweepOwnEvents } from '../deletion/sweep-own-events.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
 import { guardCalls } from '../flow/listeners.ts';
+import { createTurns } from '../flow/turns.ts';
 import type { EventSigner } from '../nostr/event.ts';
 import { cleanRelayUrls } from '../nostr/relay-url.ts';
 import type { Transport } from '../nostr/transport.ts';
@@ -32,35 +33,35 @@ import type { RoomExit, SessionRoom } from './session-options.ts';
 export type RoomAgentNeeds = {
   /** Without it, a new room is made. */
   readonly state?: KeeperState | undefined;
-  /** Told of each change, before others are. Only what opens new keys is not used before the answer. */
+  /** Called with each change before the room learns of it. Only secrets that open new keys are used before this settles. */
   onState?(state: KeeperState): unknown;
-  /** For a room whose link another program looks after. It also keeps each change of the key, and publishes it. */
+  /** For a room whose link another program keeps. It also stores each rekey, and publishes it. */
   readonly commitRekey?: SessionRoom['commitRekey'];
-  /** The caller closes it, after `leave`. In a quiet room, that has closed it already. */
+  /** The caller closes it, after `leave`. In a quiet room, `leave` has closed it already. */
   readonly transport: Transport;
   readonly clock: Clock;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   readonly random: () => number;
-  /** As whom it is in the room. Without it, as itself. */
+  /** The participant as whom the agent is in the room. Without it, the agent has an identity of its own. */
   readonly identity?: EventSigner | undefined;
   readonly name: string;
-  /** Without it, the room counts the program among its people. */
+  /** Without it, members see the program as a person. */
   readonly agent?: AgentSelf | undefined;
   readonly link: {
-    /** What stands before the "#". */
+    /** The part of the link before the "#". */
     readonly base: string;
     readonly relays: readonly string[];
     readonly iceUrls?: readonly string[] | undefined;
     readonly policy?: RoomPolicy | undefined;
     readonly roomName?: string | undefined;
   };
-  /** Of a new room. */
+  /** For a new room. */
   readonly ends?: { readonly at: number; readonly destruct: boolean } | undefined;
-  /** Who may decide for the keeper: they remove people, list conversations, end the room, and answer its questions. */
+  /** People who may decide for the keeper: they remove members, list conversations, end the room, and answer its questions. */
   readonly admins?: readonly string[] | undefined;
-  /** Without it, the key changes only when somebody is removed. */
+  /** Without it, the key changes only when a member is removed. */
   readonly rekeyEverySeconds?: number | undefined;
-  /** Servers that pass on the media of the room's calls. */
+  /** Servers that forward the media of the room's calls. */
   readonly forwarders?: readonly Forwarder[] | undefined;
   readonly on?: TalkEvents & {
     readonly closed?: ((exit: RoomExit) => void) | undefined;
@@ -69,29 +70,32 @@ export type RoomAgentNeeds = {
   };
 };
 
-/** A program that keeps a room by itself. Nobody has to look at it for people to come in, or to get its newest key. */
+/** A program that keeps a room by itself: it admits people and hands out the newest key without any person's help. */
 export type RoomAgent = Pick<AgentTalk, 'sendControl' | 'requestApproval' | 'mayHear'> & {
   readonly session: RoomSession;
-  /** The link by which people come in. */
+  /** The link by which people enter. */
   readonly url: string;
   readonly state: KeeperState;
-  /** These alone may decide for the keeper from now on. */
+  /** Makes these people the only admins from now on. */
   trust(admins: readonly string[]): void;
-  /** All conversations beside the room's own, from now on. */
+  /** Sets all conversations beside the room's own. */
   list(channels: readonly string[]): void;
   remove(participant: string, by?: string): Promise<void>;
-  /** Ends the room for everybody, and leaves. After a failure the room goes on; the next run ends it, if nobody tries again. */
+  /**
+   * Ends the room for everybody, and leaves. After a failure the room continues. The next run ends it, unless the caller tries
+   * again.
+   */
   closeRoom(by?: string, options?: { readonly destruct?: boolean }): Promise<void>;
   /** May be called twice. */
   leave(): Promise<void>;
-  /** Leaves, and has the room’s relays delete what this device has written there, and by which people came in. */
+  /** Leaves, and asks the room’s relays to delete the events that this device has written there, with those of its invitation. */
   deleteOwnEvents(pool: DeletionPool, options?: { readonly timeoutMs?: number }): Promise<Cleared>;
 };
 
-/** Only the newest is in use, but copies that were made before may still be on their way. */
+/** Only the newest is in use, but copies that were sealed before may still be on their way. */
 const MOST_SEAL_KEYS = 8;
 
-/** Makes a room, or goes on keeping it. Rejects when the room is over, or cannot be entered. */
+/** Makes a room, or continues to keep it. Rejects when the room is over, or cannot be entered. */
 export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent> {
   const { clock, random, link, rekeyEverySeconds = 0, agent, commitRekey } = needs;
   const forwarders = (needs.forwarders ?? []).map(checkForwarder);
@@ -101,8 +105,8 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
   let admins = canonicalAdmins(needs.admins ?? []);
   let isOver = false;
   let leaving: Promise<void> | null = null;
-  /** One after the other: the key changes once at a time. */
-  let orders: Promise<unknown> = Promise.resolve();
+  /** For what changes the room's key, which happens once at a time. */
+  const inTurn = createTurns();
   let forwarding: ReturnType<typeof offerForwarders> | null = null;
   const endings: (() => void)[] = [];
 
@@ -121,7 +125,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
       secret,
       authority: invitation.inviter,
       authoritySk: inviterSk,
-      // nobody comes into a room that is about to end
+      // a room that is about to end admits no more people
       invitation: state.closed || commitRekey ? undefined : invitation,
       commitRekey,
       policy,
@@ -187,7 +191,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
 
   const tell = async (statement: Statement) => sendControl(session.sign(statement));
 
-  /** Both lists hold for one key of the room. */
+  /** Both lists are valid for one key of the room. */
   function announce(): void {
     if (!isHere()) return;
     const { epoch } = session;
@@ -208,12 +212,6 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     const { kept } = state;
     if (kept) save({ kept: { ...kept, members: [...new Set([...kept.members, participant])].sort() } });
   }
-
-  const inTurn = (order: () => Promise<void>): Promise<void> => {
-    const done = orders.then(order);
-    orders = done.catch(() => {});
-    return done;
-  };
 
   async function remove(participant: string, by?: string): Promise<void> {
     if (participant === self) throw new Error('the keeper cannot remove itself; close the room instead');
@@ -237,7 +235,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     try {
       await session.rekey({ closed: true, destruct, by });
     } catch (error) {
-      // it may have ended on an earlier run, or by another device of the keeper
+      // the room may have ended on an earlier run, or by another device of the keeper
       if (!isOver) throw error;
     }
     await publishEndNotices(notices, transport, clock);
@@ -261,14 +259,17 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     return sweepOwnEvents({ pool, relays, keys, clock, timeoutMs });
   }
 
-  /** Everybody there knows that time. To say it would reach nobody, and destroy the room too early where this clock is wrong. */
+  /**
+   * Every member knows that time. An announcement would reach nobody, and would destroy the room too early when this clock is
+   * wrong.
+   */
   function timeIsOver(): void {
     on.ended?.();
     leave().catch(warn);
   }
 
   try {
-    // nobody may come into a room whose keys are not kept yet
+    // a room whose keys are not stored yet admits nobody
     save({});
     if (!state.closed && state.persistent && !commitRekey) {
       const parts = { invitation, inviterSk, secret, relays, endsAt: endsAt ?? null, destruct: state.destruct };
@@ -300,7 +301,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
     }),
   );
   talk.listen();
-  // a new room has told nobody anything else
+  // a new room has no other lists that would have to be replaced
   if (needs.state || admins.length > 0) announce();
   if (forwarders.length > 0) {
     forwarding = offerForwarders({ session, clock, forwarders });

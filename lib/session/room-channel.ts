@@ -17,54 +17,57 @@ import { sanitiseDisplayName } from '../room/names.ts';
 import type { EpochStanding } from './epoch-state.ts';
 
 /**
- * A channel of the room that is no conversation, such as its board or its tasks. Whoever reads it keeps what it says, and decides
- * what counts. An open room and one that is only watched offer the same.
+ * A channel of the room that is not a conversation, such as its board or its tasks. Its reader stores the messages, and decides
+ * which are valid. Open rooms and watched ones offer the same interface.
  */
 export type RoomChannel = {
   readonly roomId: string;
   readonly clock: Clock;
   readonly transport: Pick<Line, 'subscribe' | 'connected' | 'onConnection'>;
-  /** Before it is `current`, somebody who was removed may write as if they still belonged here. */
+  /** Until this is `current`, removed people may write as if they still belonged to the room. */
   readonly standing: EpochStanding;
   /** The `d` tag under the room's present key. */
   readonly stream: string;
-  /** Asks for all that was said under any key that the room had. */
+  /** The filter for all messages under any key that the room had. */
   all(): Filter;
-  /** Also of what is dated up to a day ahead. Null for what does not open, or comes from nobody whom the room admits. */
+  /**
+   * Also reads events that are dated up to a day ahead. Null for an event that does not open, or whose sender the room does not
+   * admit.
+   */
   read(event: NostrEvent): ChannelMessage | null;
-  /** They belong to the room, as far as its keeper has said so. */
+  /** Whether the person belongs to the room, as far as its keeper has said. */
   isMember(participant: string): boolean;
-  /** They still have the keys from before, and can date back what they write. */
+  /** Removed people still have the earlier keys, and can date their messages back. */
   isRemoved(participant: string): boolean;
-  /** Told when the key, the standing or who belongs here has changed. */
+  /** The listener is called when the key, the standing or the members have changed. */
   onChange(listener: () => void): () => void;
   /** Null in a room that is only watched. */
   readonly voice: ChannelVoice | null;
-  /** Aborts with the room. */
+  /** Aborts when the room closes. */
   readonly signal: AbortSignal;
 };
 
 export type ChannelMessage = ChatMessage & {
-  /** It came under the key that the room has now. */
+  /** The message came under the room's present key. */
   readonly isCurrent: boolean;
 };
 
 export type ChannelVoice = {
-  /** Under the present key. Throws `CredentialExpiredError` when the device's pass has run out. */
+  /** Seals under the present key. Throws `CredentialExpiredError` when the device's credential has expired. */
   seal(content: ChannelContent): NostrEvent;
-  /** Rejects when the pass cannot be renewed now. */
+  /** Rejects when the credential cannot be renewed now. */
   renewPass(): Promise<void>;
   /**
-   * Waits until it is known that the key still holds. Rejects with `ConversationClosedError` when the room has another one: the same
-   * content can be sealed anew.
+   * Waits until the key is known to be in use. Rejects with `ConversationClosedError` when the room has another one: then the
+   * same content can be sealed again.
    */
   publish(event: NostrEvent): Promise<unknown>;
 };
 
-/** What is said, without who says it and when. */
+/** The contents of a message, without its sender and time. */
 export type ChannelContent = Pick<ChatMessage, 'text'> & Partial<Pick<ChatMessage, 'assignment' | 'board'>>;
 
-/** With a new pass if need be. */
+/** Seals the content, after renewing the credential if necessary. */
 export async function sealInTime({ seal, renewPass }: ChannelVoice, content: ChannelContent): Promise<NostrEvent> {
   try {
     return seal(content);
@@ -82,11 +85,11 @@ export type RoomChannelNeeds = Pick<
   readonly isMember: (participant: string) => boolean;
   readonly isRemoved: (participant: string) => boolean;
   standing(): EpochStanding;
-  /** With the device's newest pass. */
+  /** Has the device's newest credential. */
   writer(): Writer | undefined;
 };
 
-/** With what the room's logs tell it. */
+/** A channel with the functions by which the room's logs update it. */
 export type HeldChannel = RoomChannel & {
   rekey(epoch: PresentScope, past: readonly PastScope[]): void;
   changed(): void;

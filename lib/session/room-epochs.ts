@@ -23,25 +23,25 @@ export type RoomEpochsNeeds = {
   readonly directory: CredentialDirectory;
   readonly transport: Transport;
   readonly archive: ArchivePort | undefined;
-  /** Only asked for once the device has been let in. */
+  /** Called only once the device has been admitted. */
   credential(): NostrEvent;
   readonly proof: SessionPerson['proof'];
   readonly onUnknownAsking: SessionEvents['unknownAsking'];
 };
 
-/** What a device in the room does about its keys beyond following them: it asks, answers, and may move the room on. */
+/** What a device in the room does about its keys beyond following them: it asks, answers, and may change the key. */
 export type RoomEpochs = Pick<EpochExchange, 'ask' | 'serve' | 'close'> & {
   readonly lookForNewer: NewerKeys['look'];
-  /** Waits until the authority has said that this device belongs here, and follows the room from there. */
+  /** Waits until the authority has confirmed that this device belongs to the room, and follows the room from there. */
   confirm(): Promise<void>;
-  /** Notices from now on when relays keep a change of key from this device. */
+  /** Starts to check whether relays withhold a rekey from this device. */
   listen(): void;
   rekey(order: RekeyOrder): Promise<void>;
-  /** To be told after each move of the room. */
+  /** Call this after each change of the room's key. */
   moved(): void;
 };
 
-/** Relays count questions, and what is said until then can be read by whoever was removed. */
+/** Relays limit requests, but until the next one a removed member may be able to read along. */
 const ASK_EVERY_MS = 60_000;
 
 export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds): RoomEpochs {

@@ -5,21 +5,24 @@ import { type NostrEvent, tagValue } from '../nostr/event.ts';
 import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
 import { createRoomChannel, type HeldChannel, type RoomChannel, type RoomChannelNeeds } from './room-channel.ts';
 
-/** The conversations of a room: its own and its channels. What changes for one changes for all. */
+/** The conversations of a room: its own and its channels. A change of the room applies to all of them. */
 export type RoomLogs = {
-  /** Without a name, the room's own. The same name gives the same log; `more` counts when it is opened first. */
+  /**
+   * Without a name, the room's own conversation. The same name returns the same log. `more` is used when it is opened for the
+   * first time.
+   */
   open(channel?: string, more?: Partial<ConversationLogOptions>): ConversationLog;
-  /** For what is no conversation. The same name gives the same channel. */
+  /** For data that is not a conversation. The same name returns the same channel. */
   dataChannel(name: string): RoomChannel;
-  /** The room's keys may hold, or not any more. */
+  /** Call this when it has changed whether the room's keys are in use. */
   standingChanged(): void;
   setCredential(credential: NostrEvent): void;
   setDisplayName(name: string): void;
-  /** Somebody was blocked or unblocked. */
+  /** Call this when a person was blocked or unblocked. */
   refreshPolicy(): void;
   /** The room has another key now, whether or not this device has it. */
   rekey(epoch: PresentScope, past: readonly PastScope[]): void;
-  /** For an event that was made on an earlier visit. Refused when the room has moved since. */
+  /** For an event that was made on an earlier visit. It is refused when the room has changed its key since. */
   publish(event: NostrEvent): Promise<unknown>;
   close(): void;
 };

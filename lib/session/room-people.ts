@@ -20,30 +20,30 @@ export type PeopleNeeds = Omit<PublisherNeeds, 'name'> & {
   readonly followed: Pick<FollowedRoom, 'devices' | 'listen' | 'sweep'>;
 };
 
-/** Who is in the room now: what this device says of itself, and what it hears of the others. */
+/** The people who are in the room now: the entry of this device, and those of the others. */
 export type RoomPeople = Pick<PresencePublisher, 'update' | 'announce' | 'greet' | 'stepOut'> & {
-  /** This person first. The same array until something changes. */
+  /** This person first. The same array until it changes. */
   here(): readonly Participant[];
   onChange(listener: (participants: readonly Participant[]) => void): () => void;
-  /** What this device says of itself. */
+  /** The entry of this device. */
   own(): OwnEntry;
-  /** What the other devices say, and the other windows of this one. */
+  /** The entries of the other devices, and of this device's other windows. */
   others(): readonly RosterEntry[];
   everybody(): readonly RosterEntry[];
-  /** Gives the room a profile that the person signed. Throws the sentence to show when it is not theirs, or an older one. */
+  /** Shares a profile that the person has signed. Throws the sentence to show when it is not theirs, or an older one. */
   shareProfile(profile: unknown): void;
   profileOf(participant: string): RosterProfile | null;
-  /** Hears the others from now on. */
+  /** Starts to receive the entries of others. */
   listen(): void;
-  /** They say something else. */
+  /** Call this when the others have sent something new. */
   changed(): void;
-  /** Says that this device is here, and goes on saying so. */
+  /** Tells the room that this device is present, and repeats it. */
   speak(): void;
-  /** Says goodbye, handed over before this returns, and ends. Settles when a relay has the goodbye, or after a few seconds. */
+  /** Sends a goodbye before this returns, and ends. Settles when a relay has the goodbye, or after a few seconds. */
   leave(): Promise<void>;
 };
 
-/** Whoever goes without a word is noticed so soon. */
+/** How often to check for devices that left without notice. */
 const SWEEP_MS = 5000;
 
 export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): RoomPeople {
@@ -71,7 +71,7 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
     return JSON.stringify([everybody, profiles.map((profile) => profile && [profile.event.id, profile.photo?.sha256])]);
   }
 
-  /** Many arrive at once, and most say only that they are still here. */
+  /** Many entries arrive at once, and most only repeat that a device is still present. */
   function changed(): void {
     if (isChanging) return;
     isChanging = true;

@@ -37,7 +37,7 @@ test('two people write to each other, in the room and beside it', async () => {
   expect(ann.channel('minutes').messages()).toHaveLength(1);
 });
 
-test('somebody who left comes back with the same pass, without asking their signer, and finds everything again', async () => {
+test('a member who left returns with the same credential, without asking their signer, and finds all messages', async () => {
   const world = createWorld();
   const deviceSk = generateDeviceKeys().secretKey;
   const identity = localIdentity(generateDeviceKeys().secretKey);
@@ -63,7 +63,7 @@ test('somebody who left comes back with the same pass, without asking their sign
   await expect(second.chat.send('Too old')).rejects.toMatchObject({ reason: 'signer', message: 'not connected' });
 });
 
-test('until the relays have told of newer keys, messages are read at once and sent a little later', async () => {
+test('until the relays have answered about newer keys, messages are read at once and sent a little later', async () => {
   const world = createWorld();
   let storedEnd = () => {};
   const slow = (): Transport => {
@@ -95,7 +95,7 @@ test('until the relays have told of newer keys, messages are read at once and se
   }
 });
 
-test('once the room has moved to a key that this device lacks, it reads on and sends nothing more', async () => {
+test('once the room has a key that this device lacks, the device still reads and sends nothing more', async () => {
   const world = createWorld();
   const waiting = vi.fn();
   const ann = openSession(world, 'Ann', { on: { waiting } });
@@ -121,14 +121,14 @@ test('once the room has moved to a key that this device lacks, it reads on and s
   await world.clock.pass(30_000);
   expect(waiting.mock.calls).toEqual([[true, 'unanswered']]);
 
-  // a device that comes later says nothing at all under the old key, not even what it sends at once
+  // a device that comes later sends nothing at all under the old key, not even events that never wait
   const ben = openSession(world, 'Ben');
   await ben.join();
   await expect(ben.chat.send('Hello, Ann')).rejects.toThrow(CLOSED);
   expect(world.relay.events.filter(({ kind }) => kind === KINDS.CHAT)).toHaveLength(1);
 });
 
-test('who may not enter, or comes too late, is told so and leaves no trace', async () => {
+test('a person who may not enter, or comes too late, is told so and leaves no trace', async () => {
   const world = createWorld();
   const [now, other] = [nowSeconds(world.clock), localIdentity(generateDeviceKeys().secretKey)];
   const cases: readonly [Partial<SessionRoom>, string][] = [
@@ -144,7 +144,7 @@ test('who may not enter, or comes too late, is told so and leaves no trace', asy
   expect(world.relay.events).toHaveLength(0);
 });
 
-test('a credential issued on another device opens the room for that person, and only for the device that it names', async () => {
+test('a credential from another device opens the room for its person, and only for the device that it names', async () => {
   const world = createWorld();
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const { secretKey: deviceSk, pubkey: devicePubkey } = generateDeviceKeys();
@@ -164,7 +164,7 @@ test('a credential issued on another device opens the room for that person, and 
   await expect(ann.chat.send('Still there?')).rejects.toMatchObject({ reason: 'cannot-renew' });
 });
 
-test('whoever is blocked is not seen and not heard, and the room learns nothing of it', async () => {
+test('a blocked member is neither seen nor heard, and the room does not notice it', async () => {
   const world = createWorld();
   const blocked = new Set<string>();
   let changed = () => {};

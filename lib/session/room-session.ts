@@ -3,7 +3,7 @@ import { ConversationClosedError } from '../chat/errors.ts';
 import { type Statement, signStatement } from '../chat/signed-statements.ts';
 import { randomBytes, toHex, wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import { guardCalls } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { evaluateAccess } from '../room/access/room-policy.ts';
@@ -48,62 +48,68 @@ export interface RoomSession {
   readonly device: string;
   /** The room's own conversation. Throws before `join`. */
   readonly chat: ConversationLog;
-  /** A conversation beside it. The same name gives the same log. Throws before `join`. */
+  /** Another conversation of the room. The same name returns the same log. Throws before `join`. */
   channel(name: string): ConversationLog;
-  /** What is no conversation, such as the room's board. The same name gives the same channel. Throws before `join`. */
+  /**
+   * A channel that is not a conversation, such as the room's board. The same name returns the same channel. Throws before
+   * `join`.
+   */
   dataChannel(name: string): RoomChannel;
 
   /**
-   * Resolves when the conversations stand. With a credential from an earlier visit that takes no answer from anybody. After
-   * a failure the session has left, except when a new credential could not be kept: then it may be tried again.
+   * Resolves when the conversations are ready. With a credential from an earlier visit this needs no answer from other devices.
+   * After a failure the session has left, unless a new credential could not be stored: then the caller may try again.
    */
   join(): Promise<void>;
-  /** A credential that is good for sending now, renewed when it has to be. Rejects with `CredentialRenewalError`. */
+  /** A credential that is valid for sending now, renewed when necessary. Rejects with `CredentialRenewalError`. */
   ensureCredential(options?: { readonly timeoutMs?: number }): Promise<NostrEvent>;
-  /** For an event that was signed on an earlier visit. Refused like any other once the room has moved to a new key. */
+  /** For an event that was signed on an earlier visit. It is refused like any other once the room has a new key. */
   publish(event: NostrEvent): Promise<unknown>;
   setDisplayName(name: string): void;
 
-  /** This person first, then everybody who is here now. The same array until something changes. */
+  /** This person first, then everybody who is present now. The same array until it changes. */
   participants(): readonly Participant[];
-  /** What this person calls them, who may have told the room no name. The same object until something changes. */
+  /** The names that this person has for others, who may have told the room none. The same object until a name changes. */
   known(): KnownNames | null;
-  /** Told when somebody comes or goes, or changes what the room sees of them. */
+  /** The listener is called when a person enters or leaves, or when their entry changes. */
   onChange(listener: (participants: readonly Participant[]) => void): () => void;
-  /** This person has let somebody in, so this device may hand them the room's newer keys. */
+  /** This person has admitted the participant, so this device may hand them the room's newer keys. */
   letIn(participant: string): void;
-  /** Gives the room this person's public profile. Throws the sentence to show when it cannot be shared. */
+  /** Shares this person's public profile with the room. Throws the sentence to show when that is impossible. */
   shareProfile(profile: unknown): void;
-  /** What somebody shared with the room, or null. */
+  /** The profile that a participant shared with the room, or null. */
   profileOf(participant: string): RosterProfile | null;
 
   readonly calls: CallLink;
-  /** Of calls, as their devices say it. */
+  /** The recordings of calls, as their devices announce them. */
   readonly recordings: Omit<LiveRecordings, 'take'>;
-  /** Servers for calls. */
+  /** The servers for calls. */
   readonly descriptors: CallDescriptors;
-  /** Whether it is one of this person's, as far as the room has heard of it. */
+  /** Whether it is a device of this person, as far as the room knows. */
   isOwnDevice(device: string): boolean;
-  /** The devices that are here, as call-relay nodes know them; this one first. */
+  /** The devices that are present, in the form that call-relay nodes use. This one comes first. */
   relayDevices(): readonly RelayDevice[];
 
-  /** Whether this device can move the room to a new key, and so remove people. */
+  /** Whether this device can rekey the room, and so remove people. */
   readonly keepsRoom: boolean;
-  /** For such a device alone: what the whole room can believe. Throws the sentence that says what is wrong with it. */
+  /**
+   * Only for a device that keeps the room: signs a statement that every member can check. Throws the sentence that says what is
+   * wrong with it.
+   */
   sign<Of extends Statement>(statement: Of): ReturnType<typeof signStatement<Of>>;
-  /** Everybody who gets the room's next key, whether they are here or not. */
+  /** Everybody who gets the room's next key, whether they are present or not. */
   nextMembers(): readonly string[];
-  /** They were removed, and stay in what they wrote before. */
+  /** Whether the person was removed. Their earlier messages stay. */
   isRemoved(participant: string): boolean;
   /** How many times the room's key has changed. */
   readonly epoch: number;
-  /** Told what people should know of that. */
+  /** The listener gets the news about the room's key that people should see. */
   readonly onLockNews: LockWatch['onNews'];
-  /** When it left the key of that number, in whole seconds; null when it has not, or when this device cannot tell. */
-  leftAt(epoch: number): number | null;
+  /** When the room left the key of that number. Null when it has not, or when this device cannot tell. */
+  leftAt(epoch: number): Seconds | null;
   /**
-   * Moves the room to a new key, as only the device that keeps the room can. Resolves when the room has moved. After a failure
-   * it may be tried again: nobody gets two keys by that.
+   * Changes the room's key, which only the device that keeps the room can do. Resolves when the room has the new key. After a
+   * failure it may be tried again without giving a member two keys.
    */
   rekey(order: RekeyOrder): Promise<void>;
 
@@ -111,7 +117,7 @@ export interface RoomSession {
   leave(): Promise<void>;
 }
 
-/** Throws when the secret or the given credential is not sound. Nothing is asked or published before `join`. */
+/** Throws when the secret or the given credential is invalid. Sends nothing before `join`. */
 export function createRoomSession(options: RoomSessionOptions): RoomSession {
   const host = createSessionHost(options.protocol, options.device.clock);
   return host.step('session-construction', () => openSession(options, host));
@@ -258,10 +264,10 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
       },
       canSend: () => followed.standing !== 'behind' && followed.standing !== 'out',
     });
-    host.step('chat-construction', () => logs.open()); // its messages are what everybody waits for
+    host.step('chat-construction', () => logs.open()); // first, because every screen waits for the messages
     people.listen();
     epochs.listen();
-    // messages may be read at once; only sending waits for what the relays know of newer keys
+    // messages may be read at once, and only sending waits for the relays' answer about newer keys
     if (requireFreshEpoch) onStanding(followed.standing);
     else followed.follow();
   }
@@ -306,7 +312,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
   }
 
   async function leave(): Promise<void> {
-    // handed over while this session may still speak
+    // sent while this session may still send
     if (people.own().call) calls.setCall(null);
     const farewell = people.leave();
     left.abort();
@@ -393,7 +399,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
   };
 }
 
-/** The person whose signer is at hand, or the one who signed the credential. */
+/** The person whose signer is available, or the one who signed the credential. */
 function participantOf(person: SessionPerson, { roomId, device, clock }: SessionContext): string {
   if (person.identity) return person.identity.pubkey.toLowerCase();
   const check = verifyDeviceCredential(person.credential, { roomId, now: nowSeconds(clock) });

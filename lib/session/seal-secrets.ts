@@ -1,22 +1,22 @@
 import { wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 
-/** Two a day, so a device that was away for two months still opens what was sealed to it. */
+/** There are two a day, so a device that was away for two months can still open the copies for it. */
 const MOST_SECRETS = 128;
 
-/** What opens that which others seal to this device. */
+/** The keys that open copies which others seal for this device. */
 export type DeviceKeys = {
   readonly deviceSk: Uint8Array;
-  /** The newest first. */
+  /** Newest first. */
   readonly sealSks: () => readonly Uint8Array[];
 };
 
 /** The secret halves of the seal keys that this device's credentials have named. */
 export type SealSecrets = {
-  /** Takes the secret over and wipes it in the end. The oldest makes room. */
+  /** Takes over the secret, and wipes it when it is removed. The oldest is removed when the list is full. */
   add(secret: Uint8Array): void;
   has(sealKey: string): boolean;
-  /** The newest first. They stay in the hands of this list. */
+  /** Newest first. This list still owns them. */
   all(): readonly Uint8Array[];
   wipe(): void;
 };
@@ -28,7 +28,7 @@ export function createSealSecrets(): SealSecrets {
       newestFirst.unshift(secret);
       if (newestFirst.length > MOST_SECRETS) wipe(newestFirst.pop());
     },
-    // the one asked for is nearly always the newest, and working out all 128 public keys would hold up the join
+    // it is nearly always the newest, and deriving all 128 public keys would delay the entry
     has: (sealKey) => newestFirst.some((secret) => opens(secret, sealKey)),
     all: () => newestFirst,
     wipe() {
@@ -41,6 +41,6 @@ function opens(secret: Uint8Array, sealKey: string): boolean {
   try {
     return publicKeyOf(secret) === sealKey;
   } catch {
-    return false; // a damaged record
+    return false; // the record is damaged
   }
 }

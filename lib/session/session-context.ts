@@ -6,36 +6,36 @@ import type { ScopeKey } from '../room/room-keys.ts';
 import type { SessionHost } from './host/session-host.ts';
 import type { KnownRoom } from './session-options.ts';
 
-/** What every part of a session may know of it. */
+/** What all parts of a session share. */
 export type SessionContext = {
   readonly roomId: string;
   /** This device's public key. */
   readonly device: string;
   readonly clock: Clock;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
   /** Aborts when the session leaves the room. */
   readonly signal: AbortSignal;
-  /** False once the session has left or the room has ended. To be asked again after every wait. */
+  /** False once the session has left or the room has ended. Ask again after every wait. */
   live(): boolean;
   readonly host: Pick<SessionHost, 'copy' | 'timers'>;
 };
 
-/** No event outlives its room. */
+/** No event may outlive its room. */
 export const expiryOf = ({ endsAt, isOnNode }: Pick<KnownRoom, 'endsAt' | 'isOnNode'>, clock: Clock) =>
   isOnNode ? expiryOnNode(clock, endsAt) : endsAt;
 
-/** With what this device speaks in the room. */
+/** What this device needs to send in the room. */
 export type SessionVoice = {
   readonly participant: string;
   readonly deviceSk: Uint8Array;
-  /** Nothing that it says outlives the room. */
+  /** No event of this device outlives the room. */
   readonly expiresAt: Expiry | undefined;
-  /** The room's keys as they stand now. */
+  /** The room's present keys. */
   epoch(): ScopeKey;
-  /** None before the device is let in. */
+  /** Null before the device is admitted. */
   credential(): NostrEvent | null;
-  /** Somebody vouches for the person. */
+  /** The proof of an issuer who vouches for the person. */
   readonly proof?: RozudovProof | undefined;
   publish(event: NostrEvent): Promise<unknown>;
 };

@@ -16,7 +16,7 @@ export const createWorld = (): World => ({
   relay: createMemoryRelay(),
 });
 
-/** What is another than usual. */
+/** The options that differ from the usual ones. */
 export type SessionChanges = {
   readonly [Group in 'room' | 'device' | 'person' | 'on']?: Partial<RoomSessionOptions[Group]>;
 } & Pick<RoomSessionOptions, 'protocol'>;

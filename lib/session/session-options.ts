@@ -1,5 +1,5 @@
 import type { ArchivePort } from '../chat/archive-port.ts';
-import type { Clock } from '../flow/clock.ts';
+import type { Clock, Seconds } from '../flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy, RozudovProof } from '../room/access/room-policy.ts';
@@ -16,84 +16,84 @@ export type RoomSessionOptions = {
   readonly room: SessionRoom;
   readonly device: SessionDevice;
   readonly person: SessionPerson;
-  /** What the session tells of the room. Whoever fails to take it does not stop the session. */
+  /** The session's calls about the room. An error in one of them does not stop the session. */
   readonly on?: SessionEvents | undefined;
-  /** For a program that stops its sessions now and then. */
+  /** For a host that suspends its sessions now and then. */
   readonly protocol?: ProtocolGuard | undefined;
 };
 
 /** What a device must know of a room to follow it. */
 export type KnownRoom = {
-  /** 32 bytes. Whoever holds them can read the room. */
+  /** 32 bytes. Their holders can read the room. */
   readonly secret: Uint8Array;
-  /** The one key that may move the room to a new key of its own. Without it nobody can. */
+  /** The only key that may rekey the room. Without it, the room always keeps its first key. */
   readonly authority?: string | undefined;
   readonly policy?: RoomPolicy | undefined;
-  /** Whole seconds. Nothing that is published in the room outlives it. */
-  readonly endsAt?: number | undefined;
-  /** Where the room stood on the last visit: what `on.epoch` gave. */
+  /** No event in the room outlives this time. */
+  readonly endsAt?: Seconds | undefined;
+  /** The room's epoch on the last visit, as `on.epoch` got it. */
   readonly epoch?: KeptEpoch | undefined;
   /** An epoch that the room is known to have reached. */
   readonly expectedEpoch?: number | undefined;
-  /** It was made on a home node: nobody but its authority hands out keys there, and what is said goes after 30 days. */
+  /** The room was made on a home node: only its authority hands out keys there, and messages are deleted after 30 days. */
   readonly isOnNode?: boolean | undefined;
 };
 
 export type SessionRoom = KnownRoom & {
-  /** The secret half of `authority`, on the device that keeps the room: it moves the room on and answers who asks. */
+  /** The secret half of `authority`, on the device that keeps the room. It rekeys the room and answers requests. */
   readonly authoritySk?: Uint8Array | undefined;
-  /** For such a device: keeps a change of the key with what comes after it, and then publishes it, in place of the session. */
+  /** Only for such a device: stores a rekey with the state that follows it, and then publishes it instead of the session. */
   readonly commitRekey?: ((rekey: NostrEvent, kept: KeptEpoch) => Promise<unknown>) | undefined;
-  /** For such a device, where other windows may have the key as well. */
+  /** Only for such a device, when other windows may have the key as well. */
   readonly desk?: Desk | undefined;
-  /** Whoever comes with it is let in by such a device. Without it, somebody else answers at the room's links. */
+  /** Such a device admits people who come with this invitation. Without it, another program answers for the room's links. */
   readonly invitation?: RoomInvitation | undefined;
-  /** Not a word before the authority has confirmed that this device belongs here: `join` waits for it. */
+  /** `join` waits until the authority has confirmed that this device belongs to the room. The device sends nothing before that. */
   readonly requireFreshEpoch?: boolean | undefined;
-  /** So long it may take at most, for somebody who was let in only until then. */
+  /** The time limit of that confirmation, for a person who was admitted only until then. */
   readonly confirmWithinMs?: number | undefined;
-  /** Nobody but the room's owner hands out its keys, and only by hand: this device neither asks for them nor gives them away. */
+  /** Only the room's owner hands out its keys, by hand: this device neither asks for them nor gives them away. */
   readonly keysByHand?: boolean | undefined;
 };
 
-/** This device, and what it gives the session to work with. */
+/** This device, and what it provides for the session. */
 export type SessionDevice = {
-  /** Its own key for the room. */
+  /** The device's own key for the room. */
   readonly deviceSk: Uint8Array;
   /** The caller closes it, after `leave`. */
   readonly transport: Transport;
   readonly clock: Clock;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   readonly random: () => number;
-  /** What this device has kept of the room. Without it, the session knows only what relays still have. */
+  /** This device's archive of the room. Without it, the session has only the messages that relays still hold. */
   readonly archive?: ArchivePort | undefined;
-  /** Without it, the profiles that people share with the room come without their photos. */
+  /** Without it, the profiles that people share with the room have no photos. */
   readonly readImage?: ReadStillImage | undefined;
 };
 
-/** Either the person's signer is at hand, or the credential was issued elsewhere and cannot be renewed here. */
+/** Either the person's signer is available, or the credential was issued elsewhere and cannot be renewed here. */
 export type SessionPerson = (PersonHere | PersonElsewhere) & {
-  /** As the others in the room read it. */
+  /** The name that the other members see. */
   readonly name?: string | undefined;
-  /** For rooms that let only those in for whom somebody vouches. */
+  /** For rooms that admit only people with a proof. */
   readonly proof?: RozudovProof | undefined;
-  /** For a program. Without it, the room takes the device for a person's. */
+  /** For a program. Without it, members see the device as a person's. */
   readonly agent?: AgentSelf | undefined;
-  /** Without it, nobody is blocked. */
+  /** Without it, no participant is blocked. */
   readonly blocked?: BlockList | undefined;
-  /** Gives the same object until somebody is called something else. */
+  /** Returns the same object until a name changes. */
   readonly known?: (() => KnownNames) | undefined;
 };
 
-/** What this person calls others whom they know, in whatever room they are. */
+/** The names that this person has for people whom they know, in all rooms. */
 export type KnownNames = {
   /** Null for strangers. */
   nameOf(participant: string): string | null;
-  /** Whether this person knows somebody else whose name looks the same: `seen`, as `lookOf` gives it. */
+  /** Whether this person knows another one whose name looks the same: `seen`, as `lookOf` returns it. */
   isOfAnother(seen: string, participant: string): boolean;
 };
 
-/** From whom this person does not want to hear. They stay in the room, and nobody is told. */
+/** The people whom this person has blocked. They stay in the room, and nobody is told. */
 export type BlockList = {
   has(participant: string): boolean;
   onChange(listener: () => void): () => void;
@@ -102,13 +102,13 @@ export type BlockList = {
 export type PersonHere = {
   readonly identity: EventSigner;
   readonly credential?: undefined;
-  /** A credential from an earlier visit, used while it is good. */
+  /** A credential from an earlier visit, which is used while it is valid. */
   readonly resume?: NostrEvent | undefined;
-  /** The seal secrets from earlier visits, oldest first. The session takes copies. */
+  /** The seal secrets from earlier visits, oldest first. The session makes copies. */
   readonly sealKeys?: readonly Uint8Array[] | undefined;
   /**
-   * Keeps a new credential before the session uses it, for the next visit to resume with. When it fails, the same credential
-   * is offered again next time. The seal secret is wiped once the promise settles.
+   * Stores a new credential before the session uses it, so that the next visit can resume with it. When this fails, the same
+   * credential is offered again next time. The seal secret is wiped once the promise settles.
    */
   readonly retainCredential?: ((credential: NostrEvent, sealSk: Uint8Array) => Promise<unknown>) | undefined;
 };
@@ -116,29 +116,29 @@ export type PersonHere = {
 export type PersonElsewhere = { readonly credential: NostrEvent; readonly identity?: undefined };
 
 export type SessionEvents = {
-  /** The room has a new key, or other people belong to it. To be kept for the next visit. */
+  /** The room has a new key, or other members. Keep the value for the next visit. */
   readonly epoch?: ((kept: KeptEpoch) => void) | undefined;
   /** This person was removed: the room is over for them. */
   readonly removed?: ((exit: RoomExit) => void) | undefined;
-  /** It is over for everybody. */
+  /** The room is over for everybody. */
   readonly closed?: ((exit: RoomExit) => void) | undefined;
   /**
-   * The room has moved to a key that this device does not hold, or must not use, and nobody has helped yet: it still reads what
-   * came before, and sends nothing. Called during `join` or at any time after it.
+   * The room has a key that this device does not hold, or must not use, and no other device has helped yet. The device can read
+   * earlier messages, and sends nothing. Called during `join` or at any time after it.
    */
   readonly waiting?: ((waiting: boolean, state: EpochWaiting) => void) | undefined;
-  /** This device was handed no keys for a part of the conversation. */
+  /** This device got no keys for a part of the conversation. */
   readonly gap?: ((gap: EpochGap) => void) | undefined;
-  /** The room's authority has made two keys for one epoch. All devices go on with the same one. */
+  /** The room's authority has made two keys for one epoch. All devices continue with the same one. */
   readonly conflict?: ((conflict: EpochConflict) => void) | undefined;
-  /** Somebody asks for the room's key whom nobody has let in. */
+  /** A person who has not been admitted asks for the room's key. */
   readonly unknownAsking?: ((asking: Pick<AskingDevice, 'participant' | 'device'>) => void) | undefined;
 };
 
 /** What a device keeps of a room's keys from one visit to the next. */
 export type KeptEpoch = {
   readonly epoch: number;
-  /** For epoch 0, the room's own. */
+  /** For epoch 0, the room's own secret. */
   readonly secret: Uint8Array;
   readonly past: readonly PastEpoch[];
   readonly removed: readonly string[];
@@ -146,19 +146,19 @@ export type KeptEpoch = {
 };
 
 /**
- * `unknown`: the room's authority is there, but nobody has let this person in. `exposed`: somebody who was removed has the key as
- * well.
+ * `unknown`: the room's authority is online, but this person has not been admitted yet. `exposed`: a removed member has the key
+ * as well.
  */
 export type EpochWaiting = 'unanswered' | 'unknown' | 'exposed';
 
-/** Between these two epochs, this device has no keys: what was said there stays closed to it. */
-export type EpochGap = { readonly from: number; readonly to: number; readonly at: number };
+/** This device has no keys for the epochs between these two, and cannot read the messages from that time. */
+export type EpochGap = { readonly from: number; readonly to: number; readonly at: Seconds };
 
 export type RoomExit = {
   readonly reason: 'removed' | 'closed';
   readonly epoch: number;
   /** The admin who asked for it, when that is known. */
   readonly by?: string | undefined;
-  /** What was said is to be deleted as well. */
+  /** The messages are to be deleted as well. */
   readonly destruct?: boolean | undefined;
 };

@@ -2,13 +2,13 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
 import type { Copy, CopyDatabase } from './second-copy.ts';
 
 interface Schema extends DBSchema {
-  /** By the names of the records. */
+  /** By the name of the record. */
   copies: { key: string; value: Copy };
 }
 
 export const COPY_DATABASE = 'quendle-second-copy-v1';
 
-/** The second copy of this origin's records, which all windows share. */
+/** The database with the second copy of this origin's records. All windows share it. */
 export function createCopyDatabase(): CopyDatabase {
   let opening: Promise<IDBPDatabase<Schema>> | null = null;
 
@@ -26,7 +26,7 @@ export function createCopyDatabase(): CopyDatabase {
     return database;
   }
 
-  /** The window's one connection, until it breaks: on a full disk the engine closes it. */
+  /** Returns the window's one connection until it breaks: the engine closes it when the disk is full. */
   function connect(): Promise<IDBPDatabase<Schema>> {
     opening ??= open().catch((error) => {
       opening = null;
@@ -35,7 +35,7 @@ export function createCopyDatabase(): CopyDatabase {
     return opening;
   }
 
-  /** Leaves out every record of which the database knows a later change. */
+  /** Leaves out every record of which the database has a later change. */
   async function change(copies: ReadonlyMap<string, Copy>, isOver: boolean): Promise<void> {
     const turn = (await connect()).transaction('copies', 'readwrite', { durability: 'strict' });
     const changeOne = async ([name, copy]: [string, Copy]) => {

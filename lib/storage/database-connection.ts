@@ -1,6 +1,6 @@
 import { type DBSchema, type IDBPDatabase, type OpenDBCallbacks, openDB } from 'idb';
 
-/** What the window was asked to keep, after somebody had this browser forget everything. */
+/** Thrown to a window that still tries to write after this browser was told to forget everything. */
 export class DatabaseErasedError extends Error {
   override readonly name = 'DatabaseErasedError';
 
@@ -10,15 +10,15 @@ export class DatabaseErasedError extends Error {
 }
 
 export type DatabaseNews = {
-  /** Another window has an older version open and does not let go. What this gives is thrown, instead of waiting on. */
+  /** Another window has an older version open and does not close it. The returned error is thrown instead of waiting longer. */
   blocked?(): Error;
-  /** Another window has a newer version, or erased the database. */
+  /** Another window has opened a newer version, or erased the database. */
   closed?(): void;
 };
 
 /**
- * Gives the window's one connection, and opens another when it broke: on a full disk the engine closes it. Once somebody erased
- * the database it stays closed: nothing may be written into a browser that was told to forget.
+ * Returns the window's one connection, and opens another when it broke: the engine closes it when the disk is full. An erased
+ * database stays closed, because nothing may be written in a browser that was told to forget.
  */
 export function databaseConnection<Schema extends DBSchema>(
   name: string,
@@ -50,7 +50,7 @@ export function databaseConnection<Schema extends DBSchema>(
         },
         terminated: reopenLater,
       });
-      // it opens in the end, when nobody waits for it any more
+      // the database still opens later, when the caller has given up
       opened.then((database) => (isGivenUp ? database.close() : resolve(database)), reject);
     });
 

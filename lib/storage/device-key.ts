@@ -1,21 +1,21 @@
 import type { IDBPDatabase } from 'idb';
 import { randomBytes } from '../crypto/bytes.ts';
 
-/** A key that belongs to this browser profile: the engine never gives its bytes to a script. */
+/** A key that belongs to this browser profile. The engine never gives its bytes to a script. */
 
-/** The object store of a database that holds its key. */
+/** The object store in which a database holds its key. */
 export const KEYS = 'keys';
 const NAME = 'device';
 const NONCE_BYTES = 12;
 
 export type SealedBytes = { readonly nonce: Uint8Array; readonly ciphertext: Uint8Array };
 
-/** What `firstKeys` keeps. */
+/** Returns the keys that `firstKeys` has stored. */
 export const keptKeys = <Keys>(database: IDBPDatabase): Promise<Keys | undefined> => database.get(KEYS, NAME);
 
-/** Keeps these keys, unless another window was quicker: then its keys are everybody's. */
+/** Stores these keys, unless another window was faster: then all windows use that window's keys. */
 export async function firstKeys<Keys>(database: IDBPDatabase, made: Keys): Promise<Keys> {
-  // on the disk before anything that needs them
+  // the keys must be on the disk before any data that needs them
   const turn = database.transaction(KEYS, 'readwrite', { durability: 'strict' });
   const first: Keys | undefined = await turn.store.get(NAME);
   if (!first) await turn.store.put(made, NAME);
@@ -28,14 +28,14 @@ type KeptKey = { readonly key: CryptoKey };
 export const keptDeviceKey = async (database: IDBPDatabase): Promise<CryptoKey | null> =>
   (await keptKeys<KeptKey>(database))?.key ?? null;
 
-/** The kept key, or one that is made now. */
+/** Returns the stored key, or creates one. */
 export const deviceKey = async (database: IDBPDatabase): Promise<CryptoKey> =>
   (await keptDeviceKey(database)) ?? (await firstKeys<KeptKey>(database, { key: await makeSealingKey() })).key;
 
 export const makeSealingKey = (): Promise<CryptoKey> =>
   crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
 
-/** Opens again only with the same key and purpose. Only tests hand in a nonce: none may serve twice. */
+/** Opening needs the same key and purpose. Only tests pass a nonce, because none may be used twice. */
 export async function sealWith(
   key: CryptoKey,
   plain: Uint8Array,

@@ -26,23 +26,26 @@ const keptRecords = (clock: Clock): KeptRecords => ({
   clock,
 });
 
-/** Whatever ends the program from now on, the next start goes on with it. `setMark` writes the mark. */
+/**
+ * Marks this browser for erasing. When the program ends before that is done, the next start continues. `setMark` writes the
+ * mark.
+ */
 export async function beginForgetting(clock: Clock, setMark: () => void): Promise<void> {
   try {
     await markForgetting(keptRecords(clock), setMark);
   } catch (error) {
-    // on a full disk, space comes from what is removed next
+    // on a full disk, the erasing itself makes room
     console.warn('That this browser is to forget is not on the disk yet:', error);
     setMark();
   }
 }
 
-/** A database goes when the last one who has it open lets go. */
+/** A database is only removed once the last window that has it open closes it. */
 const LONGEST_WAIT_MS = 8000;
 
 /**
- * To be called while no page is open. Gives the databases that could not be removed; then most records stay as well, and it may be
- * called again.
+ * Erases what this browser keeps. Call it while no page is open. Returns the databases that could not be removed: then most
+ * records remain as well, and it may be called again.
  */
 export async function eraseDevice(clock: Clock): Promise<readonly string[]> {
   const records = keptRecords(clock);
@@ -52,7 +55,7 @@ export async function eraseDevice(clock: Clock): Promise<readonly string[]> {
       return [];
     }
     const names = (await indexedDB.databases()).flatMap(({ name }) => name ?? []);
-    // without the key nobody could read what is still there, nor tell that it is missing
+    // removed last: without the key, the records that remain could not be read, nor recognised as incomplete
     const others = names.filter((name) => name !== STORE_KEY_DATABASE && name !== COPY_DATABASE);
     const stayed = (await Promise.all(others.map((name) => remove(name, clock)))).flat();
     if (stayed.length > 0) return stayed;
@@ -68,7 +71,7 @@ export async function eraseDevice(clock: Clock): Promise<readonly string[]> {
   }
 }
 
-/** A browser keeps their words, and shows them when no page is open. */
+/** Removes shown notices, because a browser keeps their texts and shows them when no page is open. */
 async function takeBackNotices(): Promise<void> {
   for (const worker of (await navigator.serviceWorker?.getRegistrations()) ?? []) {
     for (const notice of await worker.getNotifications()) notice.close();
@@ -76,7 +79,7 @@ async function takeBackNotices(): Promise<void> {
   }
 }
 
-/** Gives the name if it stays. */
+/** Returns the name if the database could not be removed. */
 async function remove(name: string, clock: Clock): Promise<readonly string[]> {
   try {
     const isGone = await Promise.race([deleteDB(name).then(() => true), pause(clock, LONGEST_WAIT_MS)]);

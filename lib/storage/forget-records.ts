@@ -8,14 +8,14 @@ import {
 } from './second-copy.ts';
 
 /**
- * Lies in the clear, and outlives everything else: as long as it is there, all that this origin keeps is being removed. That takes
- * many steps, and the program may end in the middle of them.
+ * The name of a plain record that marks this browser for erasing. While it exists, everything that this origin keeps is being
+ * removed. That takes many steps, and the program may end in the middle of them. So the mark is removed last.
  *
- * The engine writes `localStorage` late. After it was killed, the mark may be missing there, or still be there although all is done.
- * So what the second copy says of it counts.
+ * The engine writes `localStorage` to the disk late. After it was killed, the mark may be missing there, or still exist although
+ * everything is removed. So the mark in the second copy counts.
  */
 export const FORGETTING = 'quendle.forgetting';
-/** Nothing is removed for a mark that was damaged. */
+/** A damaged mark causes nothing to be removed. */
 export const IS_FORGETTING = '1';
 
 export type KeptRecords = {
@@ -24,7 +24,7 @@ export type KeptRecords = {
   readonly clock: Clock;
 };
 
-/** `setMark` puts the mark into the storage, where other windows hear of it: only once it is on the disk. */
+/** `setMark` writes the mark to the storage, where other windows see it. It is called only once the mark is on the disk. */
 export async function markForgetting({ storage, database, clock }: KeptRecords, setMark: () => void): Promise<void> {
   const number = numberAbove(storage(), await database.read(), clock);
   await database.write(new Map([[FORGETTING, { text: IS_FORGETTING, number }]]));
@@ -37,13 +37,16 @@ export async function markForgetting({ storage, database, clock }: KeptRecords, 
   setLastNumber(storage(), number);
 }
 
-/** Whether the mark, and all that lies beside it, is what the engine still had on the disk when everything was gone. */
+/**
+ * Whether the mark, and the records beside it, are only what the engine still had on the disk after everything had been
+ * removed.
+ */
 export async function isForgottenAlready({ storage, database }: KeptRecords): Promise<boolean> {
   const copies = await database.read();
   return copies.get(FORGETTING)?.text !== IS_FORGETTING && isFromBeforeForgetting(storage(), copies);
 }
 
-/** Removes all records, and in the end the mark. `removeKey` says whether it could remove what opens them. */
+/** Removes all records, and finally the mark. `removeKey` returns whether it could remove the key that opens them. */
 export async function forgetRecords(
   { storage, database, clock }: KeptRecords,
   removeKey: () => Promise<boolean>,

@@ -3,7 +3,7 @@ import { createKeyValueStore } from './key-value-store.ts';
 import { createLateStorage } from './late-storage-fixture.ts';
 import { createSeal, SealedRecordError } from './seal.ts';
 
-test('a record is opened once, until another window changes, damages or removes it', () => {
+test('a record is decrypted once, until another window changes, damages or removes it', () => {
   const { storage } = createLateStorage();
   const seal = createSeal(new Uint8Array(32).fill(7));
   const open = vi.fn(seal.open);

@@ -2,39 +2,39 @@ import { fromBase64url, fromUtf8, toBase64url, utf8 } from '../crypto/bytes.ts';
 import { FORGETTING } from './forget-records.ts';
 import { type Seal, SealedRecordError } from './seal.ts';
 
-/** Texts kept on this device under names that begin with `quendle.`. Pages reach browser storage only through this. */
+/** Texts that are kept on this device under names that begin with `quendle.`. Pages use browser storage only through this. */
 export type KeyValueStore = {
-  /** The kept text, or null. Throws when storage cannot be read, and `SealedRecordError` when the record cannot. */
+  /** Returns the text or null. Throws when storage cannot be read, and `SealedRecordError` when the record cannot be opened. */
   get(key: string): string | null;
-  /** Throws when storage is full or refused. */
+  /** Throws when storage is full or switched off. */
   set(key: string, text: string): void;
   remove(key: string): void;
-  /** All names, in no order. */
+  /** All names, in no particular order. */
   keys(): readonly string[];
 };
 
 /**
- * Settings that tell nothing about anybody and must be readable even when the store's key is gone. Every other record of
- * the program is sealed, so that a new one with a secret in it cannot be forgotten here.
+ * Settings that say nothing about the person and must be readable even when the store's key is lost. Every other record of the
+ * program is sealed, so a new record with a secret in it is sealed without further work.
  */
 const PLAIN = ['quendle.textSize', FORGETTING];
 
-/** Sign-in keeps its records under names of its own and seals them itself. */
+/** The sign-in library has its own names for its records and seals them itself. */
 const isSealed = (key: string) => key.startsWith('quendle.') && !PLAIN.includes(key);
 
-/** Begins every sealed text. No record of the program begins like this in the clear. */
+/** The beginning of every sealed text. No plain record of the program begins like this. */
 const MARK = 'sealed.v1.';
 
 /**
- * `storage` is asked for with each use: reading the window's property already fails where storage is switched off.
- * Without a seal only the plain settings can be kept. `changed` hears of each change, with the text as it lies there now.
+ * `storage` is called with each use, because reading the window's property already fails where storage is switched off. Without
+ * a seal only the plain settings can be kept. `changed` is called with each change, and with the text that storage has then.
  */
 export function createKeyValueStore(
   storage: () => Storage,
   seal: Seal | null = null,
   changed: (key: string, text: string | null) => void = () => {},
 ): KeyValueStore {
-  /** What was in each record when it was opened or written last. It still is while the very same sealed text lies there. */
+  /** The text of each record when it was last opened or written. It is valid as long as the same sealed text lies in storage. */
   const opened = new Map<string, { readonly sealed: string; readonly text: string }>();
 
   function open(key: string, sealed: string): string {
@@ -65,7 +65,7 @@ export function createKeyValueStore(
       try {
         writeSealed(key, kept);
       } catch {
-        // The record can be read all the same. A later reading tries again.
+        // The record can be read all the same. The next reading tries again.
       }
       return kept;
     },
@@ -90,7 +90,7 @@ function openText(seal: Seal | null, key: string, text: string): string {
   return fromUtf8(seal.open(key, box));
 }
 
-/** Whether what lies in a storage under this name is sealed. */
+/** Whether the text that storage has under this name is sealed. */
 export const liesSealed = (key: string, text: string | null): boolean =>
   isSealed(key) && text?.startsWith(MARK) === true;
 

@@ -5,7 +5,7 @@ import { createLargeRecordStore, LARGE_RECORDS_DATABASE } from './large-records.
 const ANN = '1'.repeat(64);
 const BEN = '2'.repeat(64);
 
-test('keeps texts by account and kind, and shows nothing of them', async () => {
+test('keeps texts by account and kind, and neither names nor texts can be read in the database', async () => {
   const store = createLargeRecordStore('kept');
   const messages = store.of(ANN, 'messages');
   await messages.write(
@@ -44,7 +44,7 @@ test('keeps texts by account and kind, and shows nothing of them', async () => {
   expect(await store.of(BEN, 'messages').get('first')).toBe('Of somebody else');
 });
 
-test('an account takes its own databases along when it is forgotten', async () => {
+test('forgetting an account removes its own databases, too', async () => {
   const store = createLargeRecordStore('own');
   const [anns, bens] = [await store.databaseName(ANN, 'index'), await store.databaseName(BEN, 'index')];
   expect([await store.databaseName(ANN, 'index'), bens === anns, anns.includes(ANN)]).toEqual([anns, false, false]);
@@ -72,7 +72,7 @@ test('a record that was damaged or moved does not open, and the others do', asyn
   expect(answers.filter(({ status }) => status === 'rejected')).toHaveLength(1);
 });
 
-test('whoever forgot this browser finds nothing written there afterwards', async () => {
+test('after this browser was told to forget, nothing can be written in it', async () => {
   const records = createLargeRecordStore().of(ANN, 'messages');
   await records.write(new Map([['a', 'A']]));
   await deleteDB(LARGE_RECORDS_DATABASE);

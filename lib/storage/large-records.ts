@@ -5,33 +5,33 @@ import { firstKeys, KEYS, keptKeys, makeSealingKey, openWith, type SealedBytes, 
 import { SealedRecordError } from './seal.ts';
 
 /**
- * Sealed texts by name, for what grows with use: messages, people, invitations. The browser's storage for small records, where all
- * room keys lie, would be full of them.
+ * Sealed texts by name, for data that grows with use: messages, people, invitations. They would fill the browser's storage for
+ * small records, which holds all room keys.
  */
 export interface LargeRecords {
-  /** Null for what was never kept. */
+  /** Null for a name without a text. */
   get(name: string): Promise<string | null>;
-  /** All of this kind, by their names, in no order. What cannot be opened is left out. */
+  /** All texts of this kind by their names, in no particular order. Texts that cannot be opened are left out. */
   all(): Promise<ReadonlyMap<string, string>>;
-  /** Null removes one. They are on the disk when this resolves, all or none. */
+  /** Null removes a text. When this resolves, all changes are on the disk. When it rejects, none is. */
   write(changes: ReadonlyMap<string, string | null>): Promise<void>;
 }
 
 export interface LargeRecordStore {
-  /** What an account keeps of one kind, such as "messages". What belongs to a room lies under the room's id instead. */
+  /** The records of one kind, such as "messages", for an account. Records of a room use the room's id instead. */
   of(account: string, kind: string): LargeRecords;
-  /** What to call a database of the account's own. The name tells nothing about them. */
+  /** The name for a database of the account's own. It does not reveal the account. */
   databaseName(account: string, kind: string): Promise<string>;
-  /** Removes all of one kind. */
+  /** Removes all records of one kind. */
   forgetKind(account: string, kind: string): Promise<void>;
-  /** Removes all that the account keeps here, with its own databases. */
+  /** Removes all records of the account, and its own databases. */
   forgetAccount(account: string): Promise<void>;
 }
 
-/** Made once for each browser profile. The engine never gives their bytes to a script. */
+/** Created once for each browser profile. The engine never gives their bytes to a script. */
 type RecordKeys = {
   readonly seal: CryptoKey;
-  /** Makes the names under which records lie: they tell nothing about people. */
+  /** Makes the names of the stored records, which reveal nothing about people. */
   readonly name: CryptoKey;
 };
 
@@ -60,7 +60,7 @@ export function createLargeRecordStore(databaseName = LARGE_RECORDS_DATABASE): L
     return { database, keys: await keys };
   }
 
-  /** Everything whose key begins so. */
+  /** All records whose key begins with these parts. */
   const below = (...parts: readonly string[]) => IDBKeyRange.bound([...parts], [...parts, []]);
 
   return {
@@ -88,7 +88,7 @@ export function createLargeRecordStore(databaseName = LARGE_RECORDS_DATABASE): L
       },
       async write(changes) {
         const { database, keys } = await open();
-        // before the transaction, which ends when it has to wait for anything else
+        // before the transaction, because a transaction ends when it waits for anything else
         const prepared = await Promise.all(
           Array.from(changes, async ([name, text]) => {
             const key = await keyOf(keys, [account, kind, name]);
@@ -121,9 +121,9 @@ export function createLargeRecordStore(databaseName = LARGE_RECORDS_DATABASE): L
 
 type Database = Awaited<ReturnType<ReturnType<typeof databaseConnection<Schema>>>>;
 
-/** The kept keys, or new ones as long as there is nothing that only lost ones could open. */
+/** The stored keys, or new ones if there are no records that only lost keys could open. */
 async function recordKeys(database: Database): Promise<RecordKeys> {
-  // records first: another window keeps its keys before anything that needs them
+  // the records are read first, because another window stores its keys before any records
   const [record] = await database.getAllKeys(RECORDS, null, 1);
   const kept = await keptKeys<RecordKeys>(database as never);
   if (kept) return kept;
@@ -132,7 +132,7 @@ async function recordKeys(database: Database): Promise<RecordKeys> {
   return firstKeys<RecordKeys>(database as never, { seal: await makeSealingKey(), name });
 }
 
-/** Each part also depends on those before it, so that nobody sees the same person in two lists. */
+/** The name of each part also depends on the parts before it, so that nobody can see that one person occurs in two lists. */
 const keyOf = (keys: RecordKeys, parts: readonly string[]): Promise<string[]> =>
   Promise.all(
     parts.map(async (_part, index) => {
@@ -143,7 +143,7 @@ const keyOf = (keys: RecordKeys, parts: readonly string[]): Promise<string[]> =>
 
 type LargeRecord = { readonly name: string; readonly text: string };
 
-/** The name lies beside the text. A record that was moved to another place does not open. */
+/** The name is sealed with the text, so a record that was moved to another name does not open. */
 const purposeOf = (key: readonly string[]) => utf8(key.join('/'));
 
 const seal = (keys: RecordKeys, key: readonly string[], record: LargeRecord): Promise<SealedBytes> =>

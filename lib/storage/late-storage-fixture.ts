@@ -1,15 +1,15 @@
-/** One change of a record. Of two, the later one has the higher place. */
+/** One change of a record. The later of two changes has the higher place. */
 export type Change = { readonly text: string | null; readonly place: number };
 
 /**
- * `localStorage` as the engine has it: all windows see a change at once, and the disk gets it late. It may lose everything, also
- * while windows go on seeing it.
+ * Plays the engine's `localStorage`: all windows see a change at once, and the disk gets it late. The disk may lose everything,
+ * even while windows still see it.
  */
 export function createLateStorage() {
   let seen = new Map<string, Change>();
   let onDisk = new Map<string, Change>();
   let unsaved: [string, Change][] = [];
-  /** What it could not open at this start, and may find again at the next one. */
+  /** Records that the engine could not open at this start, and may find again at the next one. */
   let unopened: typeof onDisk | null = null;
   let place = 0;
 
@@ -22,24 +22,24 @@ export function createLateStorage() {
     getItem: (name: string) => seen.get(name)?.text ?? null,
     setItem: (name: string, text: string) => write(name, text),
     removeItem: (name: string) => write(name, null),
-    /** Nobody means any single record by it: whatever else is known of one came later. */
+    /** Clearing is no change of a single record: any other change that is known of a record came later. */
     clear() {
       for (const [name, { text }] of seen) if (text !== null) write(name, null, 0);
     },
   };
 
   return {
-    /** `Object.keys` finds the records, as in the real one. */
+    /** `Object.keys` lists the records, as for the real one. */
     storage(): Storage {
       const present = [...seen].filter(([, { text }]) => text !== null);
       return Object.assign(Object.create(methods), Object.fromEntries(present));
     },
     changeOf: (name: string) => seen.get(name),
-    /** Of the last change. */
+    /** The place of the last change. */
     get place() {
       return place;
     },
-    /** A part of it may end between a record and its number, but for the first part on a new disk. */
+    /** Saves a part of the changes. Except for the first part on a new disk, it may end between a record and its number. */
     save(share: number): void {
       const count = onDisk.size === 0 ? unsaved.length : Math.ceil(unsaved.length * share);
       for (const [name, change] of unsaved.splice(0, count)) onDisk.set(name, change);

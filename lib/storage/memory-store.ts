@@ -1,6 +1,6 @@
 import type { KeyValueStore } from './key-value-store.ts';
 
-/** Keeps nothing beyond its own life. */
+/** Keeps its records in memory only. */
 export function createMemoryStore(kept: Iterable<readonly [string, string]> = []): KeyValueStore {
   const texts = new Map(kept);
   return {

@@ -19,7 +19,7 @@ beforeEach(async () => {
   await Promise.all([KEY_DATABASE, COPY_DATABASE].map((name) => deleteDB(name)));
 });
 
-test('a record is sealed in storage, also one that stood there in the clear, and opens in the next page', async () => {
+test('a record is sealed in storage, also one that was plain before, and opens in the next page', async () => {
   const { device, tab } = await start();
   device.set(ROOM, SECRET);
   tab.set('quendle.way-back', SECRET);
@@ -37,14 +37,14 @@ test('a record is sealed in storage, also one that stood there in the clear, and
   expect(next.tab.get('quendle.way-back')).toBe(SECRET);
 });
 
-test('pages that start side by side for the first time get one key', async () => {
+test('pages that start at the same time for the first time get the same key', async () => {
   const pages = await Promise.all([start(), start(), start()]);
   for (const [index, { device }] of pages.entries()) device.set(`quendle.page-${index}`, SECRET);
   const names = [0, 1, 2].map((index) => `quendle.page-${index}`);
   for (const { device } of pages) expect(names.map(device.get)).toEqual([SECRET, SECRET, SECRET]);
 });
 
-test('a record that was damaged or put under another name is an error that tells nothing, never absent', async () => {
+test('a damaged or renamed record causes an error that reveals nothing, and never counts as absent', async () => {
   const { device } = await start();
   device.set(ROOM, SECRET);
   const sealed = localStorage.getItem(ROOM) as string;
@@ -73,7 +73,7 @@ test('without its key a page opens, says so and harms no record, until the perso
   expect([next.device.get(ROOM), next.device.get('quendle.textSize')]).toEqual([null, 'large']);
 });
 
-test('a browser that keeps no databases is no reason to start afresh', async () => {
+test('a browser that keeps no databases does not offer to start afresh', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   (await start()).device.set(ROOM, SECRET);
   const off = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
@@ -84,7 +84,7 @@ test('a browser that keeps no databases is no reason to start afresh', async () 
   expect((await start()).device.get(ROOM)).toBe(SECRET);
 });
 
-test('what the engine has lost comes back, and nothing that was removed or changed since', async () => {
+test('records that the engine has lost come back, but none that were removed or changed since', async () => {
   const { device } = await start();
   const names = [ROOM, 'quendle.left', 'quendle.draft', 'quendle.receipts', 'obrin:login.pubkey'];
   for (const name of names) device.set(name, SECRET);
@@ -96,7 +96,7 @@ test('what the engine has lost comes back, and nothing that was removed or chang
   expect(names.map(next.device.get)).toEqual([SECRET, null, 'written since', null, SECRET]);
 });
 
-test('what comes back finds space among the receipts', async () => {
+test('receipts make room for the records that come back', async () => {
   const { device } = await start();
   const LONG = 'x'.repeat(1_500_000);
   for (const name of [ROOM, 'quendle.draft']) device.set(name, LONG);
@@ -112,7 +112,7 @@ test('what comes back finds space among the receipts', async () => {
   ]);
 });
 
-test('a key that is lost together with the records passes for no new device, and starting afresh is for good', async () => {
+test('a key that is lost together with the records looks like a new device, and starting afresh is final', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   (await start()).device.set(ROOM, SECRET);
   localStorage.clear();

@@ -8,28 +8,28 @@ import { openStoreKey, StoreKeyLostError } from './store-key.ts';
 export type PageStores = {
   /** Shared by all windows of the program. */
   readonly device: KeyValueStore;
-  /** This window's own, until it closes. */
+  /** Belongs to this window until it closes. */
   readonly tab: KeyValueStore;
-  /** Null when all is well. Otherwise only plain settings can be read and kept: do not open any rooms. */
+  /** Null when storage works. Otherwise only plain settings can be read and kept: do not open any rooms. */
   readonly problem: StorageProblem | null;
-  /** The listener hears when nothing reaches the disk any more, and when it does again. */
+  /** The listener is called with true when changes no longer reach the disk, and with false when they do again. */
   followSpace(listener: (isFull: boolean) => void): void;
-  /** Whether a full disk has not taken what stands in such records now. */
+  /** Whether present contents of such records are missing on a full disk. */
   wouldLose(isMeant: (key: string) => boolean): boolean;
 };
 
 export type StorageProblem = {
-  /** To be shown. */
+  /** The sentence that the person sees. */
   readonly text: string;
   /**
-   * Removes what nobody can open any more. Load the page again afterwards. Rejects when the disk does not take it. Null when the
-   * records may still be saved.
+   * Removes the records that can no longer be opened. Load the page again afterwards. Rejects when the disk does not accept it.
+   * Null when the records may still be recovered.
    */
   readonly startAfresh: (() => Promise<void>) | null;
 };
 
 export type PageStoresNeeds = {
-  /** Records that are told anew when they are lost, and so need no second copy. */
+  /** Records that the program gets again when they are lost, and so need no second copy. */
   readonly mayGo: (key: string) => boolean;
   /** Whether no other window is open, and the engine has just read the storage from the disk. */
   readonly isFirst: () => Promise<boolean>;
@@ -42,10 +42,10 @@ const LOST =
   'Quendle can no longer open what it kept on this device, because the key to it is gone. You can start afresh here. ' +
   'Your rooms stay as they are for everybody else, and their links let you in again.';
 
-/** Sign-in keeps its records in a form of its own. */
+/** The sign-in library has its own form for its records. */
 const LOGIN = 'obrin:login.';
 
-/** Always settles: a page without its records still opens and says why. */
+/** Never rejects: a page without its records still opens and says why. */
 export async function openPageStores({ mayGo, isFirst }: PageStoresNeeds): Promise<PageStores> {
   const storages = [() => localStorage, () => sessionStorage];
   const copy = createSecondCopy({
@@ -64,7 +64,7 @@ export async function openPageStores({ mayGo, isFirst }: PageStoresNeeds): Promi
   });
   try {
     const back = copy.bringBack();
-    // a lost key passes for a new device while the records are lost as well
+    // when the records are lost as well, a lost key would look like a new device
     const hasSealedRecords = () => back.then(() => storages.some((storage) => sealedKeys(storage()).length > 0));
     const [key] = await Promise.all([openStoreKey(hasSealedRecords), back]);
     return { ...stores(createSeal(key)), problem: null };

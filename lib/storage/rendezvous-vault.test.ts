@@ -7,7 +7,7 @@ import { createRendezvousVault, createRevisionSignal, rendezvousRecordStore } fr
 const [identity, device, another] = [1, 2, 3].map(() => publicKeyOf(newSecretKey())) as [string, string, string];
 const nonce = new Uint8Array(16).fill(7);
 
-test('one key is kept, for its identity and device alone, until it is cleared or a newer one comes', async () => {
+test('one key is kept, only for its identity and device, until it is cleared or a newer one arrives', async () => {
   const store = rendezvousRecordStore((_name, work) => work());
   const revision = createRevisionSignal(createMemoryStore(), 'revision');
   const vault = createRendezvousVault(store, revision);

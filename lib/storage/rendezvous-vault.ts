@@ -1,49 +1,48 @@
 import { hasExactly, isHexKey, isRecord } from '../check.ts';
 import { fromBase64url, fromUtf8, toBase64url, utf8, wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
+import type { Seconds } from '../flow/clock.ts';
 import type { Lock } from '../flow/lock.ts';
 import { parseJson } from '../parse-json.ts';
 import type { KeyValueStore } from './key-value-store.ts';
 import { createSealedRecordStore, type SealedRecord, type SealedRecordStore } from './sealed-record-store.ts';
 
-/** Says which key a signer handed out for meetings, to whom and until when. */
+/** Describes a meeting key that a signer handed out: to which identity and device, and until when. */
 export type RendezvousReceipt = {
   readonly identity: string;
   readonly device: string;
   readonly rendezvousPubkey: string;
   readonly index: number;
-  /** Whole seconds. */
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
 };
 
-/** Whoever gets one wipes the key. */
+/** The caller that gets the key wipes it. */
 export type RendezvousChild = { readonly receipt: RendezvousReceipt; readonly secretKey: Uint8Array };
 
-/** What a signer's reply must answer to. */
+/** The request that a signer's reply must match. */
 export type ProvisionContext = {
   readonly identity: string;
   readonly device: string;
   /** 16 bytes. */
   readonly nonce: Uint8Array;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 export type Refused = { readonly ok: false; readonly reason: string };
 export type ProvisionEnvelope = {
   readonly rendezvousPubkey: string;
   readonly index: number;
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
   readonly ciphertext: string;
 };
 
-/** Opens what the holder of `rendezvousPubkey` sealed to the device. */
+/** Opens a text that the holder of `rendezvousPubkey` has sealed for this device. */
 export type OpenProvision = (rendezvousPubkey: string, ciphertext: string) => Promise<string>;
 
-/** A text that all windows share. Whoever finds another one than before knows that something was changed meanwhile. */
+/** A text that all windows share. When it differs from before, another window has changed the vault. */
 export type RevisionSignal = { current(): string; renew(): void };
 
-/** Keeps the one current key that a signer handed out to this device. */
+/** Keeps the one current key that a signer has handed out to this device. */
 export interface RendezvousVault {
   accept(
     reply: string,
@@ -51,18 +50,18 @@ export interface RendezvousVault {
     open: OpenProvision,
   ): Promise<Refused | { readonly ok: true; readonly receipt: RendezvousReceipt }>;
   active(identity: string, device: string): Promise<RendezvousChild | null>;
-  /** Of the present key, whatever device it was sealed to. */
+  /** Describes the present key, whatever device it was sealed for. */
   receipt(identity: string): Promise<RendezvousReceipt | null>;
   /**
-   * Keeps other windows from the key meanwhile, and wipes it afterwards. `isInside` ends with the call, `isUnchanged` with the next
-   * change.
+   * Locks the key against other windows during the work, and wipes it afterwards. `isInside` is false after the call,
+   * `isUnchanged` after the next change.
    */
   withCurrentChild<T>(
     identity: string,
     device: string,
     work: (child: RendezvousChild | null, isInside: () => boolean, isUnchanged: () => boolean) => Promise<T>,
   ): Promise<T>;
-  /** Leaves the key of another identity alone. */
+  /** Does not touch the key of another identity. */
   clear(identity: string): Promise<void>;
 }
 
@@ -70,7 +69,7 @@ const MOST_ENVELOPE_LENGTH = 8192;
 const MOST_CHILD_LENGTH = 1024;
 const MOST_RECORD_BYTES = 4096;
 const LAST_RENDEZVOUS_INDEX = 0xffff_ffff;
-/** A longer validity is a wrong clock or a reply that was made to be kept. */
+/** A longer validity means a wrong clock, or a reply that was made to be stored. */
 export const LONGEST_PROVISION_SECONDS = 600;
 const CHILD_FIELDS = ['v', 'p', 'd', 'rz', 'u', 'i', 'n', 'e', 'k'];
 const ENVELOPE_FIELDS = ['v', 'p', 'd', 'rz', 'u', 'i', 'n', 'e', 'c'];
@@ -198,7 +197,7 @@ async function read(record: SealedRecord): Promise<RendezvousChild | null> {
   throw new Error('Encrypted rendezvous vault record is invalid.');
 }
 
-/** What can be told of a signer's reply before it is opened. */
+/** Checks a signer's reply as far as possible before it is opened. */
 export function checkProvisionEnvelope(
   reply: string,
   context: ProvisionContext,
@@ -260,7 +259,7 @@ function faultOfOwner({ p, d }: Fields, { identity, device }: ProvisionContext):
   return d === device ? null : 'device';
 }
 
-/** Null for what is no secret key, or not that of `pubkey`. */
+/** Null for a text that is not a secret key, or not the one of `pubkey`. */
 function readSecretKey(text: unknown, pubkey?: unknown): Uint8Array | null {
   if (typeof text !== 'string') return null;
   let secretKey: Uint8Array | null = null;
@@ -269,7 +268,7 @@ function readSecretKey(text: unknown, pubkey?: unknown): Uint8Array | null {
     const own = publicKeyOf(secretKey);
     if (pubkey === undefined || own === pubkey) return secretKey;
   } catch {
-    // no base64url, or no number that can be a key
+    // the text is not base64url, or its number cannot be a key
   }
   wipe(secretKey);
   return null;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createMemoryStore } from './memory-store.ts';
 import { scrubStoredValues } from './scrub-values.ts';
 
-test('whatever names what is gone leaves the records, and what must stay is reported', () => {
+test('everything that names the removed room leaves the records, and values that must stay are reported', () => {
   const kept = { rooms: ['X', { id: 'X', at: 1 }, 'Y', { id: 'Z' }], 'X-key': 1, name: 'X' };
   const store = createMemoryStore([
     ['list', JSON.stringify(kept)],

@@ -3,8 +3,8 @@ import { parseJson } from '../parse-json.ts';
 import type { KeyValueStore } from './key-value-store.ts';
 
 /**
- * Removes from all records what names something that is gone, such as a room: records with it in their name, and what tells of it
- * in others. Gives the names of those that still do, in order.
+ * Removes every value that names something that is gone, such as a room: records with it in their name, and mentions in other
+ * records. Returns the names of the records that still mention it, in order.
  */
 export function scrubStoredValues(
   store: KeyValueStore,
@@ -29,7 +29,7 @@ export function scrubStoredValues(
   return left.sort();
 }
 
-/** What cannot be opened can be read by nobody. */
+/** Nobody can read a record that does not open, so it counts as empty. */
 function read(store: KeyValueStore, key: string): string | null {
   try {
     return store.get(key);
@@ -39,8 +39,8 @@ function read(store: KeyValueStore, key: string): string | null {
 }
 
 /**
- * Leaves out of lists what is forgotten, or an object that names it, and out of objects what stands under its name. A text in an
- * object stays: the rest may make no sense without it.
+ * Removes forgotten values, and objects that name one, from lists. In objects it removes the fields with such a name. A text in
+ * an object stays, because the rest may make no sense without it.
  */
 function dropForgottenValues(
   value: unknown,

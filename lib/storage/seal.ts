@@ -1,17 +1,14 @@
 import { utf8, wipe } from '../crypto/bytes.ts';
 import { openBytes, sealBytes } from '../crypto/secret-box.ts';
 
-/** Seals what this device keeps. Nothing is awaited, so that database transactions can use it too. */
+/** Seals the data that this device keeps. It works synchronously, so that database transactions can use it too. */
 export type Seal = {
   seal(name: string, plain: Uint8Array): Uint8Array;
-  /** Throws `SealedRecordError` for anything that was not sealed under this very name. */
+  /** Throws `SealedRecordError` for anything that was not sealed under exactly this name. */
   open(name: string, box: Uint8Array): Uint8Array;
 };
 
-/**
- * A record is there, but cannot be opened. Never take it for an absent one: what is written in its place would end it for
- * good.
- */
+/** A record exists but cannot be opened. Never treat it as absent: a new record in its place would destroy it. */
 export class SealedRecordError extends Error {
   override readonly name = 'SealedRecordError';
 
@@ -20,7 +17,7 @@ export class SealedRecordError extends Error {
   }
 }
 
-/** Takes the key over: the caller's copy is wiped. */
+/** Takes over the key and wipes the caller's copy. */
 export function createSeal(storeKey: Uint8Array): Seal {
   const key = storeKey.slice();
   wipe(storeKey);

@@ -1,15 +1,12 @@
 import { openDB } from 'idb';
 import { expect, test } from 'vitest';
 import { fromUtf8, utf8 } from '../crypto/bytes.ts';
+import type { Lock } from '../flow/lock.ts';
+import { createTurns } from '../flow/turns.ts';
 import { createSealedRecordStore, type SealedRecordStore, UnreadableRecordError } from './sealed-record-store.ts';
 
-let last: Promise<unknown> = Promise.resolve();
-/** As the browser's: one turn after the other. */
-const lock = <T>(_name: string, work: () => Promise<T>): Promise<T> => {
-  const turn = last.then(work);
-  last = turn.catch(() => {});
-  return turn;
-};
+const inTurn = createTurns();
+const lock: Lock = (_name, work) => inTurn(work);
 const openStore = (name: string, purpose = 'a test') => createSealedRecordStore({ name, purpose, mostBytes: 64, lock });
 
 const write = (store: SealedRecordStore, text: string) => store.inTurn((record) => record.write(utf8(text)));
@@ -19,7 +16,7 @@ const read = (store: SealedRecordStore) =>
     return plain && fromUtf8(plain);
   });
 
-test('a record is sealed, and windows that change it side by side lose nothing', async () => {
+test('a record is sealed, and windows that change it at the same time lose no change', async () => {
   const store = openStore('one');
   expect(await read(store)).toBeNull();
   await write(store, '');
@@ -39,7 +36,7 @@ test('a record is sealed, and windows that change it side by side lose nothing',
   expect(await read(store)).toBeNull();
 });
 
-test('a record that was damaged, cut or meant for something else is never taken for an absent one', async () => {
+test('a record that was damaged, cut or sealed for another purpose never counts as absent', async () => {
   const store = openStore('two');
   await write(store, 'Ann');
   await expect(read(openStore('two', 'another purpose'))).rejects.toThrow(UnreadableRecordError);

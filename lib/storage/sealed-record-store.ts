@@ -5,19 +5,19 @@ import type { Lock } from '../flow/lock.ts';
 import { deviceKey, KEYS, keptDeviceKey, openWith, type SealedBytes, sealWith } from './device-key.ts';
 
 /**
- * One record in a database of its own, sealed under a key that no script can read. What changes it reads and writes within
- * one turn, so that windows never undo each other's changes.
+ * One record in a database of its own, sealed with a key that no script can read. Changes read and write the record within one
+ * turn, so that windows never undo each other's changes.
  */
 export interface SealedRecordStore {
-  /** Runs while no other window uses the record. */
+  /** Runs the work while no other window uses the record. */
   inTurn<T>(work: (record: SealedRecord) => Promise<T>): Promise<T>;
 }
 
-/** Only valid within its turn. */
+/** Only valid during its turn. */
 export interface SealedRecord {
-  /** Null when nothing was kept. Throws `UnreadableRecordError` for what cannot be opened. The caller wipes the bytes. */
+  /** Null when there is no record. Throws `UnreadableRecordError` when it cannot be opened. The caller wipes the bytes. */
   read(): Promise<Uint8Array | null>;
-  /** Replaces the record whole or, when it throws, not at all. */
+  /** Replaces the whole record. When this throws, the record is unchanged. */
   write(plain: Uint8Array): Promise<void>;
   /** Removes the record and its key. */
   erase(): Promise<void>;
@@ -30,13 +30,13 @@ export class UnreadableRecordError extends Error {
 export type SealedRecordNeeds = {
   /** Names the database and its lock. */
   readonly name: string;
-  /** Sealed into the record: one that was moved here from another store does not open. */
+  /** Sealed with the record, so that a record from another store does not open here. */
   readonly purpose: string;
   readonly mostBytes: number;
   readonly lock: Lock;
 };
 
-/** What sealing adds to the length of a record. */
+/** By how many bytes sealing makes a record longer. */
 export const SEAL_BYTES = 16;
 
 const RECORDS = 'records';

@@ -13,14 +13,14 @@ import { createKeyValueStore, type KeyValueStore } from './key-value-store.ts';
 import { type Change, createLateStorage } from './late-storage-fixture.ts';
 import { type Copy, type CopyDatabase, createSecondCopy, LAST_FORGETTING } from './second-copy.ts';
 
-/** Many more by hand: SECOND_COPY_RUNS=100000 */
+/** For a longer run by hand: SECOND_COPY_RUNS=100000 */
 const RUNS = Number(process.env.SECOND_COPY_RUNS ?? 2000);
 const STEPS = 60;
-/** Names that are not sealed. */
+/** Names of records that are not sealed. */
 const NAMES = ['room', 'draft', 'pending', 'name'];
 const [LAST_NUMBER, MARK] = ['quendle-copy.last-number', 'quendle-copy.complete'];
 
-test('a full disk fails no change, is told once, and takes later all that came last', async () => {
+test('a full disk rejects no change, is reported once, and gets the latest changes later', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue();
   const clock = createFakeClock();
   const written: string[] = [];
@@ -35,7 +35,7 @@ test('a full disk fails no change, is told once, and takes later all that came l
       read: async () => new Map(),
       async write(changes) {
         if (isFull) throw new Error('The disk is full.');
-        // comes while the others are being written
+        // this change comes while the others are being written
         if (written.length === 0) copy.changed('room', 'three');
         written.push([...changes].map(([name, { text }]) => `${name}: ${text}`).join());
       },
@@ -62,7 +62,7 @@ test('a full disk fails no change, is told once, and takes later all that came l
   log.mockRestore();
 });
 
-test('after any history, each start finds what either store held last, and nothing that was removed', async () => {
+test('after any history, each start finds the latest version from both stores, and no removed record', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue();
   for (let seed = 0; seed < RUNS; seed++) await play(seed);
   log.mockRestore();
@@ -87,16 +87,16 @@ async function play(seed: number): Promise<void> {
   const copied = new Map<string, Change | undefined>();
   const changes = new Map<string, Change | undefined>();
   const keyOf = (name: string, { text, number }: Copy) => `${name} ${number} ${text}`;
-  /** The last change that went when this browser forgot. */
+  /** The place of the last change before this browser forgot everything. */
   let forgotten = 0;
   let isFull = false;
   let windows: { readonly device: KeyValueStore; close(): void }[] = [];
 
-  /** By the number that a copy of it has, if there will be one. */
+  /** By the number that the copy of this change will have, if there is one. */
   const note = (name: string) =>
     changes.set(keyOf(name, { text: get(name), number: Number(get(LAST_NUMBER)) }), engine.changeOf(name));
 
-  /** What either store held last. Without the mark, nothing tells that a record was removed from the storage, and not lost. */
+  /** The latest version in either store. Without the mark, a record that was removed from storage looks like a lost one. */
   function keptOf(name: string): string | null {
     const isKept = (change?: Change) => (change && change.place > forgotten ? change : undefined);
     const [seen, held] = [isKept(engine.changeOf(name)), copied.get(name)];
@@ -106,7 +106,7 @@ async function play(seed: number): Promise<void> {
 
   const wrongClock = { ...clock, nowMs: () => clock.nowMs() + step - putBack };
 
-  /** Nothing that a page does reaches it once `isOpen` says that the page is gone. */
+  /** Connects a page to the database. Once `isOpen` returns false, the page can change nothing there. */
   function connect(isOpen: () => boolean): CopyDatabase {
     async function change(run: () => void): Promise<void> {
       await null;
@@ -156,7 +156,7 @@ async function play(seed: number): Promise<void> {
 
     const kept = NAMES.map(keptOf);
     await copy.bringBack();
-    // the page goes no further
+    // the page stops here
     if (isMarked()) return;
     expect(NAMES.map(get), `history ${seed}`).toEqual(kept);
     NAMES.forEach(note);
@@ -174,7 +174,7 @@ async function play(seed: number): Promise<void> {
 
   async function openAnother(): Promise<void> {
     if (hasOneWindow) return;
-    // what only the memory of other windows holds cannot come back to an emptied storage
+    // a record that only other windows have in memory cannot come back to an emptied storage
     if (get(MARK) === null) {
       isFull = false;
       await clock.pass(2000);
@@ -184,7 +184,7 @@ async function play(seed: number): Promise<void> {
 
   const isMarked = () => get(FORGETTING) === IS_FORGETTING;
 
-  /** As the page begins, which knows no other way than this one. */
+  /** Starts a page in the only way that real pages use. */
   async function start(isFirst: boolean): Promise<void> {
     for (const window of windows) window.close();
     if (!isMarked()) await open(isFirst);
@@ -207,7 +207,7 @@ async function play(seed: number): Promise<void> {
     await start(true);
   }
 
-  /** The engine may be killed at any moment of it. */
+  /** The engine may be killed at any moment of this. */
   async function forget(): Promise<void> {
     isFull = false;
     const [{ device }, latest] = [pick(windows), engine.place];
@@ -228,7 +228,7 @@ async function play(seed: number): Promise<void> {
     expect(forgotten, `history ${seed}`).toBeGreaterThanOrEqual(latest);
   }
 
-  /** Numbers rest on the clock, or on those that a window sees or remembers. Both are never taken away at once. */
+  /** Numbers depend on the clock, or on those that a window sees or remembers. The test never takes both away at once. */
   const steps: readonly (readonly [share: number, run: () => unknown])[] = [
     [60, change],
     [10, () => engine.save(random())],

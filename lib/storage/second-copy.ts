@@ -1,40 +1,43 @@
 import { type Clock, pause } from '../flow/clock.ts';
 
 /**
- * The engine writes `localStorage` late, and begins it anew when the disk is full. So its records lie a second time in a database
- * that is written at once, and what `localStorage` has lost comes back from there.
+ * The engine writes `localStorage` to the disk late, and starts it anew when the disk is full. So a database that is written at
+ * once has a second copy of the records, from which lost ones are restored.
  *
- * Which of the two is newer? Each change has a number, which `localStorage` keeps beside the record and loses together with it:
+ * To tell which version is newer, each change has a number. `localStorage` keeps the last number, and loses it with the record:
  *
  *     the copy        room: change 7    draft: change 9
  *     localStorage    the last change was 8, so only the draft is older there
  *
- * Once `localStorage` was replaced, it has the numbers of later changes, and they tell nothing about what else was there. Then the
- * mark is missing that the first window leaves behind: whatever is not there counts as lost.
+ * A `localStorage` that was started anew has only the numbers of later changes, which say nothing about the earlier records. It
+ * also lacks the mark that the first window writes. Without this mark, every missing record counts as lost.
  */
 export type SecondCopy = {
-  /** Puts back what the storage has lost. Nobody may read a record before. Rejects when the copy cannot be read. */
+  /** Restores the records that the storage has lost. No record may be read before that. Rejects when the copy cannot be read. */
   bringBack(): Promise<void>;
-  /** To be called after each change, with the text as it lies in the storage now, or null. */
+  /** Call this after each change, with the text that is now in storage, or null. */
   changed(name: string, text: string | null): void;
-  /** Removes records here and in the storage. Where the copy cannot be written it rejects, and they all stay. */
+  /** Removes records from the copy and from the storage. When the copy cannot be written, this rejects and all of them stay. */
   removeAll(names: readonly string[]): Promise<void>;
-  /** The listener hears when the copy cannot be written, and when it can again. */
+  /** The listener is called with true when the copy cannot be written, and with false when it can again. */
   follow(listener: (isStuck: boolean) => void): void;
-  /** Whether the disk does not take what stands in such records now: it would be gone at the next start. */
+  /** Whether the present contents of such records are missing on the disk, so that the next start would not have them. */
   wouldLose(isMeant: (name: string) => boolean): boolean;
 };
 
-/** A record's last change. `text` is null when the record was removed. */
+/** The last change of a record. `text` is null when the record was removed. */
 export type Copy = { readonly text: string | null; readonly number: number };
 
 export type CopyDatabase = {
   read(): Promise<ReadonlyMap<string, Copy>>;
-  /** They are on the disk when this resolves, all or none. A record's later change, which came from another window, stays. */
+  /**
+   * When this resolves, all changes are on the disk. When it rejects, none is. A later change of a record from another window
+   * stays.
+   */
   write(changes: ReadonlyMap<string, Copy>): Promise<void>;
-  /** Forgets that these were removed, unless they have changed since. */
+  /** Forgets that these records were removed, unless they have changed since. */
   forget(removed: ReadonlyMap<string, Copy>): Promise<void>;
-  /** Nothing else is there when this resolves. */
+  /** Replaces everything in the database with these copies. */
   replaceAll(copies: ReadonlyMap<string, Copy>): Promise<void>;
 };
 
@@ -42,21 +45,21 @@ export type SecondCopyNeeds = {
   readonly storage: () => Storage;
   readonly database: CopyDatabase;
   readonly clock: Clock;
-  /** Whether a record has a copy, by its name and by what lies there. */
+  /** Whether a record has a copy, by its name and its text. */
   readonly isCopied: (name: string, text: string | null) => boolean;
-  /** Records without a copy that make way for those that come back. */
+  /** Records without a copy that are removed to make room for restored ones. */
   readonly mayGo: (name: string) => boolean;
   /** Whether the storage is as the disk has it, and no other window may still write an old change. */
   readonly isFirst: () => Promise<boolean>;
 };
 
-/** Both lie in the clear: they are read before the key is there. */
+/** Both are plain, because they are read before the key is available. */
 const LAST_NUMBER = 'quendle-copy.last-number';
 const MARK = 'quendle-copy.complete';
 
 /**
- * In the copy, the number under which this browser forgot everything. A storage that knows only earlier changes is one that the
- * engine had not emptied on the disk when it ended.
+ * The copy keeps here the number under which this browser forgot everything. A storage that has only earlier numbers was not
+ * yet emptied on the disk when the engine ended.
  */
 export const LAST_FORGETTING = 'quendle-copy.last-forgetting';
 
@@ -64,14 +67,14 @@ const PAUSE_WHILE_STUCK_MS = 2000;
 
 export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
   const { storage, database, clock, isCopied, mayGo, isFirst } = needs;
-  /** What the database lacks. */
+  /** The changes that the database does not have yet. */
   const missing = new Map<string, Copy>();
   let lastNumber = 0;
   let isWriting = false;
   let isStuck = false;
   let tell = (_isStuck: boolean) => {};
 
-  /** Above every number so far, also when the storage was replaced or the clock put back. */
+  /** Higher than every earlier number, even after the storage was replaced or the clock set back. */
   function nextNumber(): number {
     lastNumber = Math.max(clock.nowMs(), lastNumber + 1, numberIn(storage()) + 1);
     return lastNumber;
@@ -86,7 +89,7 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
   async function writeMissing(): Promise<void> {
     if (isWriting) return;
     isWriting = true;
-    // what changes together is written together
+    // changes that happen together are written together
     await null;
     while (missing.size > 0) {
       const changes = new Map(missing);
@@ -112,7 +115,7 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
     }
   }
 
-  /** Once everything is back, the storage is right: a write or a removal may not have reached the copy. */
+  /** Once everything is restored, the storage is right: a change or removal may not have reached the copy. */
   function takeOver(copies: ReadonlyMap<string, Copy>): void {
     for (const name of new Set([...copies.keys(), ...Object.keys(storage())])) {
       const text = storage().getItem(name);
@@ -124,7 +127,7 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
 
   return {
     async bringBack() {
-      // before the storage: another window may be writing
+      // read before the storage, because another window may be writing
       const [copies, isFirstPage] = await Promise.all([database.read(), isFirst()]);
       if (isFromBeforeForgetting(storage(), copies)) storage().clear();
       const last = numberIn(storage());
@@ -140,10 +143,10 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
       }
       lastNumber = highestNumber(storage(), copies);
       setLastNumber(storage(), lastNumber);
-      // not by a later page: it may still see what the engine has replaced on the disk
+      // only the first page does this: a later one may still see records that the engine has replaced on the disk
       if (isFirstPage) storage().setItem(MARK, '1');
       takeOver(copies);
-      // not waited for: where it fails, the next start does it
+      // not awaited: when it fails, the next start does it
       if (isFirstPage && over.length > 0) database.forget(new Map(over)).catch(() => {});
     },
 
@@ -174,7 +177,7 @@ export function createSecondCopy(needs: SecondCopyNeeds): SecondCopy {
 export const isFromBeforeForgetting = (storage: Storage, copies: ReadonlyMap<string, Copy>): boolean =>
   numberIn(storage) < (copies.get(LAST_FORGETTING)?.number ?? 0);
 
-/** For a change that comes after all that the storage and the copy know of. */
+/** The number for a change that is later than all in the storage and in the copy. */
 export const numberAbove = (storage: Storage, copies: ReadonlyMap<string, Copy>, clock: Clock): number =>
   Math.max(clock.nowMs(), highestNumber(storage, copies) + 1);
 

@@ -1,9 +1,9 @@
 import { type DBSchema, openDB } from 'idb';
 import { randomBytes } from '../crypto/bytes.ts';
 
-/** The key under which this origin's records are sealed, as it is kept: only this browser profile can unwrap it. */
+/** The stored form of the key that seals this origin's records. Only this browser profile can unwrap it. */
 export type WrappedKey = {
-  /** AES-GCM. The engine never gives its bytes to a script. */
+  /** An AES-GCM key. The engine never gives its bytes to a script. */
   readonly deviceKey: CryptoKey;
   readonly nonce: Uint8Array<ArrayBuffer>;
   readonly wrapped: ArrayBuffer;
@@ -18,7 +18,7 @@ const NAME = 'store-key';
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 
-/** Records are there, but the key that opens them is not. */
+/** There are records, but the key that opens them is missing. */
 export class StoreKeyLostError extends Error {
   override readonly name = 'StoreKeyLostError';
 
@@ -28,8 +28,8 @@ export class StoreKeyLostError extends Error {
 }
 
 /**
- * Gives the key, and makes it when this origin has none yet and `hasSealedRecords` says that none is missed. Throws
- * where the browser keeps no data.
+ * Returns the key. Creates it when this origin has none and `hasSealedRecords` says that no records need a lost one. Throws in
+ * a browser that keeps no data.
  */
 export async function openStoreKey(hasSealedRecords: () => Promise<boolean>): Promise<Uint8Array> {
   const database = await openDB<Schema>(STORE_KEY_DATABASE, 1, {
@@ -41,8 +41,8 @@ export async function openStoreKey(hasSealedRecords: () => Promise<boolean>): Pr
 
     const hasRecords = await hasSealedRecords();
     const made = await makeWrappedKey();
-    // Pages start side by side. Transactions that write take turns, so the first one's key becomes everybody's. It must
-    // be on the disk before anything that needs it.
+    // Several pages may start at the same time. Writing transactions run one after the other, so all pages use the first one's
+    // key. It must be on the disk before any data that needs it.
     const turn = database.transaction('keys', 'readwrite', { durability: 'strict' });
     const first = await turn.store.get(NAME);
     const lost = !first && hasRecords;

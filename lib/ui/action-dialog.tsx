@@ -8,25 +8,25 @@ export type Question = {
   readonly message: string;
   readonly confirmLabel: string;
   readonly cancelLabel?: string;
-  /** What is confirmed cannot be taken back. */
+  /** The confirmed action cannot be undone. */
   readonly danger?: boolean;
-  /** A small letter that confirms as well. The message says so. */
+  /** A lower-case letter that also confirms. The message mentions it. */
   readonly confirmKey?: string;
 };
 
-/** A question with a third way out, as in "Forget in this browser only". */
+/** A question with a third answer, such as "Forget in this browser only". */
 export type Choice = Question & {
   readonly alternativeLabel: string;
   readonly alternativeDanger?: boolean;
 };
 
-/** A question with something more that can be done at once. It is not ticked. */
+/** A question with an additional action that the person can tick. It is not ticked at first. */
 export type Offer = Question & { readonly offer: string };
 
-/** `alternative`: the third way out, or the offer as well. */
+/** `alternative`: the third answer, or the ticked offer. */
 export type Answer = 'confirm' | 'alternative' | 'cancel';
 
-/** Escape, a press beside the dialog and the end of what it is about decline. */
+/** Escape, a press outside the dialog and the end of the question's owner all decline. */
 export const askInDialog = (document: Document, question: Question | Choice | Offer, about: Owner): Promise<Answer> =>
   new Promise((resolve) => {
     const sheet = openSheet(document, {
@@ -56,7 +56,7 @@ type ActionQuestionProps = {
   readonly answer: (chosen: Answer) => () => void;
 };
 
-/** The way back has the focus: Enter alone confirms nothing. */
+/** The declining button has the focus, so that Enter alone confirms nothing. */
 const ActionQuestion = ({ question, answer }: ActionQuestionProps) => {
   const offer = useRef<HTMLInputElement>(null);
   return (

@@ -1,7 +1,7 @@
-/** Where the picture lies; or what gives the image its source, where that takes more. */
+/** The address of the picture, or a function that sets the image's source. */
 type Source = { readonly src: string } | { readonly fill: (image: HTMLImageElement | null) => void };
 
-/** Covers the initial of a round once the picture is there. */
+/** Covers the initial in a round avatar once the picture has loaded. */
 export const AvatarPicture = (source: Source) => (
   <img
     class="avatar-picture"

@@ -1,11 +1,11 @@
 /**
- * Copies what a field holds and says whether that worked. Where the browser keeps the clipboard to itself, the text is left
+ * Copies the text of a field and says whether that worked. Where the browser denies access to the clipboard, the text stays
  * selected, so that the person can copy it by hand.
  */
 export async function copyField(field: HTMLInputElement | HTMLTextAreaElement): Promise<boolean> {
   const page = field.ownerDocument;
   try {
-    // Insecure origins have no clipboard at all; that ends below as well.
+    // Insecure origins have no clipboard, which ends in the same way.
     await page.defaultView?.navigator.clipboard.writeText(field.value);
     return true;
   } catch {

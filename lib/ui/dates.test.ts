@@ -15,7 +15,7 @@ const DAYS = [
   ['2026-03-29T12:00', '2026-03-30T00:30', 'Yesterday'],
 ] as const;
 
-test.each(DAYS)('%s, seen at %s, stands under "%s"', (then, now, words) => {
+test.each(DAYS)('a message of %s, seen at %s, stands under "%s"', (then, now, words) => {
   expect(formatDay(at(then) / 1000, at(now))).toBe(words);
 });
 
@@ -25,26 +25,26 @@ const EXACT = [
   ['2025-12-31T09:05', '2026-03-10T15:00', `31 Dec 2025 · ${clock('2025-12-31T09:05')}`],
 ] as const;
 
-test.each(EXACT)('exactly: %s, seen at %s, reads "%s"', (then, now, words) => {
+test.each(EXACT)('the exact time of %s, seen at %s, reads "%s"', (then, now, words) => {
   expect(formatExactTime(at(then) / 1000, at(now))).toBe(words);
 });
 
-test('in full, a time has its year, too', () => {
+test('a full time includes its year', () => {
   expect(formatFullTime(at('2026-03-03T09:05') / 1000)).toBe(`Tuesday 3 March 2026, ${clock('2026-03-03T09:05')}`);
 });
 
 const SHORT = [
-  // somebody's clock is ahead
+  // the clock of the sender is ahead
   ['2026-03-11T09:05', '2026-03-10T15:00', 'Today'],
   ['2026-03-09T23:59', '2026-03-10T00:01', 'Yesterday'],
   ['2026-03-29T12:00', '2026-03-30T00:30', 'Yesterday'],
   ['2026-03-04T23:59', '2026-03-10T00:01', 'Wed'],
-  // a week ago, the weekday would be today's
+  // after a week, the weekday would be the same as today's
   ['2026-03-03T09:05', '2026-03-10T15:00', '3 Mar'],
   ['2025-12-31T09:05', '2026-03-10T15:00', '31 Dec 2025'],
 ] as const;
 
-test.each(SHORT)('shortly: %s, seen at %s, was "%s"', (then, now, words) => {
+test.each(SHORT)('the short time of %s, seen at %s, is "%s"', (then, now, words) => {
   expect(dayLabel(at(then) / 1000, at(now))).toBe(words);
   expect(formatShortTime(at(then) / 1000, at(now))).toBe(words === 'Today' ? clock(then) : words);
 });

@@ -10,7 +10,7 @@ function open() {
   return { ...createDialogQueue(document), question, title };
 }
 
-test('questions come one after the other, and only the confirming button says yes', async () => {
+test('questions appear one after the other, and only the confirming button says yes', async () => {
   const { confirmAction, question, title } = open();
   const answers = ['first', 'second', 'third'].map((each) => confirmAction(question(each)));
 
@@ -28,7 +28,7 @@ test('questions come one after the other, and only the confirming button says ye
   expect(document.querySelector('dialog')).toBeNull();
 });
 
-test('a question goes with the room that it is about', async () => {
+test('a question closes with the room that it is about', async () => {
   const { confirmInRoom, confirmAction, question, title } = open();
   const room = new AbortController();
   const owner = { current: () => !room.signal.aborted, signal: room.signal };
@@ -44,7 +44,7 @@ test('a question goes with the room that it is about', async () => {
   expect(await other).toBe(false);
 });
 
-test('a third answer is told from the other two', async () => {
+test('a third answer differs from the other two', async () => {
   const { chooseAction, question, title } = open();
   const choice = { ...question('Forget this room?'), alternativeLabel: 'Only here' };
   for (const [keys, answer] of [
@@ -59,7 +59,7 @@ test('a third answer is told from the other two', async () => {
   }
 });
 
-test('an offer is taken only by whoever ticks it, and cannot be reached by Enter alone', async () => {
+test('an offer is accepted only when the person ticks it, and Enter alone does not reach it', async () => {
   const { chooseAction, question, title } = open();
   const offer = { ...question('Leave?'), offer: 'Tidy up, too' };
   for (const [keys, answer] of [

@@ -37,7 +37,7 @@ test('typed text, selection and focus survive a redraw that moves the row', () =
   expect([typed.selectionStart, typed.selectionEnd, typed.selectionDirection]).toEqual([5, 8, 'backward']);
 });
 
-test('a field follows the model until the person changes it, and again once the model has taken the change', () => {
+test('a field follows the model until the person changes it, and again once the model has the change', () => {
   const { draw, field } = openList();
   draw({ id: 'a', text: 'milk' });
   draw({ id: 'a', text: 'oat milk' });

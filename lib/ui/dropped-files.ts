@@ -1,14 +1,14 @@
 type DropZone = {
-  /** Whether files that are dropped there are wanted. */
+  /** Whether files can be dropped on this element. */
   takes(target: Element | null): boolean;
-  /** Files are over the window, and would be taken; or not any more. */
+  /** Called with true while files are held over the window and could be dropped, and with false afterwards. */
   mark(isOver: boolean): void;
   add(files: readonly File[]): void;
 };
 
 const bringsFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false;
 
-/** Answers for all files that are dropped in the window: the engine would open them in place of the program. */
+/** Handles all files that are dropped in the window, because the engine would open them in place of the program. */
 export function listenForDrops(document: Document, { takes, mark, add }: DropZone, signal?: AbortSignal): void {
   const options = signal ? { signal } : {};
   const isWanted = ({ target }: DragEvent) => takes(target as Element | null);

@@ -4,17 +4,17 @@ import { Icon } from './icons.tsx';
 
 const PICTURES: { readonly [Label in FileLabel]?: IconName } = { Image: 'picture', Video: 'video', Audio: 'sound' };
 
-/** What tells the kind of a file. It begins within a word, since a mark belongs to the letter before it. */
+/** The end of a file name, which shows the kind of file. It begins at a whole letter with its accents. */
 const NAME_END = /\P{M}\.[^.]{1,8}$/u;
 
 type FileHeadProps = {
   readonly name: string;
   readonly family: FileLabel;
-  /** What else there is to say of it. */
+  /** Further facts about the file. */
   readonly line: string;
 };
 
-/** A file on one line: a picture of its kind, its name, and how it stands. */
+/** A file on one line: a picture of its kind, its name, and its state. */
 export function FileHead({ name, family, line }: FileHeadProps) {
   const [end = ''] = NAME_END.exec(name) ?? [];
   return (

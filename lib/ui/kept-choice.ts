@@ -1,10 +1,10 @@
 import type { KeyValueStore } from '../storage/key-value-store.ts';
 
-/** One of a few values, as the person chose it last. */
+/** The person's last choice among a few values. */
 export type KeptChoice<Value> = {
-  /** Gives the first value when nothing usable was kept, and without storage. */
+  /** Returns the first value when no valid one was kept, or without storage. */
   read(): Value;
-  /** A choice that cannot be kept holds until the page is loaded again. */
+  /** A choice that cannot be stored is valid until the page is loaded again. */
   keep(value: Value): void;
 };
 

@@ -11,7 +11,7 @@ export interface TextSizeSetting {
   listen(listener: () => void): void;
 }
 
-/** The size that was chosen last. */
+/** The text size that the person chose last. */
 export function keptTextSize(store: KeyValueStore, key: string, apply: (size: TextSize) => void): TextSizeSetting {
   const kept = keptChoice(store, key, TEXT_SIZES);
   const listeners = createListeners('text size');

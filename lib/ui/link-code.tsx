@@ -4,11 +4,11 @@ import { encodeQr } from '../qr/encode-qr.ts';
 
 type LinkCodeProps = {
   readonly link: string;
-  /** Null where something else says what to do with it. */
+  /** Null where the instruction stands elsewhere. */
   readonly note?: string | null;
 };
 
-/** A link as a code to scan. It stands beside the link itself, which is all that is left where it is too long for a code. */
+/** A link as a code to scan. It stands beside the link itself, which is shown alone when it is too long for a code. */
 export function LinkCode({ link, note = 'Scan this with your phone.' }: LinkCodeProps) {
   const code = useRef<HTMLCanvasElement>(null);
   const [hasFailed, setFailed] = useState(false);

@@ -11,11 +11,11 @@ test.each([
   ['Home', 1, 0],
   ['End', 1, 2],
   ['Enter', 1, null],
-])('%s leads from item %i to %s', (key, from, to) => {
+])('the key %s leads from item %i to %s', (key, from, to) => {
   expect(nextMenuItem(key, from, LABELS, '')).toBe(to);
 });
 
-test('letters find the next item that begins with them, and begin anew after a pause', () => {
+test('typed letters find the next item that begins with them, and start a new word after a pause', () => {
   const typed = createTypedWord();
   let at = 0;
   const type = (key: string, timeStamp: number) => {

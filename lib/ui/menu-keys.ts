@@ -1,9 +1,9 @@
-/** Whoever pauses longer begins another word. */
+/** A longer pause between two letters starts a new word. */
 const SAME_WORD_MS = 700;
 
 /**
- * Gives the item to which a key leads from the one at `from` (-1: from none), or null. `typed` is what was typed to find an
- * item by how it begins.
+ * Returns the item to which a key leads from the one at `from` (-1 for none), or null. `typed` holds the letters that were
+ * typed to find an item.
  */
 export function nextMenuItem(key: string, from: number, labels: readonly string[], typed: string): number | null {
   const last = labels.length - 1;
@@ -23,7 +23,10 @@ export function nextMenuItem(key: string, from: number, labels: readonly string[
   return inOrder.find((place) => labels[place]?.trim().toLowerCase().startsWith(typed)) ?? null;
 }
 
-/** Gathers the letters that follow each other quickly. Gives what they are with this key, or nothing when it is no letter. */
+/**
+ * Joins letters that are typed quickly one after the other. Returns them with this key included, or an empty text for a key
+ * that is not a letter.
+ */
 export function createTypedWord(): (event: Pick<KeyboardEvent, 'key' | 'timeStamp'>) => string {
   let word = '';
   let latest = Number.NEGATIVE_INFINITY;

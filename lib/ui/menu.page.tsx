@@ -42,7 +42,7 @@ const edges = (selector: string) => find(selector).getBoundingClientRect().toJSO
 const isOpen = (id: string) => find(id).matches(':popover-open');
 const expectFocus = (label: string) => expect.poll(focused).toBe(label);
 
-test('a menu is worked by keyboard alone', async () => {
+test('a menu can be used by keyboard alone', async () => {
   await userEvent.keyboard('{Tab}{ArrowUp}');
   await expectFocus('Forget room…');
   expect(find('[popovertarget=rowMenu]').ariaExpanded).toBe('true');
@@ -82,7 +82,7 @@ test('a menu is worked by keyboard alone', async () => {
   await expectFocus('Menu for Choir');
 });
 
-test('one menu is open at a time, in the window, by its button or by the pointer', async () => {
+test('one menu at a time is open inside the window, opened by its button or by the pointer', async () => {
   await userEvent.click(find('[popovertarget=rowMenu]'));
   await expectFocus('Pin');
   expect(edges('#rowMenu').top).toBeGreaterThanOrEqual(edges('[popovertarget=rowMenu]').bottom);
@@ -101,7 +101,7 @@ test('one menu is open at a time, in the window, by its button or by the pointer
   expect(edges('#rowMenu').right).toBeCloseTo(892, 0);
 });
 
-test('in a small window a menu is a sheet, and the one that it opens takes its place until "Back"', async () => {
+test('in a small window a menu is a sheet, and a submenu takes its place until "Back"', async () => {
   await page.viewport(400, 640);
   await userEvent.click(find('#row'), { button: 'right' });
   await expectFocus('Pin');

@@ -6,45 +6,45 @@ import { createTypedWord, nextMenuItem } from './menu-keys.ts';
 
 export type MenuItem = {
   readonly label: string;
-  /** A quiet line below it. */
+  /** A smaller line below the label. */
   readonly detail?: string;
-  /** The key that does the same, as people write it: "⌘I" or "Ctrl+I". */
+  /** The keyboard shortcut of the item, such as "⌘I" or "Ctrl+I". */
   readonly shortcut?: string | undefined;
   readonly icon?: IconName;
   readonly id?: string;
   readonly danger?: boolean;
-  /** It can be read, and does nothing. */
+  /** The item can be read but not used. */
   readonly disabled?: boolean;
 } & (
   | {
       run(): void;
-      /** For a choice: whether it holds. */
+      /** For a choice: whether it is selected. */
       readonly checked?: boolean;
-      /** It is on or off by itself, not one of several. */
+      /** The item is a switch of its own, not one of several choices. */
       readonly toggle?: boolean;
     }
-  /** Opens a menu beside this one. */
+  /** The item opens a menu beside this one. */
   | { readonly id: string; readonly sections: () => MenuSections }
 );
 
-/** A line is drawn between sections. One without items leaves no gap. */
+/** Sections are separated by a line. A section without items leaves no gap. */
 export type MenuSections = readonly (readonly MenuItem[] | HeadedSection)[];
 
 export type HeadedSection = { readonly heading: string; readonly items: readonly MenuItem[] };
 
 type MenuButtonProps = {
-  /** Of the menu. */
+  /** The id of the menu. */
   readonly id: string;
   /** Names the button and its menu. */
   readonly label: string;
-  /** Only asked for while the menu is open: a list may have a menu in each row. */
+  /** Called only while the menu is open, because a list may have a menu in each row. */
   readonly sections: () => MenuSections;
   readonly class?: string | undefined;
-  /** It stands in another menu. */
+  /** The button is an item of another menu. */
   readonly isItem?: boolean;
-  /** The arrow keys lead to it, and Tab passes it by. */
+  /** Arrow keys reach the button, and Tab skips it. */
   readonly isBesideRow?: boolean;
-  /** Stands below the items. */
+  /** A text below the items. */
   readonly note?: string;
   readonly children: ComponentChildren;
 };
@@ -52,7 +52,7 @@ type MenuButtonProps = {
 /** Menus keep this distance from the edges of the window. */
 const EDGE_PX = 8;
 
-/** A button with its menu. The engine keeps one open at a time, closes it on Escape or a press outside, and returns the focus. */
+/** A button with its menu. The engine keeps only one open, closes it on Escape or a press outside, and returns the focus. */
 export function MenuButton({
   id,
   label,
@@ -202,7 +202,10 @@ function Item(item: MenuItem) {
   );
 }
 
-/** Opens the menu of what was pressed with the other mouse button, where the pointer is. For whatever holds a `MenuButton`. */
+/**
+ * Opens the menu of an element at the pointer, after a press with the secondary mouse button. For elements that contain a
+ * `MenuButton`.
+ */
 export function openMenuHere(event: MouseEvent): void {
   const menu = (event.currentTarget as HTMLElement).querySelector<HTMLElement>('[role="menu"]');
   if (!menu) return;
@@ -212,13 +215,13 @@ export function openMenuHere(event: MouseEvent): void {
   menu.showPopover();
 }
 
-/** The styles decide whether it stands there: a small window has no room for it. */
+/** The styles decide whether this position is used: a small window has no room for it. */
 function place({ style }: HTMLElement, x: number, y: number): void {
   style.setProperty('--x', `${x}px`);
   style.setProperty('--y', `${y}px`);
 }
 
-/** How large it is shows only once it is open. */
+/** The menu's size is known only once it is open. */
 function keepInWindow(menu: HTMLElement): void {
   const { style, offsetWidth, offsetHeight } = menu;
   const [x, y] = ['--x', '--y'].map((name) => Number.parseFloat(style.getPropertyValue(name))) as [number, number];
@@ -236,20 +239,20 @@ function outermost(element: Element): HTMLElement | null {
   return around ?? menu;
 }
 
-/** Without those of the menus beside it. */
+/** Leaves out the items of submenus. */
 const itemsIn = (menu: HTMLElement) =>
   [...menu.querySelectorAll<HTMLElement>('[role^="menuitem"]:enabled')].filter(
     (item) => menuOf(item) === menu && item.checkVisibility(),
   );
 
-/** Each menu answers for its own items. Enter, the space bar and Escape are the engine's. */
+/** Each menu handles the keys for its own items. The engine handles Enter, the space bar and Escape. */
 function moveInMenu(event: KeyboardEvent, typed: ReturnType<typeof createTypedWord>): void {
   const { key, isComposing, ctrlKey, metaKey, altKey } = event;
   const menu = event.currentTarget as HTMLElement;
   const item = event.target as HTMLElement;
   if (isComposing || ctrlKey || metaKey || altKey || menuOf(item) !== menu) return;
   if (key === 'Tab') {
-    // back to the button, from where the key moves on
+    // the focus returns to the button, and the key moves it on from there
     outermost(menu)?.hidePopover();
     return;
   }

@@ -12,7 +12,7 @@ type PasswordInputProps = {
   readonly 'aria-invalid'?: boolean;
 };
 
-/** Typed by heart or copied from paper, it may be looked at. */
+/** The person can make the password visible, because it may be typed from memory or copied from paper. */
 export function PasswordInput({ field, ...attributes }: PasswordInputProps) {
   const [isShown, show] = useState(false);
   const label = isShown ? 'Hide password' : 'Show password';

@@ -4,10 +4,10 @@ import { AvatarPicture } from './avatar-picture.tsx';
 
 const COLOURS = 8;
 
-/** Which of the colours a room has, on every screen and device. */
+/** The number of the room's colour, which is the same on every screen and device. */
 export const avatarColourIndex = (roomId: string): number => Number.parseInt(roomId.slice(0, 2), 16) % COLOURS;
 
-/** The first letter or digit. */
+/** The first letter or digit of the title. */
 export const avatarInitial = (title: string): string => title.match(/[\p{L}\p{N}]/u)?.[0].toUpperCase() ?? '#';
 
 type RoomAvatarProps = {
@@ -15,12 +15,12 @@ type RoomAvatarProps = {
   readonly roomId: string | null;
   readonly title: string;
   readonly logo?: StillImage | null;
-  /** In place of the first letter. */
+  /** Shown in place of the first letter. */
   readonly sign?: string;
   readonly id?: string;
 };
 
-/** The round that stands for a room. Its size follows the text around it. */
+/** The round picture of a room. Its size follows the text around it. */
 export const RoomAvatar = ({ roomId, title, logo, sign, id }: RoomAvatarProps) => (
   <span id={id} class="avatar" data-colour={roomId === null ? undefined : avatarColourIndex(roomId)} aria-hidden="true">
     {sign ?? avatarInitial(title)}

@@ -1,4 +1,7 @@
-/** In a list of which Tab reaches one row: that to which the key leads from the one that has the focus. `rows` selects them. */
+/**
+ * For a list in which Tab reaches only one row. Returns the row to which the key leads from the focused one. `rows` is the
+ * selector of the rows.
+ */
 export function rowFrom(
   { key, target, currentTarget }: Pick<KeyboardEvent, 'key' | 'target' | 'currentTarget'>,
   rows: string,

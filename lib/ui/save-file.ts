@@ -1,13 +1,13 @@
-/** The person hears of it from the engine: it asks for a place and shows how far it is. */
+/** The engine itself asks the person for a place and shows the progress. */
 const LONGEST_SAVE_MS = 10 * 60_000;
 
-/** Saves a file as a link of the page would. */
+/** Saves a file in the same way as a link on the page. */
 export function saveFile(document: Document, file: Blob, name: string): void {
   const link = document.createElement('a');
-  // under its own type, the engine could give it another extension
+  // with its own type, the engine could change the file's extension
   link.href = URL.createObjectURL(file.slice(0, file.size, 'application/octet-stream'));
   link.download = name;
   link.click();
-  // the engine reads while the person still chooses where
+  // the engine still reads the file while the person chooses a place
   setTimeout(() => URL.revokeObjectURL(link.href), LONGEST_SAVE_MS);
 }

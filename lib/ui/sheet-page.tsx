@@ -2,21 +2,21 @@ import type { ComponentChildren } from 'preact';
 import { Icon } from './icons.tsx';
 
 type SheetPageProps = {
-  /** Of the heading, which names the sheet. */
+  /** The id of the heading, which names the sheet. */
   readonly id: string;
   readonly title: string;
-  /** To the page before. */
+  /** Leads to the previous page. */
   readonly back?: (() => void) | undefined;
-  /** A question has none: one of its buttons is the way back. */
+  /** Absent for a question, where one of the buttons closes it. */
   readonly close?: () => void;
-  /** Of the button that closes it. */
+  /** The id of the closing button. */
   readonly closeId?: string;
   readonly closeLabel?: string;
   readonly children: ComponentChildren;
   readonly buttons?: ComponentChildren;
 };
 
-/** What stands in a sheet or a side panel: title and buttons stay, and what is between them scrolls. */
+/** The contents of a sheet or a side panel. Its title and buttons stay in place while the middle scrolls. */
 export const SheetPage = ({
   id,
   title,

@@ -43,7 +43,7 @@ const leave = {
   form: () => userEvent.keyboard('{Enter}'),
 };
 
-test('every way out takes the sheet off the page and gives the focus back, without scrolling', async () => {
+test('every way out removes the sheet from the page and returns the focus without scrolling', async () => {
   for (const way of Object.values(leave)) {
     document.getElementById('opener')?.focus();
     const sheet = open();
@@ -55,7 +55,7 @@ test('every way out takes the sheet off the page and gives the focus back, witho
   }
 });
 
-test('the focus goes to the button of the menu that the sheet was opened from', async () => {
+test('the focus returns to the button of the menu from which the sheet was opened', async () => {
   document.getElementById('item')?.addEventListener('click', () => open());
   await page.getByRole('button', { name: '+' }).click();
   await page.getByRole('button', { name: 'New room' }).click();
@@ -65,13 +65,13 @@ test('the focus goes to the button of the menu that the sheet was opened from', 
   expect(document.documentElement.scrollTop).toBe(5000);
 });
 
-test('the focus is free for what takes the place of the sheet', () => {
+test('the next screen can take the focus instead', () => {
   document.getElementById('opener')?.focus();
   open().close({ returnFocus: false });
   expect(document.activeElement).toBe(document.body);
 });
 
-test('what is typed or waited for is not lost by chance', async () => {
+test('typed text and awaited results are not lost by accident', async () => {
   open('below');
   const sheet = open('form', { closedBy: 'closerequest' });
   await leave.outside();
@@ -88,7 +88,7 @@ test('what is typed or waited for is not lost by chance', async () => {
   await expect.poll(sheets).toEqual(['below']);
 });
 
-test('a room that ends takes its sheet along, with the work that goes on in it', async () => {
+test('a sheet closes with its room, and its running work ends', async () => {
   const room = createLife();
   const sheet = open('room', { life: room });
   const work = runAttempt(sheet, ({ step }) => step(new Promise(() => {})));
@@ -99,7 +99,7 @@ test('a room that ends takes its sheet along, with the work that goes on in it',
   expect(sheets()).toEqual([]);
 });
 
-test('of two sheets the upper one closes first, and each is there once', async () => {
+test('of two sheets the upper one closes first, and each is open only once', async () => {
   document.getElementById('opener')?.focus();
   const lower = open('lower');
   const upper = open('upper');
@@ -111,7 +111,7 @@ test('of two sheets the upper one closes first, and each is there once', async (
   await expect.poll(focused).toBe('opener');
 });
 
-test('what is drawn anew keeps what the person has typed', async () => {
+test('a redraw keeps what the person has typed', async () => {
   let people = 1;
   const sheet = open('room', {
     focus: 'input',
@@ -129,7 +129,7 @@ test('what is drawn anew keeps what the person has typed', async () => {
   expect(document.querySelector('input')?.value).toBe('Garden');
 });
 
-test('at the side of a wide window it leaves the page to the person, and in a small one it covers it', async () => {
+test('at the side of a wide window the page stays usable, and in a small one the sheet covers it', async () => {
   await page.viewport(1000, 600);
   document.getElementById('opener')?.focus();
   const sheet = open('sheet', { atSide: true });
@@ -146,7 +146,7 @@ test('at the side of a wide window it leaves the page to the person, and in a sm
 });
 
 test.each([false, true])(
-  'Escape leads to the page before, and closes the first one (at the side: %s)',
+  'Escape leads to the previous page, and closes the sheet on the first one (at the side: %s)',
   async (atSide) => {
     await page.viewport(1000, 600);
     let isFurther = true;

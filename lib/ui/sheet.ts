@@ -2,52 +2,55 @@ import { render, type VNode } from 'preact';
 import { createLife, type Life } from '../flow/life.ts';
 
 export type SheetOptions = {
-  /** Of the dialog. Opened again while it is open, it stays as it is. */
+  /** The dialog's id. Opening it again while it is open changes nothing. */
   readonly id: string;
-  /** The id of the heading that names it. */
+  /** The id of the heading that names the dialog. */
   readonly label: string;
-  /** For a question that everything else waits for: the id of its text, which is read out with the heading. */
+  /** The id of a question's text, which screen readers read out with the heading. For a question that must be answered first. */
   readonly alert?: string;
-  /** What it is about, such as a room: the sheet closes with it. */
+  /** The room or other subject of the sheet, which closes with it. */
   readonly life?: { readonly signal?: AbortSignal };
-  /** Selects what has the focus first, where that is not the first control below the title. */
+  /** A selector for the control that gets the focus first, unless that is the first one below the title. */
   readonly focus?: string;
-  /** `closerequest` where a press outside would lose what is typed or waited for: Escape still closes it then. */
+  /** `closerequest` when a press outside would lose typed text or an awaited result. Escape still closes it then. */
   readonly closedBy?: 'any' | 'closerequest';
-  /** In a wide window it stands at the page's side, where the person goes on using the page. */
+  /** In a wide window the sheet stands at the page's side, and the person can go on using the page. */
   readonly atSide?: boolean;
-  /** Runs once, when the sheet opens. Gives what stands in it or, if that changes, what draws it with each `redraw`. */
+  /** Runs once, when the sheet opens. Returns the contents or, if these change, a function that draws them with each `redraw`. */
   view(sheet: Sheet): VNode | (() => VNode);
 };
 
-/** A dialog while it is open. What serves it registers here how it ends, and attempts that belong to it end with it. */
+/** A dialog while it is open. Its parts register here how they end, and the attempts that belong to it end with it. */
 export interface Sheet extends Omit<Life, 'close'> {
-  /** For what drawing alone cannot do, such as moving the focus. */
+  /** For tasks that drawing alone cannot do, such as moving the focus. */
   readonly dialog: HTMLDialogElement;
   redraw(): void;
-  /** May be called twice. The focus goes back to where it was, unless it is wanted for what opens now, such as a room. */
+  /**
+   * May be called twice. The focus returns to its earlier place, unless `returnFocus` is false because the next screen, such as
+   * a room, takes it.
+   */
   close(how?: { readonly returnFocus: boolean }): void;
-  /** Only buttons in the sheet close it until the work has ended: otherwise nobody would learn how it went. */
+  /** Until the work has ended, only buttons in the sheet close it. Otherwise the person would not learn the result. */
   stayOpenFor<T>(work: Promise<T>): Promise<T>;
 }
 
-/** The cross beside the title comes before it, and would close the sheet on Enter. */
+/** Skips the cross beside the title, because Enter on it would close the sheet. */
 const FIRST_CONTROL = '.sheet-head ~ * :is(button, input, select, textarea):enabled';
 
-/** On a page behind the first one, Escape leads back as well. */
+/** On any page but the first one, Escape leads back like this button. */
 const BACK = '.sheet-head > [aria-label="Back"]';
 
 const ROOM_BESIDE = '(width >= 900px)';
 
 const openSheets = new WeakMap<Element, Sheet>();
 
-/** Opens a dialog over the page. It is made for this one time, so that nothing of it stays behind. */
+/** Opens a dialog over the page. It is created anew each time, so that nothing of it remains. */
 export function openSheet(document: Document, options: SheetOptions): Sheet {
   const { id, life, focus = FIRST_CONTROL, closedBy = 'any', atSide = false } = options;
   const same = document.getElementById(id);
   const before = same && openSheets.get(same);
   if (before?.dialog.open) return before;
-  // Escape has closed it, and the event is still on its way
+  // Escape has closed the old one, whose event has not arrived yet
   before?.close();
 
   const dialog = createDialog(document, options);
@@ -60,7 +63,7 @@ export function openSheet(document: Document, options: SheetOptions): Sheet {
 
   function show(): void {
     dialog.classList.toggle('at-side', isAtSide());
-    // a press on the page is none outside of it there
+    // at the side, a press on the page does not count as one outside the sheet
     dialog.closedBy = isAtSide() || pending > 0 ? 'none' : closedBy;
     if (isAtSide()) dialog.show();
     else dialog.showModal();
@@ -96,14 +99,14 @@ export function openSheet(document: Document, options: SheetOptions): Sheet {
   };
 
   openSheets.set(dialog, sheet);
-  // it may be open again by now, in the other way
+  // by now the dialog may be open again, in the other position
   dialog.addEventListener('close', () => dialog.open || sheet.close());
   dialog.addEventListener('keydown', (event) => {
     const isForMenu = dialog.querySelector(':popover-open') !== null;
     if (event.key !== 'Escape' || event.isComposing || isForMenu || pending > 0) return;
     const back = dialog.querySelector<HTMLElement>(BACK);
     if (back) {
-      // the engine would close the sheet
+      // otherwise the engine would close the sheet
       event.preventDefault();
       back.click();
     } else if (isAtSide()) sheet.close();
@@ -139,8 +142,8 @@ function createDialog(document: Document, { id, label, alert, closedBy = 'any' }
 }
 
 /**
- * The engine returns the focus by itself, unless what had it is gone. Gives what finds another place for it then: the button
- * of the menu that the sheet was opened from, or the first button that is left near by.
+ * The engine returns the focus by itself, unless the focused element is gone. Returns a function that then finds another place:
+ * the button of the menu from which the sheet was opened, or the first button that is left nearby.
  */
 function rememberFocus(document: Document): () => void {
   const from = document.activeElement as HTMLElement | null;

@@ -1,4 +1,4 @@
 const MOST = 99;
 
-/** How many, for a badge. */
+/** A count as a badge shows it. */
 export const shortCount = (count: number): string => (count > MOST ? `${MOST}+` : `${count}`);

@@ -3,9 +3,9 @@ import type { ComponentChildren } from 'preact';
 type SwitchSettingProps = {
   readonly id: string;
   readonly label: string;
-  /** Absent or false where the label says it all. */
+  /** Absent or false where the label says enough. */
   readonly hint?: string | false;
-  /** What else belongs to it, below the label. */
+  /** Further controls of this setting, below the label. */
   readonly children?: ComponentChildren;
   readonly isOn: boolean;
   readonly disabled?: boolean;

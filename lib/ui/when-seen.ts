@@ -1,4 +1,4 @@
-/** Runs once, when the element comes into sight, or is `ahead` pixels away from it. Gives the way to call it off. */
+/** Calls `act` once, when the element comes into sight or within `ahead` pixels of it. Returns a function that cancels this. */
 export function whenSeen(element: Element, act: () => void, ahead = 0): () => void {
   const observer = new IntersectionObserver(
     (entries) => {
@@ -6,7 +6,7 @@ export function whenSeen(element: Element, act: () => void, ahead = 0): () => vo
       observer.disconnect();
       act();
     },
-    // of the lists, too, in which it stands
+    // this also applies to the scrolling lists around the element
     { rootMargin: `${ahead}px`, scrollMargin: `${ahead}px` },
   );
   observer.observe(element);

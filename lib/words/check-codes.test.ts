@@ -3,7 +3,7 @@ import { deriveRolePair, hexCode, pinCode, wordsCode } from './check-codes.ts';
 
 const bytes = Uint8Array.from({ length: 32 }, (_, index) => index);
 
-test('two bytes are a word, and a pair of roles has words of its own', () => {
+test('two bytes become one word, and each pair of roles has its own words', () => {
   expect(wordsCode(new Uint8Array([8, 0, 255, 255]), 2)).toBe('abacus zoom');
   expect(wordsCode(bytes, 6)).toBe('above double lucky ruler acorn drama');
   expect([...deriveRolePair(bytes, 'door', ['host', 'guest'], 3)]).toEqual([
@@ -12,7 +12,7 @@ test('two bytes are a word, and a pair of roles has words of its own', () => {
   ]);
 });
 
-test('a check can also be a number or digits, and each has a code of its own', () => {
+test('a check can also be a number or digits, and each has its own code', () => {
   expect([pinCode(bytes.subarray(7), 4), pinCode(bytes.subarray(7), 10), hexCode(bytes.subarray(7), 7)]).toEqual([
     '0809',
     '1092785932',

@@ -2,11 +2,11 @@ import { concatBytes, toHex, utf8 } from '../crypto/bytes.ts';
 import { hmacSha256 } from '../crypto/hash.ts';
 import { PASSWORD_WORD_LIST } from './word-list.ts';
 
-/** Short codes that two people read to each other, to learn whether they have the same secret. */
+/** Short codes that two people read to each other, to find out whether they have the same secret. */
 
 const LIST = PASSWORD_WORD_LIST.split('\n');
 const SHORTEST_SECRET = 16;
-/** By how many digits a PIN has: so many bytes that each PIN comes about as often as any other. */
+/** By the number of digits of a PIN: enough bytes to make all PINs nearly equally likely. */
 const PIN_BYTES = [0, 2, 2, 3, 3, 3, 4, 4, 5, 5, 6] as const;
 
 /** One word for every two bytes. */
@@ -31,8 +31,8 @@ function firstOf(bytes: Uint8Array, count: number): Uint8Array {
 }
 
 /**
- * What each of two sides says. `purpose` keeps the words of one kind of check from serving in another, and `counter` those of one
- * check from serving in the next.
+ * The codes of both sides. `purpose` keeps the words of one type of check from being valid in another, and `counter` those of
+ * one check in the next.
  */
 export function deriveRolePair(
   secret: Uint8Array,
@@ -42,7 +42,7 @@ export function deriveRolePair(
   counter = 0,
 ): ReadonlyMap<string, string> {
   if (secret.length < SHORTEST_SECRET) throw new Error(`Secret must be at least 16 bytes, got ${secret.length}`);
-  // the names stand one after the other, with a zero byte between them
+  // the names are joined with a zero byte between them
   if ([purpose, ...roles].some((name) => name.trim() === '' || name.includes('\0'))) throw new Error('Unusable name');
   if (roles[0] === roles[1]) throw new Error('Roles must be distinct');
   const number = new Uint8Array(4);

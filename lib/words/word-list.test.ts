@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { PASSWORD_WORD_LIST, PASSWORD_WORDS } from './word-list.ts';
 
-test('the list is the one with which passwords and safety words were made', () => {
+test('the list is the one from which existing passwords and safety words were made', () => {
   const words = PASSWORD_WORD_LIST.split('\n');
   expect(words).toHaveLength(2048);
   expect(words.filter((word) => !/^[a-z]{3,8}$/.test(word))).toEqual([]);

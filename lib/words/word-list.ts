@@ -1,6 +1,6 @@
 /**
- * 2,048 common words, one a line, in their order. Passwords of meeting codes and the words that two people compare are
- * drawn from their places here: the list can never change.
+ * 2,048 common words, one a line. Passwords of meeting codes and safety words depend on their order, so the list must never
+ * change.
  */
 export const PASSWORD_WORD_LIST = `
 abacus above absorb abundant academy accent access account achieve acorn acquire acronym across action active address

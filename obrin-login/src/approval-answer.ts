@@ -2,6 +2,7 @@ import { isRecord } from '../../lib/check.ts';
 import { fromHex, wipe } from '../../lib/crypto/bytes.ts';
 import { conversationKey, decryptNip44 } from '../../lib/crypto/nip44.ts';
 import { verifyDigest } from '../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../lib/flow/clock.ts';
 import { eventId, type NostrEvent, tagValue } from '../../lib/nostr/event.ts';
 import { parseJson } from '../../lib/parse-json.ts';
 import { hexEquals } from '../../lib/room/hex.ts';
@@ -25,8 +26,7 @@ export type ApprovalRequest = {
   readonly sessionKey: Uint8Array;
   /** Of the page that asks. */
   readonly origin: string;
-  /** Whole seconds. */
-  readonly issuedAt: number;
+  readonly issuedAt: Seconds;
 };
 
 /** Only `stale` and `denied` say something about the request; whatever is not meant for it is null. */

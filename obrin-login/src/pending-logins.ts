@@ -1,5 +1,5 @@
 import { isHexKeyInAnyCase, isRecord } from '../../lib/check.ts';
-import { type Clock, nowSeconds } from '../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../lib/flow/clock.ts';
 import { parseJson } from '../../lib/parse-json.ts';
 import { APPROVAL_SECONDS } from './approval-answer.ts';
 import { type LoginStorage, OBRIN_LOGIN_KEYS, readText, writeText } from './login-storage.ts';
@@ -23,8 +23,7 @@ export type PendingRelayAuth = {
   readonly relayUrls?: readonly string[];
   /** The key to which the answer is sealed, as hex. */
   readonly sessionSkHex: string;
-  /** Whole seconds. */
-  readonly issuedAt: number;
+  readonly issuedAt: Seconds;
 };
 
 const MOST_RELAYS = 3;

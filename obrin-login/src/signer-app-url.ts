@@ -1,3 +1,5 @@
+import type { Seconds } from '../../lib/flow/clock.ts';
+
 export type SignerAppRequest = {
   readonly challenge: string;
   /** Of the page that asks. */
@@ -7,8 +9,7 @@ export type SignerAppRequest = {
   readonly callback: string;
   /** The origin of the signer web application. */
   readonly signerApp: string;
-  /** Whole seconds. */
-  readonly issuedAt: number;
+  readonly issuedAt: Seconds;
 };
 
 /** The address at which the signer web application asks the person whether they want to sign in. */

@@ -1,5 +1,6 @@
 import { isHexKey } from '../../../lib/check.ts';
 import { utf8 } from '../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { Signer } from '../../../obrin-login/src/signer.ts';
 
 /** What a browser extension is asked for: a key of its own for meetings, sealed to `targetDevice`. */
@@ -10,8 +11,7 @@ export type ProvisionRequest = {
   readonly index: number;
   /** 16 bytes as base64url. */
   readonly nonce: string;
-  /** Whole seconds. */
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
 };
 
 /** The extension as it was when the account became current. Whatever takes its place later is never asked. */

@@ -2,6 +2,7 @@ import { hasExactly, isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, fromUtf8, randomBytes, toBase64url, toHex, utf8, wipe } from '../../../lib/crypto/bytes.ts';
 import { conversationKey, decryptNip44 } from '../../../lib/crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { InvalidVaultError, type PersonaCoordinator, type PersonaTransaction } from '../../../lib/mls/custody/types.ts';
 import {
   checkProvisionEnvelope,
@@ -27,15 +28,14 @@ export type RendezvousWitnessNeeds = {
   readonly vault: RendezvousVault;
   /** Renewed by whatever changes the protected vaults, in any window. */
   readonly custody: Pick<RevisionSignal, 'current'>;
-  /** Whole seconds. */
-  readonly now: () => number;
+  readonly now: () => Seconds;
 };
 
 export interface RendezvousWitness {
   /** Makes the device's key on first use. */
   publicDevice(request: WitnessRequest): Promise<ProtectedDevice>;
-  /** Has the extension hand out the key with this index, and keeps it. `expiresAt` is in whole seconds. */
-  provision(request: WitnessRequest, index: number, expiresAt: number): Promise<RendezvousReceipt>;
+  /** Has the extension hand out the key with this index, and keeps it. */
+  provision(request: WitnessRequest, index: number, expiresAt: Seconds): Promise<RendezvousReceipt>;
 }
 
 type Target = { readonly device: string; readonly secretKey: Uint8Array };
@@ -101,7 +101,7 @@ export function createRendezvousWitness(needs: RendezvousWitnessNeeds): Rendezvo
     { persona, device }: ProtectedDevice,
     live: () => boolean,
     sealed: { readonly from: string; readonly ciphertext: string },
-    approved: { readonly index: number; readonly expiresAt: number },
+    approved: { readonly index: number; readonly expiresAt: Seconds },
   ): Promise<string> {
     const result = await coordinator.transact(
       persona,

@@ -1,13 +1,14 @@
 import { type ArchiveSelection, compareNewestFirst } from '../../../lib/chat/archive-port.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 
 /** What the index of a stream says about one event. */
-export type ArchiveEntry = readonly [createdAt: number, id: string, isQuiet: boolean];
+export type ArchiveEntry = readonly [createdAt: Seconds, id: string, isQuiet: boolean];
 
 /** Newest first. */
 export type Entries = readonly ArchiveEntry[];
 
 /** What the head of a stream says about one page: where it stands, its last entry and how many it has. */
-export type PageNote = readonly [key: string, createdAt: number, id: string, count: number];
+export type PageNote = readonly [key: string, createdAt: Seconds, id: string, count: number];
 
 /** Pages never overlap: every entry of one comes before every entry of the next. */
 export type PageNotes = readonly PageNote[];
@@ -23,7 +24,7 @@ export type PageChange = {
 };
 
 /** Where an entry stands among the others. */
-type Position = readonly [createdAt: number, id: string, ...unknown[]];
+type Position = readonly [createdAt: Seconds, id: string, ...unknown[]];
 type OpenPage = (note: PageNote) => Promise<Entries>;
 
 const MOST_ENTRIES = 128;

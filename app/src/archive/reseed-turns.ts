@@ -1,5 +1,5 @@
 import { isRecord, isWholeNumber } from '../../../lib/check.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { PersonStore } from '../records/stores.ts';
 
@@ -17,9 +17,9 @@ export type ReseedTurns = {
 };
 
 type Turns = {
-  /** By relay and stream, in whole seconds. In the place of a relay stands `all` for when they were heard. */
-  readonly next: ReadonlyMap<string, number>;
-  readonly silentSince: ReadonlyMap<string, number>;
+  /** By relay and stream. In the place of a relay stands `all` for when they were heard. */
+  readonly next: ReadonlyMap<string, Seconds>;
+  readonly silentSince: ReadonlyMap<string, Seconds>;
 };
 
 const TURNS = 'quendle.reseed-turns.v1.';
@@ -45,7 +45,7 @@ export function createReseedTurns(store: PersonStore, roomId: string, clock: Clo
   const write = ({ next, silentSince }: Turns) =>
     writeRecord(store, TURNS + roomId, { next: [...next], silentSince: [...silentSince] });
 
-  function setNext(name: string, seconds: number): void {
+  function setNext(name: string, seconds: Seconds): void {
     const turns = read();
     write({ ...turns, next: new Map(turns.next).set(name, now() + seconds) });
   }

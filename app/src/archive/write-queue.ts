@@ -1,5 +1,6 @@
 import { ArchiveChangedError, type ArchiveStream, type KeptEvent } from '../../../lib/chat/archive-port.ts';
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 
 /**
  * What this page does with one stream. Reads and writes take turns, or they would overtake each other all the time while a
@@ -34,20 +35,10 @@ const PAUSE_AFTER_FAILURE_MS = 5000;
 export function createWriteQueue(stream: ArchiveStream, needs: WriteQueueNeeds): WriteQueue {
   const { write, onFailure, onRecovery, clock } = needs;
   const waiting: KeptEvent[] = [];
-  let lastTurn: Promise<void> = Promise.resolve();
+  const inTurn = createTurns();
   let writing: Promise<void> | null = null;
   let isRefused = false;
   let stopRetry = () => {};
-
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = lastTurn.then(work);
-    // ends with nothing, so that the answer can go
-    lastTurn = turn.then(
-      () => {},
-      () => {},
-    );
-    return turn;
-  }
 
   function writeNow(): void {
     stopRetry();

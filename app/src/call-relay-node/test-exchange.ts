@@ -9,7 +9,7 @@ import {
 } from '../../../lib/calls/signals/relay-test.ts';
 import { openCallSignal, sealCallSignal } from '../../../lib/calls/signals/sealed-signal.ts';
 import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import type { Transport } from '../../../lib/nostr/transport.ts';
@@ -25,8 +25,8 @@ export type RelayTestNeeds = {
   readonly clock: Clock;
   /** The secret half of this device's key. The caller wipes it when the room closes. */
   readonly deviceSk: Uint8Array;
-  /** When the room ends, in whole seconds. */
-  readonly endsAt?: number | undefined;
+  /** When the room ends. */
+  readonly endsAt?: Seconds | undefined;
   readonly share: Pick<RelayNodeShare, 'hostedEndpoint' | 'testOffer' | 'testLogin'>;
   /** Tries from here whether the relay can be reached. */
   run(login: TurnLogin, signal: AbortSignal): Promise<RelayTestOutcome>;

@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { CALL_LABELS } from '../../../lib/menu-commands.ts';
 import type { OutgoingRing } from './ring/outgoing-ring.ts';
 
@@ -44,8 +45,7 @@ export function onCallWithText(names: readonly string[]): string {
 export const calledText = (name: string, ring: OutgoingRing): string =>
   ring === 'ringing' ? `Calling ${name}…` : `${name} did not answer.`;
 
-/** Both times in whole seconds. */
-export function callDuration(start: number, now: number): string {
+export function callDuration(start: Seconds, now: Seconds): string {
   const elapsed = Math.max(0, now - start);
   const [hours, ...rest] = [Math.floor(elapsed / 3600), Math.floor(elapsed / 60) % 60, elapsed % 60];
   const clock = rest.map((part) => `${part}`.padStart(2, '0')).join(':');

@@ -1,6 +1,6 @@
 import type { CallMesh } from '../../../lib/calls/mesh/call-mesh.ts';
 import type { LocalTrack } from '../../../lib/calls/peers/media-slots.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import type { RosterTrack } from '../../../lib/room/wire/roster-entry.ts';
 import { callsAmong, type Participant } from '../../../lib/session/people-view.ts';
@@ -50,8 +50,8 @@ export type OwnCall = {
   readonly sent: readonly LocalTrack[];
   /** The other people on it. There may be another call in the room for a while. */
   readonly others: readonly Participant[];
-  /** When the call began, in whole seconds. */
-  readonly since: number;
+  /** When the call began. */
+  readonly since: Seconds;
   /** The person was on it with another device before. */
   readonly isBesideOther: boolean;
   /** What another device of this person does for them. */
@@ -68,7 +68,10 @@ export type OwnCall = {
 /** Every other claim outdoes it: the sound stays on another device, and comes here when it is on none. */
 const LEAST_CLAIM = 1;
 
-/** What a device says of itself is dated by whole seconds, each later than the one before: whoever says more is soon not believed. */
+/**
+ * Each announcement of a device is dated at least a second after the last one. If it sent them more often, their dates would run
+ * ahead, and other devices would ignore them.
+ */
 const ADVERT_MS = 1000;
 
 /** Enters the call, and leaves it at the end of the given life. */

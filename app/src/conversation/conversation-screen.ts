@@ -1,6 +1,6 @@
 import { messageKey } from '../../../lib/chat/message.ts';
 import { QUICK_REACTIONS } from '../../../lib/chat/reactions.ts';
-import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Clock, Seconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import type { ChatArtPicker } from '../chat-art/chat-art-picker.ts';
 import { applySkinTone } from '../emoji/skin-tone-setting.ts';
@@ -33,8 +33,8 @@ export type ConversationScreenNeeds = {
 export type ConversationScreen = {
   /** The `key` of the one that stands there. */
   readonly shown: string | null;
-  /** Until it leaves the screen. `destructsAt` is when its room destroys itself, in whole seconds. */
-  show(open: OpenConversation, shown: Life, destructsAt?: number): void;
+  /** Until it leaves the screen. `destructsAt` is when its room destroys itself. */
+  show(open: OpenConversation, shown: Life, destructsAt?: Seconds): void;
   /** Leads to a message of the one that stands there, once it is there. Gives false when it does not come. */
   leadTo(message: SentMessage): Promise<boolean>;
 };

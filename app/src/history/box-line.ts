@@ -1,6 +1,6 @@
 import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { utf8 } from '../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { Rumor } from '../../../lib/gift-wrap/layers.ts';
 import { type SealingSigner, sealCopy } from '../../../lib/gift-wrap/seal-copy.ts';
 import { eventId, type NostrEvent } from '../../../lib/nostr/event.ts';
@@ -50,7 +50,7 @@ const LARGEST_REQUEST = 28_672;
 const LARGEST_ALONE = 40_960;
 const NO_NONCE = '0'.repeat(16);
 
-function requestRumor(pubkey: string, node: string, operation: BoxOperation, nonce: string, createdAt: number): Rumor {
+function requestRumor(pubkey: string, node: string, operation: BoxOperation, nonce: string, createdAt: Seconds): Rumor {
   const { op, ...about } = operation;
   const content = JSON.stringify({ v: 1, op, nonce, ...about });
   const rumor = { pubkey, created_at: createdAt, kind: REQUEST_KIND, tags: [['p', node]], content };

@@ -1,6 +1,7 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
 import { fromUtf8, randomBytes, toHex, utf8 } from '../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 import { openWith, sealWith } from '../../../lib/storage/device-key.ts';
 import type { HistoryIndexStore, RecordKind, SealedRecord } from './index-store.ts';
 
@@ -8,8 +9,7 @@ import type { HistoryIndexStore, RecordKind, SealedRecord } from './index-store.
 export type HistoryDocument = {
   /** Of the event in which it travelled: for a private message, its gift wrap. */
   readonly id: string;
-  /** Whole seconds. */
-  readonly sentAt: number;
+  readonly sentAt: Seconds;
   readonly text: string;
   readonly room?: string;
   readonly conversation?: string;
@@ -87,14 +87,10 @@ export function createHistoryIndex({ store, clock }: HistoryIndexNeeds): History
   let newestFirst: readonly Indexed[] | null = null;
   /** So many changes of the store are known here. */
   let seen = -1;
-  let last: Promise<unknown> = Promise.resolve();
+  const queue = createTurns();
 
-  /** One after the other, and each sees what other windows have changed. */
-  function inTurn<T>(work: () => Promise<T> | T): Promise<T> {
-    const turn = last.then(catchUp).then(work);
-    last = turn.catch(() => {});
-    return turn;
-  }
+  /** Each turn begins with what other windows have changed. */
+  const inTurn = <T>(work: () => Promise<T> | T): Promise<T> => queue(() => catchUp().then(work));
 
   async function catchUp(): Promise<void> {
     const changes = await store.changes();

@@ -1,4 +1,5 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
 import { matchesAny } from '../../../lib/nostr/filter.ts';
 import { readPages } from '../../../lib/nostr/read-pages.ts';
@@ -12,18 +13,17 @@ export type HistoryImportRequest = {
   readonly version: 1;
   readonly class: HistoryClass;
   readonly person: string;
-  readonly filter: Filter & { readonly kinds: readonly number[]; readonly since: number; readonly until: number };
+  readonly filter: Filter & { readonly kinds: readonly number[]; readonly since: Seconds; readonly until: Seconds };
   /** The event at which an earlier request ended. */
-  readonly cursor?: { readonly createdAt: number; readonly id: string };
+  readonly cursor?: { readonly createdAt: Seconds; readonly id: string };
 };
 
 /** How one page went. Only "complete" and "limited" say that nothing newer than its cursor is missing. */
 export type ImportReceipt = {
   readonly relay: string;
   readonly request: HistoryImportRequest;
-  /** Whole seconds. */
-  readonly startedAt: number;
-  readonly finishedAt: number;
+  readonly startedAt: Seconds;
+  readonly finishedAt: Seconds;
   readonly terminal: 'complete' | 'limited' | 'closed' | 'timeout' | 'unavailable';
   readonly accepted: number;
   readonly duplicate: number;
@@ -49,8 +49,7 @@ type HistoryImportNeeds = {
   read(relay: string, filter: Filter): Promise<RelayAnswer>;
   /** The next page is asked for when this one is done with. False ends that request. */
   take(page: ImportPage): Promise<boolean>;
-  /** Whole seconds. */
-  now(): number;
+  now(): Seconds;
 };
 
 const MOST_REQUESTS = 32;
@@ -90,8 +89,8 @@ const isWithin = (value: unknown, least: number, most = Number.POSITIVE_INFINITY
 
 type RequestParts = Pick<HistoryImportRequest, 'class' | 'person'> & {
   readonly kinds: readonly number[];
-  readonly since: number;
-  readonly until: number;
+  readonly since: Seconds;
+  readonly until: Seconds;
   readonly limit: number;
 };
 

@@ -1,4 +1,5 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import type { LargeRecords } from '../../../lib/storage/large-records.ts';
 import {
@@ -10,14 +11,14 @@ import {
 } from './import.ts';
 
 /** All that one relay holds is read after the first second, up to the last one and with it. */
-type Stretch = readonly [after: number, upTo: number];
+type Stretch = readonly [after: Seconds, upTo: Seconds];
 
-/** How far one relay has been read for one class of events. Whole seconds. */
+/** How far one relay has been read for one class of events. */
 export type RecoveryWindow = {
   readonly relay: string;
   readonly class: HistoryClass;
   /** The newest second that is not read yet. */
-  readonly until: number;
+  readonly until: Seconds;
   /** What need not be read again, the newest first. */
   readonly read: readonly Stretch[];
 };
@@ -52,7 +53,7 @@ const MOST_PASSED_OVER = 8192;
 export function recoveryWindows(
   progress: Pick<RecoveryProgress, 'windows'> | null,
   relays: readonly string[],
-  endTime: number,
+  endTime: Seconds,
 ): readonly RecoveryWindow[] {
   if (!isSecond(endTime)) throw new Error('Invalid recovery end time.');
   const distinct = [...new Set(relays)];

@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 import { untilAborted } from '../../../lib/flow/until-aborted.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
@@ -124,7 +125,7 @@ export async function runRecovery(needs: RunNeeds): Promise<RunReport> {
   const done = new Map<string, number>();
   let progress = { ...needs.progress, windows: needs.windows };
   let report = EMPTY_REPORT;
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = createTurns();
 
   const isOver = () => signal.aborted || report.problem !== null;
   const note = (outcome: string) => outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
@@ -201,7 +202,17 @@ export async function runRecovery(needs: RunNeeds): Promise<RunReport> {
     };
   }
 
-  /** Gives whether the relay may be asked for the next page. */
+  /** One page at a time, whichever relay gave it. Says whether the relay may be asked for the next one. */
+  const takeInTurn = (page: ImportPage): Promise<boolean> =>
+    inTurn(async () => {
+      try {
+        return await takePage(page);
+      } catch (error) {
+        endFor(error);
+        return false;
+      }
+    });
+
   async function takePage({ receipt, events }: ImportPage): Promise<boolean> {
     if (isOver()) return false;
     const { relay, request, startedAt, terminal } = receipt;
@@ -257,18 +268,6 @@ export async function runRecovery(needs: RunNeeds): Promise<RunReport> {
     });
   }
 
-  /** One page at a time, whichever relay gave it. */
-  function inTurn(page: ImportPage): Promise<boolean> {
-    const turn = last
-      .then(() => takePage(page))
-      .catch((error) => {
-        endFor(error);
-        return false;
-      });
-    last = turn;
-    return turn;
-  }
-
   async function readWindow({ relay, class: side }: RecoveryWindow): Promise<void> {
     const isThis = (window: RecoveryWindow) => window.relay === relay && window.class === side;
     const here = () => progress.windows.find(isThis) as RecoveryWindow;
@@ -284,7 +283,7 @@ export async function runRecovery(needs: RunNeeds): Promise<RunReport> {
         read: (...question) => wanted(needs.box.read(...question)),
         now: () => nowSeconds(clock),
         async take(page) {
-          goesOn = await inTurn(page);
+          goesOn = await takeInTurn(page);
           return goesOn;
         },
       });
@@ -302,7 +301,8 @@ export async function runRecovery(needs: RunNeeds): Promise<RunReport> {
   } catch (error) {
     endFor(error);
   }
-  await last;
+  // a page may still be under way when the run was stopped
+  await inTurn(() => {});
   // one may have come late
   await passOverAnswers();
   tell({});

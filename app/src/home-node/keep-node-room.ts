@@ -1,4 +1,5 @@
 import { every, nowSeconds } from '../../../lib/flow/clock.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 import { untilAborted } from '../../../lib/flow/until-aborted.ts';
 import { GIFT_WRAP_KIND } from '../../../lib/gift-wrap/layers.ts';
 import { createNodeAnswer, type NodeAsk, readNodeAsk } from '../../../lib/home-node/ask.ts';
@@ -79,18 +80,15 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
   let ledger: NodeLedger | null = null;
   let repeatedAt = Number.NEGATIVE_INFINITY;
   let oldRelays: ReturnType<typeof keepOldRelays> = null;
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  const queue = createTurns();
 
   /** One after the other, so that none writes over what another has just noted. */
-  function inTurn<T>(work: (ledger: NodeLedger) => Promise<T>): Promise<T> {
-    const turn = lastTurn.then(async () => {
+  const inTurn = <T>(work: (ledger: NodeLedger) => Promise<T>): Promise<T> =>
+    queue(async () => {
       ledger ??= await openLedger();
       signal.throwIfAborted();
       return work(ledger);
     });
-    lastTurn = turn.catch(() => {});
-    return turn;
-  }
 
   async function openLedger(): Promise<NodeLedger> {
     const kept = await ledgers.get(node.room);

@@ -1,6 +1,7 @@
 import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
 import { MEMBER_SCOPES, readRoomAccess, serverOf } from '../../../lib/home-node/member-grant.ts';
 import { AHEAD_SECONDS, MONTH_SECONDS } from '../../../lib/home-node/node-event.ts';
@@ -11,26 +12,26 @@ import { type NostrEvent, readEvent, tagValue } from '../../../lib/nostr/event.t
 /** Whose device may use the room's node, by the word of the room's authority. */
 export type GrantedDevice = { readonly participant: string; readonly grant: NodeGrant };
 
-/** What whoever keeps a room on a node knows of its people. It knows no network. Times in whole seconds. */
+/** What whoever keeps a room on a node knows of its people. It knows no network. */
 export interface NodeLedger {
   readonly members: readonly string[];
   learn(people: readonly string[]): void;
   readonly grants: readonly GrantedDevice[];
   /** Lets a device in, or lets it stay for longer. Throws the sentence for whoever keeps the room. */
-  admit(participant: string, device: string, now: number): NodeGrant;
+  admit(participant: string, device: string, now: Seconds): NodeGrant;
   /** Takes back all that those people had. Gives what the node has to hear. */
-  remove(people: readonly string[], now: number): readonly NodeGrant[];
+  remove(people: readonly string[], now: Seconds): readonly NodeGrant[];
   /** What would soon run out, made to last longer. */
-  renew(now: number): readonly NodeGrant[];
+  renew(now: Seconds): readonly NodeGrant[];
   /**
    * Another computer of the room's owner has let the device in, or put it out. That makes nobody a member: whose device it is, only the
    * device itself says, and it may carry the pass of somebody else.
    */
-  take(event: unknown, participant: string, now: number): boolean;
+  take(event: unknown, participant: string, now: Seconds): boolean;
   /** Somebody else has a grant for the device, of which this ledger knows nothing. */
   drop(grant: NodeGrant): void;
   /** To be kept, as JSON has it. */
-  snapshot(now: number): object;
+  snapshot(now: Seconds): object;
 }
 
 const MOST_DEVICES = 5;
@@ -48,10 +49,10 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
   const members = new Set<string>();
   /** By device. */
   const granted = new Map<string, GrantedDevice>();
-  const endOf = (now: number) => Math.min(now + MONTH_SECONDS, node.endsAt ?? Number.POSITIVE_INFINITY);
-  const isActive = ({ grant }: GrantedDevice, now: number) => grant.status === 'active' && grant.expiration > now;
+  const endOf = (now: Seconds) => Math.min(now + MONTH_SECONDS, node.endsAt ?? Number.POSITIVE_INFINITY);
+  const isActive = ({ grant }: GrantedDevice, now: Seconds) => grant.status === 'active' && grant.expiration > now;
   /** It was signed while the clock here was ahead. The node takes no such thing, and has the one before. */
-  const isFromAhead = ({ grant }: GrantedDevice, now: number) => grant.createdAt > now + AHEAD_SECONDS;
+  const isFromAhead = ({ grant }: GrantedDevice, now: Seconds) => grant.createdAt > now + AHEAD_SECONDS;
 
   function learn(people: readonly string[]): void {
     for (const person of people) if (members.size < MOST_ENTRIES) members.add(person);
@@ -64,7 +65,7 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
     return grant;
   }
 
-  const sign = (device: string, grantId: string, createdAt: number) =>
+  const sign = (device: string, grantId: string, createdAt: Seconds) =>
     createNodeGrant(
       {
         roomId: node.room,
@@ -78,17 +79,17 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
       authoritySk,
     );
 
-  const isDue = (each: GrantedDevice, now: number) =>
+  const isDue = (each: GrantedDevice, now: Seconds) =>
     isFromAhead(each, now) ||
     (each.grant.expiration <= now + RENEWED_BEFORE_SECONDS &&
       each.grant.expiration < (node.endsAt ?? Number.POSITIVE_INFINITY));
 
-  function extend(each: GrantedDevice, now: number): NodeGrant {
+  function extend(each: GrantedDevice, now: Seconds): NodeGrant {
     const { device, grantId, createdAt } = each.grant;
     return put(each.participant, sign(device, grantId, isFromAhead(each, now) ? now : Math.max(now, createdAt + 1)));
   }
 
-  function takeBack(each: GrantedDevice, now: number): NodeGrant {
+  function takeBack(each: GrantedDevice, now: Seconds): NodeGrant {
     const grant = isFromAhead(each, now) ? extend(each, now) : each.grant;
     return put(each.participant, createNodeRevocation(grant, authoritySk, Math.max(now, grant.createdAt + 1)));
   }

@@ -1,6 +1,6 @@
 import { type Grantee, type GrantPair, READ_KINDS, readGrantPair } from '../../../lib/device-link/grant-event.ts';
 import type { Box } from '../../../lib/device-link/ports.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import { inTime } from '../../../lib/flow/until-aborted.ts';
 import type { EventSigner, NostrEvent } from '../../../lib/nostr/event.ts';
@@ -168,7 +168,7 @@ export function createRoomActivation({ routes, relays, resume, lock, clock }: Ac
 }
 
 /** A change that did not come to its end goes on. */
-function resumed(saved: RoomPermission, request: ActivationRequest, now: number): RoomPermission {
+function resumed(saved: RoomPermission, request: ActivationRequest, now: Seconds): RoomPermission {
   const { box, device, scopes } = request;
   const isSame = saved.box.routeId === box.routeId && saved.box.eventUrl === box.eventUrl && saved.device === device;
   if (!isSame) throw new Error('Finish the saved room transition before choosing another route or device.');

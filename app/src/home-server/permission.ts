@@ -9,6 +9,7 @@ import {
   signExactly,
 } from '../../../lib/device-link/grant-event.ts';
 import { type Box, isRouteId } from '../../../lib/device-link/ports.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { EventSigner } from '../../../lib/nostr/event.ts';
 
 /**
@@ -33,8 +34,7 @@ export type RoomPermission = {
   readonly phase: PermissionPhase;
   /** Signed by whoever keeps the relay. Empty for a guest. */
   readonly grants: readonly GrantPair[];
-  /** Whole seconds. */
-  readonly expires: number;
+  readonly expires: Seconds;
 };
 
 const PHASES = ['installing', 'active', 'renewing', 'withdrawing', 'retired'] as const;
@@ -85,7 +85,7 @@ export function checkRoomPermission(value: unknown): RoomPermission {
   return { ...value, grants };
 }
 
-const endsWith = ({ tags }: GrantPair['revoked'], expires: number) =>
+const endsWith = ({ tags }: GrantPair['revoked'], expires: Seconds) =>
   tags.some(([name, value]) => name === 'expiration' && value === String(expires));
 
 function isPermission(value: unknown): value is RoomPermission {
@@ -117,7 +117,7 @@ type GrantOrder = {
   readonly box: Box;
   readonly scope: string;
   readonly devices: readonly Grantee[];
-  readonly now: number;
+  readonly now: Seconds;
   /** Those that these take the place of. */
   readonly previous?: readonly GrantPair[];
   /** The earliest end. */
@@ -127,7 +127,7 @@ type GrantOrder = {
 /** Lets devices use the relay for what goes under one id. */
 export async function buildRoomPermissionGrants(
   order: GrantOrder,
-): Promise<{ readonly grants: readonly GrantPair[]; readonly expires: number }> {
+): Promise<{ readonly grants: readonly GrantPair[]; readonly expires: Seconds }> {
   const { signer, box, scope, devices, now, previous = [], floor = 0 } = order;
   if (!isEventUrl(box.eventUrl)) throw new Error('The room relay URL is not canonical.');
   const areKeys = isHexKey(scope) && devices.every(({ persona, device }) => isHexKey(persona) && isHexKey(device));
@@ -144,7 +144,7 @@ export async function buildRoomPermissionGrants(
     if (at > now + MOST_AHEAD_SECONDS) throw new Error('Wait a minute before changing these grants again.');
     const grant = known?.terms.grant ?? toHex(randomBytes(16));
     const terms = { server: box.eventUrl, scope, persona, device, grant, expires };
-    const sign = (status: 'active' | 'revoked', time: number) =>
+    const sign = (status: 'active' | 'revoked', time: Seconds) =>
       signExactly(signer, grantTemplate(terms, status, time), 'The signer changed the requested room grant.');
     const revoked = await sign('revoked', at + 1);
     grants.push({ revoked, active: await sign('active', at) });

@@ -1,4 +1,5 @@
 import { isHexKey } from '../../../lib/check.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { INVITATION_TAG, RUMOR_KIND, type Rumor } from '../../../lib/gift-wrap/layers.ts';
 import { readLink } from '../../../lib/home-node/any-link.ts';
 import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
@@ -15,8 +16,7 @@ export type ChatInvitation = {
   readonly recipient: string;
   readonly roomId: string;
   readonly link: string;
-  /** Whole seconds. */
-  readonly sentAt: number;
+  readonly sentAt: Seconds;
 };
 
 /** `onNode` leads to a room on somebody's home node. */

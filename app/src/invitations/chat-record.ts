@@ -1,16 +1,17 @@
 import { isRecord, isWholeNumber } from '../../../lib/check.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type Rumor, readRumor } from '../../../lib/gift-wrap/layers.ts';
 import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { type ChatInvitation, parseInvitationRumor } from './chat-invitation.ts';
 
-/** What this device knows of a private chat, from its invitation on. Times are whole seconds. */
+/** What this device knows of a private chat, from its invitation on. */
 export type ChatRecord = {
   readonly rumor: Rumor;
   /** The invitation is not sealed yet. Nobody else knows of the room. */
   readonly isBegun: boolean;
   readonly isDeclined: boolean;
   /** When each of the two was first seen there by the other, or has written there. */
-  readonly usedAt: ReadonlyMap<string, number>;
+  readonly usedAt: ReadonlyMap<string, Seconds>;
   /** Sealed copies that no relay has yet. */
   readonly unsent: { readonly theirs: NostrEvent | null; readonly mine: NostrEvent | null };
 };
@@ -27,7 +28,7 @@ export const newChatRecord = (rumor: Rumor, unsent = NOTHING_UNSENT): ChatRecord
 
 /** What was kept for an account. */
 export const chatRecordReader =
-  (account: string, now: () => number) =>
+  (account: string, now: () => Seconds) =>
   (value: unknown): ChatRecord | null => {
     if (!isRecord(value) || !isRecord(value.rumor)) return null;
     const { isBegun, isDeclined, usedAt, unsent } = value;

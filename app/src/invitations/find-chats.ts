@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import { readLink } from '../../../lib/home-node/any-link.ts';
 import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
 import { otherInChat } from './chat-invitation.ts';
@@ -10,8 +10,7 @@ import { type ChatCandidate, chooseChat } from './which-chat.ts';
 export type PrivateChat = {
   readonly roomId: string;
   readonly link: string;
-  /** Whole seconds. */
-  readonly sentAt: number;
+  readonly sentAt: Seconds;
   /** It stands in the list of rooms. */
   readonly isSaved: boolean;
 };

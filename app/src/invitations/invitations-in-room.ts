@@ -1,4 +1,5 @@
 import { type ChatInvite, type ChatMessage, messageKey, refOf } from '../../../lib/chat/message.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { parseLink } from '../../../lib/home-node/any-link.ts';
 import { asTitle, labelsInRoom } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
@@ -63,7 +64,7 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isCon
     return before !== undefined && (before.has(invitedTo) || before.size >= MOST_FROM_ONE);
   }
 
-  const isSettled = ({ room: chatId }: ChatInvite, sentAt: number): boolean =>
+  const isSettled = ({ room: chatId }: ChatInvite, sentAt: Seconds): boolean =>
     chats ? chats.knows(chatId) : sentAt <= readAt || loadSavedRoom(records, chatId) !== null;
 
   function placesLeft(): number {

@@ -1,4 +1,4 @@
-import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Clock, Seconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
@@ -36,8 +36,8 @@ export interface PrivateChats {
   decline(roomId: string): Promise<void>;
   /** An invitation out of a sealed message. */
   keep(rumor: Rumor): Promise<InvitationKept>;
-  /** One of the two was seen in the chat by the other, or has written there. In whole seconds. */
-  noteUse(roomId: string, who: string, at: number): void;
+  /** One of the two was seen in the chat by the other, or has written there. */
+  noteUse(roomId: string, who: string, at: Seconds): void;
   /** There may be a connection again. */
   wake(): void;
   onChange(listener: () => void): () => void;

@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import { readLink } from '../../../lib/home-node/any-link.ts';
 import { formatDayOfYear } from '../../../lib/ui/dates.ts';
 import { invitedPeople } from '../records/invited-people.ts';
@@ -15,8 +15,8 @@ export type RoomToShare = {
   /** They are there, or have written. */
   readonly isThere: boolean;
   readonly isInvited: boolean;
-  /** When this person invited them, in whole seconds, if it is known. */
-  readonly invitedAt: number | null;
+  /** When this person invited them, if it is known. */
+  readonly invitedAt: Seconds | null;
 };
 
 export type RoomsToShareNeeds = {

@@ -1,11 +1,13 @@
-/** A room in which two people may write to each other. Times are whole seconds. */
+import type { Seconds } from '../../../lib/flow/clock.ts';
+
+/** A room in which two people may write to each other. */
 export type ChatCandidate = {
   readonly roomId: string;
-  readonly sentAt: number;
+  readonly sentAt: Seconds;
   /** Who has made the room, where that is known. */
   readonly inviter: string | null;
   /** When each of the two was first seen there by the other, or has written there. Both know the same of that. */
-  readonly usedAt: ReadonlyMap<string, number>;
+  readonly usedAt: ReadonlyMap<string, Seconds>;
 };
 
 /** Clocks of two people differ by as much. */

@@ -1,11 +1,12 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { SealedMeetingLink } from './sealed-link.ts';
 
 /** What stands behind a code: a room's link, or one that only four words open. */
 export type ResolvedCode =
-  { readonly link: string } | { readonly envelope: SealedMeetingLink; readonly expires: number };
+  { readonly link: string } | { readonly envelope: SealedMeetingLink; readonly expires: Seconds };
 
-/** A code of one's own. Times are whole seconds, and may come sooner than was asked for. */
-export type GivenCode = { readonly code: string; readonly expires: number; readonly deleteToken: string };
+/** A code that this person was given. It may expire sooner than was asked for. */
+export type GivenCode = { readonly code: string; readonly expires: Seconds; readonly deleteToken: string };
 
 /**
  * Keeps room links under short codes. All but `remove` fail with a `MeetingCodeError`, or with a `MeetingCodeNetworkError` when it
@@ -14,9 +15,9 @@ export type GivenCode = { readonly code: string; readonly expires: number; reado
 export interface MeetingCodeService {
   resolve(code: string): Promise<ResolvedCode>;
   /** For a link that the service may read. */
-  create(link: string, expires: number): Promise<GivenCode>;
+  create(link: string, expires: Seconds): Promise<GivenCode>;
   /** For one that it may not: a link is sealed for its code. */
-  allocate(expires: number): Promise<GivenCode & { readonly uploadToken: string }>;
+  allocate(expires: Seconds): Promise<GivenCode & { readonly uploadToken: string }>;
   upload(code: string, uploadToken: string, envelope: SealedMeetingLink): Promise<void>;
   /** True once the code leads nowhere. Otherwise it has to be asked again. */
   remove(code: string, deleteToken: string): Promise<boolean>;

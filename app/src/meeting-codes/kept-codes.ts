@@ -1,5 +1,5 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
-import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import { invitationOf } from '../../../lib/home-node/any-link.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
 import { normaliseMeetingCode } from '../../../lib/words/meeting-code.ts';
@@ -34,7 +34,7 @@ export type WantedCode = {
   readonly invitationId: string;
   readonly roomId: string;
   /** Null where the room lasts. */
-  readonly endsAt: number | null;
+  readonly endsAt: Seconds | null;
   readonly hasPassword: boolean;
 };
 

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../lib/check.ts';
 import { fromBase64url, fromUtf8, randomBytes, toBase64url, utf8 } from '../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { normalisePasswordWords } from '../../../lib/words/password-words.ts';
 
@@ -30,8 +31,8 @@ const MOST_BYTES = 6144;
 export type SealedCode = {
   readonly envelope: SealedMeetingLink;
   readonly code: string;
-  /** In whole seconds, as it was sealed with. */
-  readonly expires: number;
+  /** As it was sealed with. */
+  readonly expires: Seconds;
 };
 
 type LinkToSeal = Omit<SealedCode, 'envelope'> & {
@@ -81,7 +82,7 @@ async function keyOf(words: string, salt: Bytes): Promise<CryptoKey> {
 }
 
 /** It opens for the code and the end for which it was made, and for no other. */
-const sealOf = (nonce: Bytes, code: string, expires: number) => ({
+const sealOf = (nonce: Bytes, code: string, expires: Seconds) => ({
   name: 'AES-GCM',
   iv: nonce,
   additionalData: utf8(`quendle-meeting-code/v1:${code}:${expires}`),

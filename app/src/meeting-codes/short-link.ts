@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { formatMeetingCode } from '../../../lib/words/meeting-code.ts';
 import { passwordFragment } from '../../../lib/words/password-words.ts';
 
@@ -5,7 +6,7 @@ import { passwordFragment } from '../../../lib/words/password-words.ts';
 const LONGEST_SECONDS = 7 * 86_400 - 60;
 
 /** A code ends with its room, and after a week at the latest. */
-export const meetingCodeExpiry = (endsAt: number | null, now: number): number =>
+export const meetingCodeExpiry = (endsAt: Seconds | null, now: Seconds): number =>
   Math.min(endsAt ?? Number.POSITIVE_INFINITY, now + LONGEST_SECONDS);
 
 /** `words` stand behind the "#", which no server receives. Null leaves them out. */

@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { GroupMember, Phase } from '../../../lib/mls/engine/types.ts';
 import type { AdminInvitationContext } from '../../../lib/mls/formats/invitation-context.ts';
 import type { PackageRegistrationRequest } from '../../../lib/mls/formats/package-registration.ts';
@@ -235,4 +236,4 @@ export const registrationQuestion = (persona: string, request: PackageRegistrati
   note: 'This grants no MLS membership or new storage rights and does not promise continuing retention. Return only the signed receipt through the authenticated private conversation.',
 });
 
-export const timeText = (seconds: number): string => new Date(seconds * 1000).toISOString();
+export const timeText = (seconds: Seconds): string => new Date(seconds * 1000).toISOString();

@@ -1,5 +1,6 @@
 import { isHexKey } from '../../../lib/check.ts';
 import { runAttempt } from '../../../lib/flow/attempt.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { SigningScope } from '../../../lib/mls/vault/vault-record.ts';
 import type { VaultResult } from '../../../lib/mls/vault/vault-result.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
@@ -38,8 +39,7 @@ type KeysModelNeeds = {
   readonly account: MlsAccount | null;
   readonly principal: string;
   readonly ask: DialogQueue['confirmInRoom'];
-  /** Whole seconds. */
-  readonly now: () => number;
+  readonly now: () => Seconds;
 };
 
 /** The person vouches again for a device when so little of their word is left. */

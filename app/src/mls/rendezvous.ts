@@ -1,4 +1,5 @@
 import { sharedSecret } from '../../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { AgreeOnKey } from '../../../lib/mls/rooms/invitations.ts';
 import { MlsRoomError, mustHold } from '../../../lib/mls/rooms/room-error.ts';
 import type { RendezvousReceipt, RendezvousVault } from '../../../lib/storage/rendezvous-vault.ts';
@@ -28,8 +29,7 @@ type RoomCreationNeeds = {
   readonly persona: string;
   /** Null for a signer that hands out no such keys. */
   readonly findDevice: (operation: Operation) => Promise<RendezvousDevice | null>;
-  /** Whole seconds. */
-  readonly now: () => number;
+  readonly now: () => Seconds;
 };
 
 /** Nobody signs or agrees on anything that is to be kept for longer. */

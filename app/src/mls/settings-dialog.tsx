@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { isAdmin2Build } from '../../../lib/mls/build-profile.ts';
 import type { EventSigner } from '../../../lib/nostr/event.ts';
@@ -21,8 +22,7 @@ type MlsSettingsNeeds = {
   readonly life: { readonly signal: AbortSignal };
   /** Null when nobody is signed in. */
   readonly signer: EventSigner | null;
-  /** Whole seconds. */
-  readonly now: () => number;
+  readonly now: () => Seconds;
 };
 
 /**

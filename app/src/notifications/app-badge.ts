@@ -1,8 +1,10 @@
+import { createTurns } from '../../../lib/flow/turns.ts';
+
 /** The number on the icon of a page that somebody has installed. The newest stays, however long the system takes for each. */
 export function createAppBadge({ navigator }: Pick<Window, 'navigator'>): (count: number) => void {
-  let last = Promise.resolve();
+  const inTurn = createTurns();
   return (count) => {
     // few browsers have it, and none does it for a page that is not installed
-    last = last.then(() => navigator.setAppBadge?.(count)).catch(() => {});
+    inTurn(() => navigator.setAppBadge?.(count)).catch(() => {});
   };
 }

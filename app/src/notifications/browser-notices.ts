@@ -1,5 +1,6 @@
 import { isHexKey } from '../../../lib/check.ts';
 import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 import { roomTag } from './notice-text.ts';
 
 /** Where the page runs in a browser. It keeps notices on its disk, in the clear, until somebody takes them off the screen. */
@@ -18,16 +19,15 @@ type BrowserWindow = Pick<Window, 'navigator'> & { readonly Notification?: typeo
 export function createBrowserNotices({ navigator, Notification }: BrowserWindow): BrowserNotices {
   const { serviceWorker } = navigator;
   const isAllowed = () => serviceWorker !== undefined && Notification?.permission === 'granted';
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = createTurns();
 
   /** In their order: what is taken back may not be shown yet. */
   function next(work: (worker: ServiceWorkerRegistration) => Promise<unknown>): void {
     if (!isAllowed()) return;
-    last = last
-      .then(() => serviceWorker.register(WORKER))
-      .then(() => serviceWorker.ready)
-      .then(work)
-      .catch((error) => console.warn('The browser did not take a notice:', error));
+    inTurn(async () => {
+      await serviceWorker.register(WORKER);
+      await work(await serviceWorker.ready);
+    }).catch((error) => console.warn('The browser did not take a notice:', error));
   }
 
   const clear = (isMeant: (notice: Notification) => boolean) =>

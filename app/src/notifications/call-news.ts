@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { RoomCall } from '../../../lib/session/people-view.ts';
 import type { PersonLabel } from '../conversation/log/person-label.ts';
 
@@ -7,7 +8,7 @@ export type CallNews = {
   readonly title: string;
   readonly call: RoomCall;
   /** How long it has lasted. */
-  readonly seconds: number;
+  readonly seconds: Seconds;
   /** The person is on it, with whichever device. */
   readonly isAnswered: boolean;
   readonly nameOf: PersonLabel;

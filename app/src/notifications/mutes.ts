@@ -1,10 +1,11 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { MUTE_LENGTHS } from '../../../lib/menu-commands.ts';
 import type { PersonStore } from '../records/stores.ts';
 
 /** Whoever is not signed in. */
 const VISITOR = 'visitor';
 const PREFIX = 'quendle.mute-until.v1.';
-/** Whole seconds, and nothing that a number could be written as besides. */
+/** The only valid spelling of a time. */
 const SECONDS = /^[1-9]\d{0,15}$/;
 
 /** By the names that the desktop menu has for them. */
@@ -27,13 +28,13 @@ function endIn(store: PersonStore, name: string): number | null {
   return end !== null && Number.isSafeInteger(end) ? end : null;
 }
 
-/** When the room may be heard again, or null. All times are whole seconds. */
-export function muteEnd(store: PersonStore, roomId: string, account: string | null, now: number): number | null {
+/** When the room may be heard again, or null. */
+export function muteEnd(store: PersonStore, roomId: string, account: string | null, now: Seconds): number | null {
   const end = endIn(store, nameOf(roomId, account));
   return end !== null && end > now ? end : null;
 }
 
-export const setMute = (store: PersonStore, roomId: string, account: string | null, until: number): void =>
+export const setMute = (store: PersonStore, roomId: string, account: string | null, until: Seconds): void =>
   store.set(nameOf(roomId, account), String(Math.floor(until)));
 
 export function removeMute(store: PersonStore, roomId: string, account: string | null): void {
@@ -43,11 +44,11 @@ export function removeMute(store: PersonStore, roomId: string, account: string |
 }
 
 /** Removes those that have ended. */
-export function sweepMutes(store: PersonStore, now: number): void {
+export function sweepMutes(store: PersonStore, now: Seconds): void {
   for (const name of store.keys().filter(isMute)) if ((endIn(store, name) ?? 0) <= now) store.remove(name);
 }
 
-export function nextMuteEnd(store: PersonStore, now: number): number | null {
+export function nextMuteEnd(store: PersonStore, now: Seconds): number | null {
   const ends = store
     .keys()
     .filter(isMute)

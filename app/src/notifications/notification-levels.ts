@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { NOTIFY_MODES } from '../../../lib/menu-commands.ts';
 import type { PersonStore } from '../records/stores.ts';
 import { accountName, muteEnd, removeMute } from './mutes.ts';
@@ -9,8 +10,8 @@ export type NotificationLevel = (typeof NOTIFY_MODES)[number];
 export type NotificationScope =
   { readonly kind: 'room' | 'project'; readonly id: string } | { readonly kind: 'default' };
 
-/** `always` for a room that never notifies. Until a time in whole seconds, or null for a room that is not muted. */
-export type MuteState = 'always' | { readonly until: number } | null;
+/** `always` for a room that never notifies, null for one that is not muted. */
+export type MuteState = 'always' | { readonly until: Seconds } | null;
 
 const PREFIX = 'quendle.notification-scopes.v1.';
 
@@ -42,7 +43,7 @@ export function setNotificationScope(
   if (level === 'off' && scope.kind === 'room') removeMute(store, scope.id, account);
 }
 
-export function muteState(store: PersonStore, roomId: string, account: string | null, now: number): MuteState {
+export function muteState(store: PersonStore, roomId: string, account: string | null, now: Seconds): MuteState {
   if (notificationScope(store, account, { kind: 'room', id: roomId }) === 'off') return 'always';
   const until = muteEnd(store, roomId, account, now);
   return until === null ? null : { until };
@@ -56,7 +57,7 @@ export function effectiveLevel(
   store: PersonStore,
   roomId: string,
   account: string | null,
-  now: number,
+  now: Seconds,
   projects: readonly string[] = [],
 ): Exclude<NotificationLevel, 'inherit'> {
   if (muteState(store, roomId, account, now)) return 'off';

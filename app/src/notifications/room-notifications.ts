@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { type PersonStore, partsOf } from '../records/stores.ts';
@@ -20,7 +20,7 @@ export type RoomNotifications = {
   readonly mute: MuteState;
   choose(level: NotificationLevel): void;
   /** For so many seconds from now; null ends it. */
-  muteFor(seconds: number | null): void;
+  muteFor(seconds: Seconds | null): void;
 };
 
 export type PersonNotifications = {

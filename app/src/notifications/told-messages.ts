@@ -1,4 +1,5 @@
 import { isWholeNumber } from '../../../lib/check.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { PersonStore } from '../records/stores.ts';
 
@@ -13,7 +14,7 @@ const MOST_TOLD = 256;
 export const toldMessages = (store: PersonStore): ToldMessages => readRecord(store, TOLD, readTold) ?? new Map();
 
 /** What was sent before `since` needs no place: nobody is told of it any more. */
-export function noteTold(store: PersonStore, messages: Iterable<readonly [string, number]>, since: number): void {
+export function noteTold(store: PersonStore, messages: Iterable<readonly [string, number]>, since: Seconds): void {
   const told = new Map([...toldMessages(store), ...messages]);
   const recent = [...told].filter(([, sentAt]) => sentAt >= since);
   try {

@@ -1,5 +1,6 @@
 import type { ConversationLog } from '../../../lib/chat/conversation-log.ts';
 import { wipe } from '../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners, type Listeners } from '../../../lib/flow/listeners.ts';
 import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
@@ -35,8 +36,7 @@ export type RoomAccess = {
   readonly relays: readonly string[];
   readonly iceUrls: readonly string[];
   readonly name: string | null;
-  /** Whole seconds. */
-  readonly endsAt: number | null;
+  readonly endsAt: Seconds | null;
   readonly destruct: boolean;
   readonly startedHere: boolean;
   /** The access that the owner gave to this device, in a room where they let each device in by hand. */

@@ -6,21 +6,21 @@ import {
   type ContactCard,
   readContactCard,
 } from '../../../lib/contact-cards/contact-card.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { KeptMap } from '../records/kept-map.ts';
 
-/** Somebody who has handed this person their card. Times are whole seconds. */
+/** Somebody who has handed this person their card. */
 export type Contact = Omit<ContactCard, 'p' | 'boxes'> & {
   readonly boxes: readonly ContactBox[];
   /** When the card was added. */
-  readonly readAt: number;
+  readonly readAt: Seconds;
 };
 
 /** One of their machines, as far as it is known. */
 export type ContactBox = Pick<CardBox, 'p' | 'claim' | 'card'> & {
   readonly nodeId: string;
   readonly highestSerial: number;
-  readonly cardExpiresAt: number;
+  readonly cardExpiresAt: Seconds;
 };
 
 type NewerNodeCard = Pick<ContactBox, 'card' | 'highestSerial' | 'cardExpiresAt'>;

@@ -1,6 +1,6 @@
 import { isRecord, isWholeNumber } from '../../../lib/check.ts';
 import { utf8 } from '../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import { isNewer, type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { PROFILE_KIND } from '../../../lib/room/wire/roster-profile.ts';
@@ -16,8 +16,8 @@ export interface ProfileCache {
   clear(): Promise<void>;
 }
 
-/** `checkedAt`: when a relay gave it last, in whole seconds. */
-type Kept = { readonly event: NostrEvent; readonly checkedAt: number };
+/** `checkedAt`: when a relay gave it last. */
+type Kept = { readonly event: NostrEvent; readonly checkedAt: Seconds };
 
 const MOST = 2000;
 const LONGEST_BYTES = 80_000;

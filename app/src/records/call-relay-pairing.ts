@@ -1,5 +1,6 @@
 import { type NodePairing, readPairing } from '../../../lib/call-relay-node/call-access.ts';
 import { isRecord, isWholeNumber } from '../../../lib/check.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { readRecord, unlessSealed, writeRecord } from './records.ts';
@@ -46,7 +47,7 @@ export type PairingSyncState = {
   /** The event that is signed, and on no relay so far. */
   readonly pending: NostrEvent | null;
   /** When the node was unpaired here, while no relay has heard of it. */
-  readonly removalAt: number | null;
+  readonly removalAt: Seconds | null;
 };
 
 const NOTHING: PairingSyncState = { latest: null, pending: null, removalAt: null };
@@ -68,7 +69,7 @@ export const savePairingSyncState = (store: PersonStore, account: string, state:
   writeRecord(store, SYNC + account, state);
 
 /** The time for the next event, later than all before: relays keep the latest. `now` is in whole seconds. */
-export const nextSyncTime = ({ latest, pending, removalAt }: PairingSyncState, now: number): number =>
+export const nextSyncTime = ({ latest, pending, removalAt }: PairingSyncState, now: Seconds): number =>
   Math.max(now, (latest?.created_at ?? 0) + 1, (pending?.created_at ?? 0) + 1, removalAt ?? 0);
 
 /**

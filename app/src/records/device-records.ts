@@ -1,6 +1,7 @@
 import { isFiniteNumber, isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry } from '../../../lib/room/credentials/device-credential.ts';
 import { readAllRecords, readOrRemove, readRecord, writeRecord } from './records.ts';
@@ -21,7 +22,7 @@ const UNUSED_KEY_SECONDS = 30 * 24 * 60 * 60;
 const MAX_SEAL_KEYS = 128;
 
 /** A device's key in a room. `oldAt` is when it was first found unused for 30 days. */
-type DeviceKey = { readonly sk: string; readonly at: number; readonly oldAt?: number };
+type DeviceKey = { readonly sk: string; readonly at: Seconds; readonly oldAt?: Seconds };
 
 function readDeviceKey(value: unknown): DeviceKey | null {
   if (!isRecord(value) || typeof value.sk !== 'string' || !isFiniteNumber(value.at)) return null;
@@ -45,7 +46,7 @@ function dropUnusedKeys(store: PersonStore, now: number): void {
   }
 }
 
-function noteOld(store: PersonStore, roomId: string, key: DeviceKey, oldAt: number): void {
+function noteOld(store: PersonStore, roomId: string, key: DeviceKey, oldAt: Seconds): void {
   if (key.oldAt === oldAt) return;
   try {
     writeRecord(store, DEVICE + roomId, { ...key, oldAt });
@@ -55,7 +56,7 @@ function noteOld(store: PersonStore, roomId: string, key: DeviceKey, oldAt: numb
 }
 
 /** This device's key in the room. It stays the same until the room was not opened for a month. Times are whole seconds. */
-export function roomDeviceKey(store: PersonStore, roomId: string, now: number): Uint8Array {
+export function roomDeviceKey(store: PersonStore, roomId: string, now: Seconds): Uint8Array {
   dropUnusedKeys(store, now);
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   const secretKey = kept ? fromHex(kept.sk) : newSecretKey();

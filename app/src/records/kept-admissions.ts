@@ -1,6 +1,7 @@
 import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { readDelegationChain } from '../../../lib/room/invitations/delegation.ts';
 import type { DelegatedAdmission } from '../../../lib/room/invitations/grant.ts';
 import { type RoomInvitation, roomInvitation } from '../../../lib/room/invitations/invitation.ts';
@@ -12,8 +13,7 @@ import type { PersonStore } from './stores.ts';
 /** The way into a room to which an invitation led, so that the room opens again without asking a member. */
 export type KeptAdmission = {
   readonly roomSecret: Uint8Array;
-  /** Whole seconds. */
-  readonly ends?: number | undefined;
+  readonly ends?: Seconds | undefined;
   readonly destruct?: true | undefined;
   /** The right of a guest to answer others who ask, when a member has let them in. A group link gives none. */
   readonly delegate?: DelegatedAdmission['delegate'] | undefined;

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../../lib/chat/message.ts';
 import { ASKED_AGAIN_SECONDS } from '../../../lib/chat/whole-span.ts';
 import { isMessageId, isRecord, isWholeNumber } from '../../../lib/check.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 
 /**
  * A message that was sent before something that the person has read, and came after it: its sender had no connection, or a wrong
@@ -10,7 +11,7 @@ export type LateMessage = {
   /** The beginning of the message's own id, by which all devices of the person know it. */
   readonly id: string;
   /** When the message was sent, in whole seconds. */
-  readonly at: number;
+  readonly at: Seconds;
   readonly isRead: boolean;
   /** Whether the message came late to another device. This one tells that it was read, should it have had it in time. */
   readonly isAsked: boolean;
@@ -18,7 +19,7 @@ export type LateMessage = {
 
 /** How far a person has read, in whole seconds, with the ids that they have read of those of the very last one. */
 export type ReadUpTo = {
-  readonly readAt: number;
+  readonly readAt: Seconds;
   readonly readIds: readonly string[];
   readonly late?: readonly LateMessage[] | undefined;
 };
@@ -56,7 +57,7 @@ export const watchedSince = (read: ReadUpTo): number =>
   Math.max(0, Math.min(read.readAt - ASKED_AGAIN_SECONDS, unreadSince(read)));
 
 /** Keeps the newest late messages that are not too old yet. By the dates of messages: all devices leave out the same ones. */
-export function keepNewest<T extends { readonly at: number }>(late: readonly T[], readAt: number): readonly T[] {
+export function keepNewest<T extends { readonly at: Seconds }>(late: readonly T[], readAt: Seconds): readonly T[] {
   return late
     .filter(({ at }) => at >= readAt - KEPT_SECONDS)
     .sort((a, b) => a.at - b.at)

@@ -1,6 +1,7 @@
 import { isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex, wipe } from '../../../lib/crypto/bytes.ts';
 import { isSecretKey, newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type NodeRoomDescriptor, verifyNodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
 import { readMemberGrant } from '../../../lib/home-node/member-grant.ts';
 import type { NodeGrant } from '../../../lib/node-grants/access-event.ts';
@@ -25,7 +26,7 @@ export type NodeRoomRecord = {
   /** The grant that lets this device use the node, also one that has run out. */
   readonly grant?: NodeGrant | undefined;
   readonly epochHint: number;
-  readonly startsAt: number;
+  readonly startsAt: Seconds;
   readonly name?: string | undefined;
 };
 

@@ -1,6 +1,7 @@
 import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
@@ -19,7 +20,7 @@ export const keptParticipantKey = (store: PersonStore, roomId: string | null): U
   (roomId === null ? null : readRecord(store, IN_ROOM + roomId, readKey)) ?? readRecord(store, KEY, readKey);
 
 /** The key of a person who goes into the room by name alone, made at the first use. `now` is in whole seconds. */
-export function participantKey(store: PersonStore, roomId: string | null, now: number): Uint8Array {
+export function participantKey(store: PersonStore, roomId: string | null, now: Seconds): Uint8Array {
   const kept = keptParticipantKey(store, roomId);
   if (kept) return kept;
   const made = newSecretKey();

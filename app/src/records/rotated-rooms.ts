@@ -1,6 +1,7 @@
 import { isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { invitationOf } from '../../../lib/home-node/any-link.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { keptPastEpochs, type PastEpoch } from '../../../lib/room/epochs/past-epochs.ts';
@@ -22,8 +23,8 @@ export type RotatedRoomAccess = {
   readonly roomSecret: Uint8Array;
   readonly epoch: number;
   readonly epochSecret: Uint8Array;
-  /** When the owner changed the key. Whole seconds. */
-  readonly rotatedAt: number;
+  /** When the owner changed the key. */
+  readonly rotatedAt: Seconds;
   readonly past: readonly PastEpoch[];
   /** The owner's key, on their own device. */
   readonly ownerSk?: Uint8Array | undefined;

@@ -1,4 +1,5 @@
 import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { type LateMessage, readLateMessages } from './late-messages.ts';
@@ -6,14 +7,14 @@ import { readAllRecords, readRecord, writeRecord } from './records.ts';
 import { createPersonStore, type PersonStore, partsOf } from './stores.ts';
 import { SAVED_ROOM } from './table.ts';
 
-/** A room as this device remembers it. Times are whole seconds. */
+/** A room as this device remembers it. */
 export type SavedRoom = {
   readonly roomId: string;
   /** The link by which the room was opened. */
   readonly link: string;
-  readonly openedAt: number;
+  readonly openedAt: Seconds;
   /** When the newest message that the person has read was sent; 0 for none. */
-  readonly readAt: number;
+  readonly readAt: Seconds;
   /** The messages that were read of those sent at exactly `readAt`. */
   readonly readIds: readonly string[];
 } & { readonly [Field in keyof OptionalFields]?: OptionalFields[Field] | undefined };
@@ -24,12 +25,12 @@ type OptionalFields = {
    * `readHereAt`.
    */
   readHereFrom: number;
-  readHereAt: number;
+  readHereAt: Seconds;
   late: readonly LateMessage[];
   /** Whether the room stays in the list. */
   keep: boolean;
-  endedAt: number;
-  endsAt: number;
+  endedAt: Seconds;
+  endsAt: Seconds;
   /** The room destroys itself at its end. */
   destruct: true;
   /**
@@ -37,8 +38,8 @@ type OptionalFields = {
    * keeper: members follow them, but do not lose what they have.
    */
   hadNoKeeper: true;
-  startsAt: number;
-  joinedAt: number;
+  startsAt: Seconds;
+  joinedAt: Seconds;
   /** The participant as whom this device joined last. */
   joinedAs: string;
   /** The person has left the room here. Nothing that is new there reaches them before they come back. */
@@ -48,7 +49,7 @@ type OptionalFields = {
    * it.
    */
   invited: true;
-  connectedAt: number;
+  connectedAt: Seconds;
   readingPlace: ReadingPlace;
   name: string;
   /** The person's own name for a private chat. */

@@ -1,6 +1,7 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
 import { toHex } from '../../../lib/crypto/bytes.ts';
 import { sha256 } from '../../../lib/crypto/hash.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { readScopes, type Scope } from './scopes.ts';
 
@@ -14,8 +15,7 @@ export type ContactsPairing = {
   readonly scopes: readonly Scope[];
   /** A copy of the contacts counts no longer than this. */
   readonly maxStalenessSeconds: number;
-  /** Whole seconds. */
-  readonly pairedAt: number;
+  readonly pairedAt: Seconds;
 };
 
 const SHORT_HEX = /^[0-9a-f]{32}$/;
@@ -44,8 +44,7 @@ export type PairingRequest = {
   readonly relay: string;
   /** 32 hex digits of chance. */
   readonly challenge: string;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 /** The link that the signer application opens, also from its code. */
@@ -74,7 +73,7 @@ export function pairingCode({ account, challenge, grantId, railPubkey }: CodePar
 }
 
 /** The application's answer to this challenge, or null. */
-export function parsePairingAck(text: string, challenge: string, now: number): ContactsPairing | null {
+export function parsePairingAck(text: string, challenge: string, now: Seconds): ContactsPairing | null {
   const value = parseJson(text);
   return isRecord(value) && value.v === 2 && value.challenge === challenge
     ? readPairing({ ...value, scopes: value.grantedCapabilities, pairedAt: now })

@@ -1,6 +1,7 @@
 import { isFiniteNumber, isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
 import { openAesGcm } from '../../../lib/crypto/aes-gcm.ts';
 import { fromUtf8, wipe } from '../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { isShortHex } from './pairing.ts';
 import { BLOCKS, CHECK_RECORDS, CHECKS, DIRECTORY, readScopes, type Scope, TIER } from './scopes.ts';
@@ -16,7 +17,7 @@ export type Verification = (typeof VERIFICATIONS)[number];
 export type CheckRecord = {
   readonly pubkey: string;
   readonly method: (typeof CHECK_METHODS)[number];
-  readonly checkedAt: number;
+  readonly checkedAt: Seconds;
 };
 
 /** Somebody whom the person knows, as far as their application shares it. */
@@ -29,13 +30,13 @@ export type ProjectedContact = {
   readonly checks: readonly CheckRecord[];
 };
 
-/** A copy of the contacts. Times are whole seconds. */
+/** A copy of the contacts. */
 export type Projection = {
   readonly grantId: string;
   readonly scopes: readonly Scope[];
-  readonly issuedAt: number;
-  readonly expiresAt: number;
-  readonly publishedAt: number;
+  readonly issuedAt: Seconds;
+  readonly expiresAt: Seconds;
+  readonly publishedAt: Seconds;
   readonly maxClock: number;
   readonly isRevoked: boolean;
   readonly isTruncated: boolean;

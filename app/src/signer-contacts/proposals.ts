@@ -1,5 +1,6 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
 import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { cleanText } from '../../../obrin-login/src/clean-text.ts';
@@ -16,12 +17,11 @@ export type ProposedChange =
       readonly value: { readonly contactId: string; readonly label: string; readonly updatedAt: number };
     };
 
-/** `createdAt` in whole seconds. */
 export type Proposal = ProposedChange & {
   readonly v: 1;
   readonly grantId: string;
   readonly operationId: string;
-  readonly createdAt: number;
+  readonly createdAt: Seconds;
 };
 
 const SCOPES: Readonly<Record<ProposedChange['action'], Scope>> = {
@@ -35,8 +35,7 @@ const LONGEST_NAME = 100;
 export type ProposalsNeeds = {
   readonly pairing: ContactsPairing;
   readonly signer: Pick<Signer, 'pubkey' | 'nip44' | 'signEvent'>;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 /** Seals the changes for the application that has granted them. It may be published to the relay of the grant, and to no other. */

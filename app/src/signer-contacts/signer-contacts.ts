@@ -4,6 +4,7 @@ import { type Clock, nowSeconds, pause } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { backoffDelay } from '../../../lib/nostr/relay-backoff.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
@@ -94,7 +95,7 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
   let stopFollowing = () => {};
   let stopTimer = () => {};
   let cancelPairing = () => {};
-  let receiving = Promise.resolve();
+  const inOrder = createTurns();
   let failures = 0;
   /** Every message of a room asks it who is blocked. */
   let view: SignerContactsView = UNAVAILABLE;
@@ -153,8 +154,7 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
       '#d': [projectionTag(pairing.grantId)],
     };
     pool.subscribe([filter], (event) => {
-      receiving = receiving
-        .then(() => receive(event))
+      inOrder(() => receive(event))
         .then(() => {
           failures = 0;
         })
@@ -214,7 +214,7 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
   ): Promise<ContactsPairing | null> {
     const pool = openPool([relay]);
     let examined = 0;
-    let examining = Promise.resolve();
+    const inOrderOfArrival = createTurns();
     return new Promise<ContactsPairing | null>((resolve) => {
       async function examine({ pubkey, content, created_at }: NostrEvent): Promise<void> {
         if (signal.aborted || Math.abs(created_at - now()) > ANSWER_AGE_SECONDS) return;
@@ -229,7 +229,7 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
       ];
       pool.subscribe(filters, (event) => {
         // one that is none, or that the signer refuses, holds up no other
-        examining = examining.then(() => examine(event)).catch(() => {});
+        inOrderOfArrival(() => examine(event)).catch(() => {});
       });
       const end = () => resolve(null);
       for (const each of [signal, life.signal]) each.addEventListener('abort', end, { once: true });

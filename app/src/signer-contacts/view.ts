@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { ContactsPairing } from './pairing.ts';
 import {
   type CheckRecord,
@@ -29,8 +30,8 @@ export type SignerContactsView = {
   readonly contacts: readonly SignerContact[];
   readonly blocked: ReadonlySet<string>;
   readonly isTruncated: boolean;
-  /** When the application made this copy, in whole seconds. */
-  readonly issuedAt: number | null;
+  /** When the application made this copy. */
+  readonly issuedAt: Seconds | null;
 };
 
 /** What is known of a grant's contacts. */
@@ -80,7 +81,7 @@ export function mergeProjection(state: ContactsState, projection: Projection, ev
 
 const keysOf = ({ identities }: ProjectedContact) => identities.map(({ pubkey }) => pubkey);
 
-export function contactsView({ pairing, projection, blocked }: ContactsState, now: number): SignerContactsView {
+export function contactsView({ pairing, projection, blocked }: ContactsState, now: Seconds): SignerContactsView {
   if (!projection) return nothing('waiting', blocked);
   if (projection.isRevoked) return nothing('revoked', blocked);
   const { issuedAt, expiresAt, isTruncated } = projection;

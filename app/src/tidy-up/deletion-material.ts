@@ -1,5 +1,6 @@
 import { isHexKey, isPositiveInteger, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { cleanRelayUrls, MAX_POOL_RELAYS } from '../../../lib/nostr/relay-url.ts';
 import { type RoomInvitation, roomInvitation } from '../../../lib/room/invitations/invitation.ts';
@@ -10,7 +11,7 @@ import type { PersonStore } from '../records/stores.ts';
 
 /**
  * What it takes to delete everything that one person has of a room on relays and file servers. It outlives the room in their list:
- * a relay may be away for weeks. Times are whole seconds.
+ * a relay may be away for weeks.
  */
 export type DeletionMaterial = {
   readonly roomId: string;
@@ -26,11 +27,11 @@ export type DeletionMaterial = {
   /** The home node on which the room lives, as its keeper names it. It deletes all of the room with its end. */
   readonly node: NostrEvent | null;
   /** When the room ends, or has ended. Null when it has no end. */
-  readonly endsAt: number | null;
+  readonly endsAt: Seconds | null;
   /** Its people delete it then. */
   readonly destruct: boolean;
   /** From then on nobody waits for ever for a relay that is silent. Null before the first try. */
-  readonly triedSince: number | null;
+  readonly triedSince: Seconds | null;
 };
 
 export type RoomVisit = {
@@ -52,7 +53,7 @@ export interface DeletionMaterials {
   /** Those that can be opened. */
   all(): readonly DeletionMaterial[];
   /** Gives since when it is tried to delete what they left, or to hear whether that must be. */
-  tried(roomId: string, now: number): number;
+  tried(roomId: string, now: Seconds): number;
   /** Nothing is left that these could delete. The person may have come back meanwhile, and left again. */
   settled(roomId: string, visits: readonly RoomVisit[]): void;
 }
@@ -94,10 +95,10 @@ export function createDeletionMaterials(store: PersonStore): DeletionMaterials {
 }
 
 /** People delete what they left there: they want it so, or the room has ended and everybody does. */
-export const isToBeDeleted = (material: DeletionMaterial, now: number): boolean =>
+export const isToBeDeleted = (material: DeletionMaterial, now: Seconds): boolean =>
   hasDestructed(material, now) || material.visits.some(({ isUnwanted }) => isUnwanted);
 
-export const hasDestructed = ({ destruct, endsAt }: DeletionMaterial, now: number): boolean =>
+export const hasDestructed = ({ destruct, endsAt }: DeletionMaterial, now: Seconds): boolean =>
   destruct && endsAt !== null && endsAt <= now;
 
 function join(before: DeletionMaterial, now: DeletionMaterial): DeletionMaterial {

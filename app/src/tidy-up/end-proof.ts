@@ -1,4 +1,5 @@
 import type { BoundedHistoryReader } from '../../../lib/deletion/bounded-reader.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type NostrEvent, tagValue } from '../../../lib/nostr/event.ts';
 import { decodeRekeyNotice } from '../../../lib/room/epochs/rekey-reader.ts';
 import { invitationAuthority, type RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
@@ -73,7 +74,7 @@ export async function repeatEnd(
   needs: {
     readonly reader: BoundedHistoryReader;
     readonly pool: Pick<PoolView, 'publishQuietly'>;
-    readonly now: number;
+    readonly now: Seconds;
   },
 ): Promise<void> {
   const { reader, pool, now } = needs;

@@ -1,4 +1,5 @@
 import { RECEIPT_LIFE_SECONDS } from '../../../lib/chat/delivery-receipt.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type LinkToRoom, parseLink } from '../../../lib/home-node/any-link.ts';
 import { cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
@@ -25,7 +26,7 @@ const NO_KEYS: Keys = { secret: null, epochs: [], link: null };
 export function gatherMaterial(
   store: PersonStore,
   roomId: string,
-  now: number,
+  now: Seconds,
   relaysOf: (hints: readonly string[]) => readonly string[],
 ): DeletionMaterial | null {
   const room = loadSavedRoom(store, roomId);
@@ -64,7 +65,7 @@ function keysOf(
   room: SavedRoom,
   { invitation, secret }: LinkToRoom,
   known: Uint8Array | null,
-  now: number,
+  now: Seconds,
 ): Keys {
   const own = secret ?? (invitation ? null : known);
   if (own) return { secret: own, epochs: epochsOf(store, room.roomId, own, now), link: null };
@@ -91,7 +92,7 @@ function keysOf(
 const keyByAccount = (store: PersonStore, { roomId, joinedAs }: SavedRoom, { inviter, authority }: RoomInvitation) =>
   joinedAs && authority === undefined ? roomOwnerKey(store, { roomId, authority: inviter }, joinedAs) : null;
 
-function epochsOf(store: PersonStore, roomId: string, secret: Uint8Array, now: number): readonly EpochKey[] {
+function epochsOf(store: PersonStore, roomId: string, secret: Uint8Array, now: Seconds): readonly EpochKey[] {
   const kept = readRoomEpochRecord(store, roomId);
   if (!kept) return [deriveEpoch({ epoch: 0, secret })];
   const past = kept.past.filter(({ leftAt }) => leftAt > now - RECEIPT_LIFE_SECONDS);

@@ -3,6 +3,7 @@ import { wipe } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { type MakeDeletion, tidyUpDeletion } from '../../../lib/deletion/deletion-request.ts';
 import type { Leftovers } from '../../../lib/deletion/leftovers.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../../lib/nostr/event.ts';
 import { ROOM_EVENT_KINDS } from '../../../lib/room/kinds.ts';
 import type { ScopeKey } from '../../../lib/room/room-keys.ts';
@@ -11,7 +12,7 @@ import type { ScopeKey } from '../../../lib/room/room-keys.ts';
 export function ownReceipts(
   streams: readonly ScopeKey[],
   deviceSk: Uint8Array,
-  now: number,
+  now: Seconds,
   make: MakeDeletion = tidyUpDeletion,
 ): Pick<Leftovers, 'filter' | 'isOwn' | 'requests'> {
   const own = { deviceSk, device: publicKeyOf(deviceSk) };

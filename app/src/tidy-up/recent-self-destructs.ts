@@ -1,12 +1,12 @@
 import { isFiniteNumber, isRecord } from '../../../lib/check.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { DeviceStore } from '../records/stores.ts';
 
 /** That a room has destroyed itself. Nothing tells which one it was. */
 export type SelfDestructed = {
   readonly id: string;
-  /** Whole seconds. */
-  readonly at: number;
+  readonly at: Seconds;
 };
 
 const RECORD = 'quendle.destructed.v1';
@@ -15,18 +15,18 @@ const MOST_KEPT = 50;
 const ID = /^[0-9a-f]{16,64}$/;
 
 /** The newest first. */
-export function recentSelfDestructs(store: DeviceStore, now: number): readonly SelfDestructed[] {
+export function recentSelfDestructs(store: DeviceStore, now: Seconds): readonly SelfDestructed[] {
   const all = readRecord(store, RECORD, readList) ?? [];
   return all.filter(({ at }) => at + KEPT_SECONDS > now).sort((a, b) => b.at - a.at || (a.id < b.id ? -1 : 1));
 }
 
 /** Once for each `id`. */
-export function noteSelfDestructed(store: DeviceStore, now: number, id: string): void {
+export function noteSelfDestructed(store: DeviceStore, now: Seconds, id: string): void {
   const others = recentSelfDestructs(store, now).filter((each) => each.id !== id);
   write(store, [{ id, at: now }, ...others].slice(0, MOST_KEPT));
 }
 
-export const dismissSelfDestructed = (store: DeviceStore, now: number, id: string): void =>
+export const dismissSelfDestructed = (store: DeviceStore, now: Seconds, id: string): void =>
   write(
     store,
     recentSelfDestructs(store, now).filter((each) => each.id !== id),

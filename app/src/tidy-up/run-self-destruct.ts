@@ -1,6 +1,6 @@
 import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
 import { sha256 } from '../../../lib/crypto/hash.ts';
-import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { LockIfFree } from '../../../lib/flow/lock.ts';
 import { invitationOf } from '../../../lib/home-node/any-link.ts';
 import { invitationAuthority } from '../../../lib/room/invitations/invitation.ts';
@@ -34,7 +34,7 @@ export type SelfDestructNeeds = Pick<TidyUpPlanNeeds, 'clock' | 'tabs' | 'leave'
 
 export type DestructedRoom = {
   readonly roomId: string;
-  readonly endedAt: number;
+  readonly endedAt: Seconds;
   /** By whose word it goes. Whoever has ever been in a room can write a link to it that names another one. */
   readonly keeper: string | null;
 };

@@ -1,5 +1,5 @@
 import { createBoundedReader } from '../../../lib/deletion/bounded-reader.ts';
-import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { SavedRoom } from '../records/saved-room.ts';
 import { endSavedRoom, markRoomSelfDestruct } from '../records/saved-rooms.ts';
 import { createDeletionMaterials, type DeletionMaterial } from './deletion-material.ts';
@@ -17,7 +17,7 @@ export type Settled = 'done' | 'due' | 'unfinished';
 export async function settleEndedRoom(
   needs: TidyUpPlanNeeds,
   { roomId, hadNoKeeper }: SavedRoom,
-  endsAt: number | null,
+  endsAt: Seconds | null,
 ): Promise<Settled> {
   const { records, clock } = needs;
   const relaysOf = (hints: readonly string[]) => needs.relaysOf(roomId, hints);
@@ -40,7 +40,7 @@ export async function settleForgottenRoom(needs: TidyUpPlanNeeds, material: Dele
   return settled;
 }
 
-async function ask(needs: TidyUpPlanNeeds, room: DeletionMaterial, since: number): Promise<Settled> {
+async function ask(needs: TidyUpPlanNeeds, room: DeletionMaterial, since: Seconds): Promise<Settled> {
   const { clock, date, signal } = needs;
   const pool = needs.openPool(room);
   try {

@@ -1,4 +1,4 @@
-import type { Clock } from '../../../lib/flow/clock.ts';
+import type { Clock, Seconds } from '../../../lib/flow/clock.ts';
 import type { SecondHand } from '../../../lib/flow/second-hand.ts';
 
 /**
@@ -6,8 +6,8 @@ import type { SecondHand } from '../../../lib/flow/second-hand.ts';
  * network half a minute later.
  */
 export type SettledDate = {
-  /** The earliest that each date of the last two minutes would make it now. Whole seconds, -Infinity in the first two minutes. */
-  now(): number;
+  /** The earliest that each date of the last two minutes would make it now. -Infinity in the first two minutes. */
+  now(): Seconds;
   close(): void;
 };
 

@@ -1,5 +1,6 @@
-import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { SecondHand } from '../../../lib/flow/second-hand.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 import { readLink } from '../../../lib/home-node/any-link.ts';
 import { invitationAuthority } from '../../../lib/room/invitations/invitation.ts';
 import { isRoomOver, listRoomRecords, loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
@@ -45,13 +46,7 @@ export function createSweep({ seconds, date, ...needs }: SweepNeeds): Sweep {
   const askedFor = new Map<string, number>();
   const now = () => nowSeconds(clock);
   let lookedAt = 0;
-  let lastTurn: Promise<unknown> = Promise.resolve();
-
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = lastTurn.then(work);
-    lastTurn = turn.catch(() => {});
-    return turn;
-  }
+  const inTurn = createTurns();
 
   const selfDestruct = (room: DestructedRoom): Task => ({
     name: room.roomId,
@@ -72,7 +67,7 @@ export function createSweep({ seconds, date, ...needs }: SweepNeeds): Sweep {
    * Its node tells an end once. Whoever ends the room there without an answer may want it destroyed the next time, and says that
    * where the room was before.
    */
-  function mayStillBeDestroyed({ roomId, link }: SavedRoom, endedAt: number): boolean {
+  function mayStillBeDestroyed({ roomId, link }: SavedRoom, endedAt: Seconds): boolean {
     const askedAt = askedFor.get(roomId) ?? Number.NEGATIVE_INFINITY;
     const isToAsk = endedAt > now() - TOLD_SECONDS && askedAt + ASK_AGAIN_MS <= clock.steadyMs();
     return isToAsk && readLink(link)?.node?.existing !== undefined;

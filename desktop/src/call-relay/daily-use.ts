@@ -1,4 +1,5 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 import { logFailure } from '../log-failure.ts';
 import { DEFAULT_SETTINGS, localDay, type RelayHostSettings, type RelaySettingsStore } from './settings.ts';
 
@@ -27,7 +28,7 @@ export function createDailyUse({ settings, clock }: DailyUseNeeds): DailyUse {
   let loading: Promise<void> | undefined;
   let counted = 0;
   let savedAt = clock.steadyMs();
-  let saving = Promise.resolve(true);
+  const inTurn = createTurns();
 
   const load = async () => {
     kept = await settings.load();
@@ -43,7 +44,7 @@ export function createDailyUse({ settings, clock }: DailyUseNeeds): DailyUse {
   /** Writes one state after the other, so that an earlier one never replaces a later one. */
   function save(choice: Partial<RelayHostSettings> = {}): Promise<boolean> {
     savedAt = clock.steadyMs();
-    saving = saving.then(async () => {
+    return inTurn(async () => {
       try {
         await settings.save({ ...kept, ...choice });
         kept = { ...kept, ...choice };
@@ -53,7 +54,6 @@ export function createDailyUse({ settings, clock }: DailyUseNeeds): DailyUse {
         return false;
       }
     });
-    return saving;
   }
 
   return {

@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isFiniteNumber, isRecord } from '../../../lib/check.ts';
 import type { CompositorCommand } from '../../../lib/desktop-bridge.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 import { writeAtomically } from '../atomic-file.ts';
 import type { CompositorMarks } from './share-tools.ts';
 
@@ -58,13 +59,7 @@ export function createCompositorMarks(folder: string): CompositorMarks {
   let current: Presentation | null = null;
   /** Raised by each start and stop. A start with an older number gives up. */
   let revision = 0;
-  let queue: Promise<unknown> = Promise.resolve();
-
-  function inTurn<T>(run: () => Promise<T>): Promise<T> {
-    const done = queue.then(run);
-    queue = done.catch(() => {}); // the caller hears of a failure
-    return done;
-  }
+  const inTurn = createTurns();
 
   function retire(): Presentation | null {
     revision++;

@@ -7,6 +7,7 @@ import {
   parseEpochInvitationLink,
   prepareEpochInvitation,
 } from '../../session/kit.ts';
+import { isThisComputer } from '../../this-computer.ts';
 import { buildInvitationMetadata, type InvitationMetadata, parseInvitationMetadata } from '../link/metadata.ts';
 import { type BoardRecordBody, MAX_INVITE_BYTES } from '../record/check-record.ts';
 
@@ -32,8 +33,6 @@ export type BoardInvitation = {
 };
 
 const MAX_BASE_BYTES = 512;
-/** The names of this computer: an unencrypted connection to them never leaves it. */
-const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 /** Makes a new link to a board. */
 export function prepareBoardInvitation(parts: BoardInvitationParts): BoardInvitation {
@@ -77,7 +76,7 @@ export function linkWithin(base: string, invitation: EpochInvitation, relays: re
 export function checkInvitationBase(base: string): string {
   const isPlain = utf8(base).length <= MAX_BASE_BYTES && !/[#?]/.test(base) && URL.canParse(base);
   const url = isPlain ? new URL(base) : null;
-  const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && THIS_COMPUTER.has(url.hostname));
+  const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && isThisComputer(url.hostname));
   if (!isSafe || url.username || url.password) throw new Error('Invalid invitation base URL');
   return url.href;
 }

@@ -5,6 +5,7 @@ import { runAttempt } from '../../flow/attempt.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import { createLife } from '../../flow/life.ts';
 import type { Lock } from '../../flow/lock.ts';
+import { createTurns } from '../../flow/turns.ts';
 import { type EventSigner, signEvent } from '../../nostr/event.ts';
 import { generateDeviceKeys } from '../../session/kit.ts';
 import type { BoardPerson } from '../ports.ts';
@@ -28,12 +29,8 @@ function signIn() {
   const signer = { pubkey, signEvent: sign } as unknown as BoardPerson['signer'];
   const person: BoardPerson = { current: life.current, signal: life.signal, pubkey, signer };
   const clock = createFakeClock();
-  let last: Promise<unknown> = Promise.resolve();
-  const lock: Lock = (_name, work) => {
-    const run = last.then(work);
-    last = run.catch(() => {});
-    return run;
-  };
+  const inTurn = createTurns();
+  const lock: Lock = (_name, work) => inTurn(work);
   return {
     pubkey,
     sign,

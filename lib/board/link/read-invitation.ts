@@ -11,6 +11,7 @@ import {
   type StoredQuery,
   type StoredQueryOutcome,
 } from '../../session/kit.ts';
+import { isThisComputer } from '../../this-computer.ts';
 import type { BoardRelays } from '../ports.ts';
 import { MAX_INVITE_BYTES } from '../record/check-record.ts';
 import { canonicalEndpoint } from '../record/endpoints.ts';
@@ -35,8 +36,6 @@ export type LinkNeeds = {
   openRelays(addresses: readonly string[]): BoardRelays;
 };
 
-/** The names of this computer: an unencrypted connection to them never leaves it. */
-const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
 const MOST_RELAYS = 8;
 const SKEW_SECONDS = 300;
 
@@ -95,7 +94,7 @@ export function openInvitation(link: string, welcome: NostrEvent, now: number): 
 /** Throws the sentence for the person. */
 export function parseBoardLink(link: string) {
   const url = utf8(link).length <= MAX_INVITE_BYTES && URL.canParse(link) ? new URL(link) : null;
-  const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && THIS_COMPUTER.has(url.hostname));
+  const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && isThisComputer(url.hostname));
   if (!isSafe || url.username || url.password) throw new Error(NO_LINK);
   const parsed = readFragment(link);
   const isPlain = parsed.relays.every((relay) => canonicalEndpoint(relay, 'relay') === relay);

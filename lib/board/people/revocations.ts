@@ -1,7 +1,7 @@
 import { isRecord } from '../../check.ts';
 import type { Attempt } from '../../flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
-import { type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
+import { isSameTags, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../session/kit.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 import type { BoardPerson } from '../ports.ts';
@@ -69,7 +69,7 @@ function readRevocation(value: unknown, person: string): DeviceRevocation | null
     deletion.pubkey === person &&
     deletion.content === '' &&
     deletion.created_at >= credential.created_at &&
-    JSON.stringify(deletion.tags) === JSON.stringify([['e', credential.id]]) &&
+    isSameTags(deletion.tags, [['e', credential.id]]) &&
     verifyEventUncached(deletion);
   return device && device === value.device && isDeletion ? { device, credential, deletion } : null;
 }

@@ -1,4 +1,5 @@
 import { utf8 } from '../../crypto/bytes.ts';
+import { isThisComputer } from '../../this-computer.ts';
 
 export type EndpointKind = 'relay' | 'server';
 
@@ -6,9 +7,6 @@ const SCHEMES = {
   relay: { safe: 'wss:', local: 'ws:' },
   server: { safe: 'https:', local: 'http:' },
 } as const;
-
-/** The names of this computer: an unencrypted connection to them never leaves it. */
-const THIS_COMPUTER = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 const MOST_ENDPOINTS = 8;
 const MOST_ENDPOINT_BYTES = 100;
@@ -21,7 +19,7 @@ export function canonicalEndpoint(address: unknown, kind: EndpointKind): string 
   if (typeof address !== 'string' || !URL.canParse(address)) return null;
   const { href, protocol, hostname, username, password } = new URL(address);
   const { safe, local } = SCHEMES[kind];
-  if (protocol !== safe && !(protocol === local && THIS_COMPUTER.has(hostname))) return null;
+  if (protocol !== safe && !(protocol === local && isThisComputer(hostname))) return null;
   if (username || password || href.includes('#')) return null;
   return utf8(href).length <= MOST_ENDPOINT_BYTES ? href : null;
 }

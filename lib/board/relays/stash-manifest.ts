@@ -1,6 +1,6 @@
 import { hasExactly, isHexKey, isRecord } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
-import { isNewer, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
+import { isNewer, isSameTags, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { parseJson } from '../../parse-json.ts';
 import { assertCompleteStoredQuery, type StoredQuery, type StoredQueryOutcome } from '../../session/kit.ts';
@@ -61,7 +61,7 @@ export function checkStashManifestCandidate(value: unknown, person: string): Nos
 }
 
 export function parseStashManifest({ tags, content }: NostrEvent): StashManifest {
-  if (JSON.stringify(tags) !== JSON.stringify([['d', APP]])) {
+  if (!isSameTags(tags, [['d', APP]])) {
     throw new Error('Authenticated stash manifest has unsupported tags');
   }
   const doc = parseJson(content);

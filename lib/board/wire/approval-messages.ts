@@ -2,7 +2,7 @@ import { hasExactly, isHexKey, isWholeNumber, readHexKey } from '../../check.ts'
 import { utf8, wipe } from '../../crypto/bytes.ts';
 import { conversationKey, encryptNip44, openNip44Object } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
+import { isSameTags, type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import {
   deriveInvitationId,
   deriveInvitationRequestKey,
@@ -201,7 +201,7 @@ type Terms = {
 function readSigned(value: unknown, { kind, author, tags, longest, now }: Terms): NostrEvent | null {
   const event = readEvent(value);
   if (event?.kind !== kind || (author !== undefined && event.pubkey !== author)) return null;
-  if (event.created_at > now + SKEW_SECONDS || JSON.stringify(event.tags) !== JSON.stringify(tags)) return null;
+  if (event.created_at > now + SKEW_SECONDS || !isSameTags(event.tags, tags)) return null;
   return utf8(JSON.stringify(event)).length <= longest && verifyEventUncached(event) ? event : null;
 }
 

@@ -71,7 +71,7 @@ function sitDown() {
   };
 }
 
-test('whoever declines, does not answer or leaves the call is not asked again', async () => {
+test('a helper that declines, does not answer or leaves the call is not asked again', async () => {
   const { clock, on, heard, reachEve, handleSignal, canReach, follow } = sitDown();
   const [first = '', second = ''] = rankAssistCandidates(
     [ANN, EVE],
@@ -80,7 +80,7 @@ test('whoever declines, does not answer or leaves the call is not asked again', 
   const asked = (device: string) => `${device[0]} assist e `;
 
   const one = reachEve();
-  // relays may lose it
+  // relays may lose the request
   await clock.pass(2000);
   expect(heard()).toEqual([asked(first), asked(first)]);
   handleSignal(second, { type: 'assist', assist: EVE, accept: false });
@@ -97,7 +97,7 @@ test('whoever declines, does not answer or leaves the call is not asked again', 
   expect([other.failures(), canReach(EVE)]).toEqual([1, false]);
   other.close();
 
-  // for whoever comes back, everything begins anew
+  // everything begins anew for a device that comes back
   on.delete(EVE);
   follow();
   on.add(EVE);
@@ -108,7 +108,7 @@ test('whoever declines, does not answer or leaves the call is not asked again', 
   expect(last.failures()).toBe(1);
 });
 
-test('a device helps only when it offers that, and only two others whom it reaches itself', () => {
+test('a device helps only when it offers to, and only two others that it reaches itself', () => {
   const { near, heard, handleSignal, offer } = sitDown();
   const ask = (from: string, assist: string) => handleSignal(from, { type: 'assist', assist });
   ask(BEN, CEM);

@@ -19,7 +19,7 @@ const offerOf = (maxRelayed: number, more: object = {}) => ({
   ...more,
 });
 
-test('whoever needs help finds the same helpers in the same order, and those with more to spare more often first', () => {
+test('both devices choose the same helpers in the same order, and those with more capacity more often first', () => {
   const candidates = [
     { device: h('3'), offer: offerOf(1) },
     { device: h('4'), offer: offerOf(2) },
@@ -35,7 +35,7 @@ test('whoever needs help finds the same helpers in the same order, and those wit
   expect(rankAssistCandidates([h('1'), h('2')], candidates, new Set([h('5')]))).toEqual(order.slice(1));
 });
 
-test('a device offers help when it can give any, and says what speaks against it', () => {
+test('a device offers help when it can give any, and names its reasons against it', () => {
   const desktop: AssistStatus = { canRelay: true, reachability: 'public', capacity, formFactor: 'desktop' };
   const blocks = (more: Partial<AssistStatus>) => {
     const { offering, recommended, blocks } = assistEligibility({ ...desktop, ...more }, true);
@@ -81,7 +81,7 @@ test('a device learns from its own addresses whether others can reach it', () =>
   expect(classify(host('10.0.0.2'), host('203.0.113.5', 70_000))).toBe('unknown');
 });
 
-test('what a device sends is measured over all its connections, and forgotten with them', () => {
+test('the sent data of a device is measured over all its connections, and forgotten with them', () => {
   const meter = new UplinkMeter();
   const report = (bytes: number) => [
     { type: 'outbound-rtp', bytesSent: bytes },

@@ -33,7 +33,7 @@ function watchKeys(): readonly FrameTransformOptions[] {
   return seen;
 }
 
-test('two who cannot reach each other see and hear each other by way of a third one, who does neither', async () => {
+test('two people who cannot reach each other see and hear each other through a third one, who can do neither', async () => {
   const clock = createFakeClock();
   const relay = createMemoryRelay();
   const media = await openMedia();
@@ -57,7 +57,7 @@ test('two who cannot reach each other see and hear each other by way of a third 
       onChange() {},
       openConnection(tier, to = '') {
         const isApart = tier !== 'assist' && apart.has(device) && apart.has(to);
-        // without a relay, nothing is found there
+        // without a relay, this connection finds no address
         const connection = new RTCPeerConnection({
           bundlePolicy: 'max-bundle',
           iceTransportPolicy: isApart ? 'relay' : 'all',
@@ -90,7 +90,7 @@ test('two who cannot reach each other see and hear each other by way of a third 
   }
   meet();
 
-  /** Time passes slowly beside that of the engine, which has much to do. */
+  /** Time passes slowly compared with that of the engine, which has much to do. */
   async function later() {
     await clock.pass(50);
     return [ann.mesh.stateOf(ben.device), ben.mesh.stateOf(ann.device)];
@@ -108,7 +108,7 @@ test('two who cannot reach each other see and hear each other by way of a third 
   await video.play();
   expect(video.videoWidth).toBe(320);
 
-  // whoever is in the room could work out the keys that a forwarder's connections have
+  // every member can derive the keys of connections to a forwarder
   const lastKey = (wanted: FrameTransformOptions['direction']) =>
     keys.findLast(({ direction, device }) => direction === wanted && device === ann.device);
   const [sealing, opening] = [lastKey('encrypt'), lastKey('decrypt')];
@@ -123,10 +123,10 @@ test('two who cannot reach each other see and hear each other by way of a third 
     const inbound = stats.flatMap((report) => [...report.values()].filter(({ type }) => type === 'inbound-rtp'));
     return inbound.flatMap(({ frameWidth }) => frameWidth ?? []);
   }
-  // all that Cem's engine opens there is what it has made itself
+  // Cem's engine can open only frames that it has made itself
   expect(await widths()).toEqual([32, 32]);
 
-  // what Cem may have kept does not open when they meet again, though whoever begins a call chooses what it is called
+  // frames that Cem may have kept do not open in the next meeting, though the member who begins a call chooses its id
   for (const { session } of [ann, ben, cem]) session.calls.setCall(null);
   await expect.poll(later).toEqual([null, null]);
   meet();

@@ -8,14 +8,14 @@ import { type CallForwarder, type CallForwarderNeeds, createCallForwarder } from
 import { createHelpedLine, type HelpedLine } from './helped-line.ts';
 import { rankAssistCandidates } from './offer.ts';
 
-/** What the mesh of a call hands to this. */
+/** What the mesh of a call provides for this. */
 export type AssistingNeeds = {
   readonly session: Pick<RoomSession, 'participants' | 'calls'>;
   readonly deviceSk: Uint8Array;
   transmit(recipient: string, signal: CallSignal): void;
-  /** The device is on the call, and connected with this one without anybody in between. */
+  /** The device is on the call, and connected directly with this one. */
   isNear(device: string): boolean;
-  /** For somebody whom this device helps. */
+  /** Opens a connection for two devices that this one helps. */
   openConnection(): RTCPeerConnection;
 };
 
@@ -23,34 +23,34 @@ export type AssistedPeerNeeds = Pick<
   CallPeerNeeds,
   'remoteDevice' | 'generation' | 'tracks' | 'openConnection' | 'onTrack' | 'onFailed'
 > & {
-  /** What the device says that it sends. */
+  /** The tracks that the device announces. */
   announced(): readonly RosterTrack[];
-  /** Everything that can be expected of it arrives. */
+  /** Everything that the device announces arrives. */
   onForwarded(): void;
 };
 
-/** Reaches devices by somebody else on the call who offers to pass it on, and does the same for others. */
+/** Reaches devices through a member of the call who offers to forward media, and does the same for others. */
 export type Assisting = {
-  /** There is somebody who has not been tried in vain. */
+  /** Whether there is a helper that has not failed yet. */
   canReach(device: string): boolean;
   reach(needs: AssistedPeerNeeds): CallPeer;
-  /** Who carries the call with the device, or is asked to. */
+  /** The device that forwards the call with this one, or was asked to. */
   helperOf(device: string): string | null;
-  /** For whatever concerns a third device. */
+  /** Handles signals that concern a third device. */
   handleSignal(from: string, signal: CallSignal): void;
-  /** Somebody has come or gone, or offers something else. */
+  /** Call this when a device has entered or left, or its offer has changed. */
   follow(): void;
   close(): void;
 };
 
 export type AssistingOptions = Pick<CallForwarderNeeds, 'isOffering' | 'isWanted'> & {
-  /** This device helps others now, or no longer. */
+  /** Called when this device begins or stops helping others. */
   onHelp(): void;
 };
 
 const ASK_AGAIN_MS = 2000;
 const LOOK_MS = 1000;
-/** Until sound or a picture has to come by whoever was asked. */
+/** The time within which sound or a picture has to arrive through the helper. */
 const PATIENCE_MS = 10_000;
 
 type Helped = { readonly helper: string; handleSignal(signal: CallSignal): void };
@@ -63,7 +63,7 @@ export function createAssisting(
   const { device: own, clock } = context;
   const { session, deviceSk, transmit, isNear } = needs;
   const helped = new Map<string, Helped & { fail(): void; follow(): void }>();
-  /** By device: who has been tried in vain. */
+  /** By device: the helpers that have failed. */
   const failed = new Map<string, Set<string>>();
   const forwarder = createCallForwarder(context, {
     isOffering,
@@ -74,7 +74,7 @@ export function createAssisting(
     onChange: onHelp,
   });
 
-  /** This person's other devices mostly stand where this one does, and reach nobody else. */
+  /** This person's other devices are mostly on the same network, and reach no further devices. */
   function offers() {
     const [, ...others] = session.participants();
     return others
@@ -83,7 +83,10 @@ export function createAssisting(
       .flatMap(({ device, assist: offer }) => (offer && isNear(device) ? [{ device, offer }] : []));
   }
 
-  /** On which call this device is with the other one, and since when each of them. Null while one has gone ahead to another call. */
+  /**
+   * Identifies the call on which this device meets the other one, and since when each is on it. Null while one of them is
+   * already on another call.
+   */
   function meetingWith(device: string): string | null {
     const calls = session.participants().flatMap(({ call }) => call ?? []);
     const found = [own, device].sort().map((each) => {
@@ -145,7 +148,7 @@ export function createAssisting(
     async function look(): Promise<void> {
       if (!isUp || !connection) return;
       const looked = connection;
-      const stats = await looked.getStats().catch(() => null); // it has just closed
+      const stats = await looked.getStats().catch(() => null); // the connection has just closed
       if (!stats || connection !== looked || endings.length === 0) return;
       const roles = new Set(announced().map(({ role }) => role));
       const slots = new Map([...received.values()].map(({ transceiver, role }) => [transceiver.mid ?? '', role]));
@@ -190,7 +193,7 @@ export function createAssisting(
         ];
         ask();
       },
-      // whoever offers this late has not found the way by the helper
+      // an offer that comes this late means that the far side did not get through by the helper
       handleSignal: ({ type, tier }) => hasForwarded && type === 'offer' && tier === 'turn' && fail(),
       send(next) {
         tracks = next;
@@ -226,7 +229,7 @@ export function createAssisting(
           .map(({ device }) => device),
       );
       for (const device of failed.keys()) if (!devices.has(device)) failed.delete(device);
-      // one that is full offers nothing more, and goes on
+      // a helper that is full offers nothing more, but continues
       for (const { helper, fail, follow } of [...helped.values()]) {
         if (devices.has(helper)) follow();
         else fail();

@@ -5,7 +5,7 @@ import { createCallForwarder } from './call-forwarder.ts';
 
 const [ANN, BEN, CEM] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 
-test('nobody can have a device begin to help and stop again all the time', async () => {
+test('a member cannot make a device begin and stop helping all the time', async () => {
   let begun = 0;
   const Thread = class {
     addEventListener() {}

@@ -5,31 +5,34 @@ import { type CarriedPair, createCarriedPair } from './carried-pair.ts';
 import { MOST_PAIRS } from './offer.ts';
 
 export type CallForwarderNeeds = {
-  /** This device can help more of them. */
+  /** Whether this device can help more pairs. */
   isOffering(): boolean;
-  /** Its person wants it to. Those who are helped already go on while that holds. */
+  /** Whether its person allows it. Pairs that already get help continue as long as this is true. */
   isWanted(): boolean;
-  /** The device is on the call, and connected with this one without anybody in between. */
+  /** The device is on the call, and connected directly with this one. */
   isNear(device: string): boolean;
   openConnection(): RTCPeerConnection;
   transmit(recipient: string, signal: CallSignal): void;
   onChange(): void;
 };
 
-/** Passes on the calls of others who cannot reach each other. */
+/** Forwards the calls of other devices that cannot reach each other. */
 export type CallForwarder = {
   readonly pairs: readonly Pick<CarriedPair, 'devices'>[];
-  /** How much has gone through. */
+  /** The number of bytes that were forwarded. */
   readonly bytes: number;
   handleSignal(from: string, signal: CallSignal): void;
-  /** Somebody has come or gone, or this device is to help no longer. */
+  /** Call this when a device has entered or left, or this one should stop helping. */
   follow(): void;
   close(): void;
 };
 
-/** Two for each pair, and some more when one breaks. */
+/** Two for each pair, and some more in case one breaks. */
 const MOST_OPENINGS = 12;
-/** Each costs this device a thread, and everybody in the room hears of it: nobody must have pairs begin and end all the time. */
+/**
+ * Each pair costs this device a thread, and every member sees the change. So members must not make pairs begin and end all the
+ * time.
+ */
 const MOST_BEGUN = 6;
 
 export function createCallForwarder(context: CallContext, needs: CallForwarderNeeds): CallForwarder {
@@ -45,7 +48,7 @@ export function createCallForwarder(context: CallContext, needs: CallForwarderNe
     const [one, other] = pair.devices;
     if (!pairs.delete(nameOf(one, other))) return;
     pair.close();
-    // so they find another way at once
+    // so that they look for another way at once
     transmit(one, { type: 'assist', assist: other, accept: false });
     transmit(other, { type: 'assist', assist: one, accept: false });
     onChange();

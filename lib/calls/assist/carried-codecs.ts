@@ -1,4 +1,4 @@
-/** What one connection brings must go on in the other one as it is, and a picture shows whether it is whole. */
+/** Frames must continue unchanged on the other connection, and a picture's frame must show whether it is complete. */
 const CARRIED = ['video/vp8', 'video/rtx', 'audio/opus'];
 
 export function takeCarriedCodecs(place: RTCRtpTransceiver): void {

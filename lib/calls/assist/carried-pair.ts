@@ -10,20 +10,20 @@ export type CarriedPairNeeds = {
   readonly devices: readonly [string, string];
   openConnection(): RTCPeerConnection;
   transmit(recipient: string, signal: CallSignal): void;
-  /** So much more has gone through. */
+  /** Called with the number of further bytes that were forwarded. */
   onBytes(bytes: number): void;
-  /** One of the two can no longer be reached from here, or never came. */
+  /** One of the two devices can no longer be reached, or never connected. */
   onFailed(): void;
 };
 
-/** Two others on the call, whose sound and pictures this device passes on. It can neither see nor hear them. */
+/** Two other devices on the call, whose sound and pictures this one forwards. It can neither hear nor see them. */
 export type CarriedPair = {
   readonly devices: readonly [string, string];
   handleSignal(from: string, signal: CallSignal): void;
   close(): void;
 };
 
-/** So long the two may take to come. */
+/** The time within which both devices have to connect. */
 const COMING_MS = 30_000;
 
 const kindOf = (role: TrackRole) => (role === 'camera' || role === 'screen' ? 'video' : 'audio');
@@ -43,7 +43,7 @@ export function createCarriedPair(context: CallContext, needs: CarriedPairNeeds)
     media.transform = new RTCRtpScriptTransform(worker, end);
   };
 
-  /** The connection to one of them, which gets what the other one sends. */
+  /** The connection to one of them, which gets the media of the other one. */
   function openLeg(device: string, far: string): readonly [string, Leg] {
     const tracks = TRACK_ROLES.map((role): LocalTrack => {
       const kind = kindOf(role);

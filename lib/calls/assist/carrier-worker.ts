@@ -1,14 +1,14 @@
 import { createFrameQueue, type FrameQueue } from './frame-queue.ts';
 
-/** Handed to this worker for each way that sound or a picture can take, before anything passes there. */
+/** Sent to this worker for each path of sound or pictures, before any frame passes there. */
 export type CarriedWay = {
   readonly name: string;
   readonly isPicture: boolean;
-  /** Whatever is written there comes out again, encoded, at the sender that this device has for the way. */
+  /** Blank media that is written here comes out encoded at this device's sender for the path. */
   readonly blanks: WritableStream<VideoFrame | AudioData>;
 };
 
-/** With which the receiver and the sender of a way are joined. */
+/** Says to which path a receiver or a sender belongs, and at which end. */
 export type CarriedEnd = { readonly name: string; readonly end: 'receiver' | 'sender' };
 
 type Frame = RTCEncodedVideoFrame | RTCEncodedAudioFrame;
@@ -20,20 +20,20 @@ type Transformer = {
 };
 type Way = {
   readonly queue: FrameQueue<Frame>;
-  /** The latest ones: connections are opened one after the other. */
+  /** The latest ones, because connections are opened one after the other. */
   receiver: Transformer | null;
   sender: Transformer | null;
 };
 
 const SIDE = 32;
 const SAMPLE_RATE = 48_000;
-/** 20 ms, which is what one encoded frame holds. */
+/** 20 ms, which is the length of one encoded frame. */
 const SAMPLES = 960;
-/** So often the page is told how much has passed. */
+/** After this many bytes the page is told how much has passed. */
 const TOLD_BYTES = 65_536;
 
 const ways = new Map<string, Way>();
-/** Where each frame goes on: the engine takes one back only where it came from. */
+/** The writer for each frame, because the engine accepts a frame only where it came from. */
 const homes = new WeakMap<Frame, WritableStreamDefaultWriter<Frame>>();
 let untold = 0;
 
@@ -98,7 +98,7 @@ async function join(transformer: Transformer): Promise<void> {
   const take = end === 'receiver' ? queue.arrive : queue.carry;
   let hasBegun = false;
   for (let next = await reader.read(); !next.done; next = await reader.read()) {
-    // the one before goes on until this one carries something
+    // the previous one continues until this one has its first frame
     if (!hasBegun) way[end] = transformer;
     hasBegun = true;
     if (way[end] !== transformer) continue;

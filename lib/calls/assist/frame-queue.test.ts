@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type CarriedFrame, createFrameQueue } from './frame-queue.ts';
 
-/** As long as a sealed frame, with its number where that stands. */
+/** A frame of the same length as a sealed one, with its number in the right place. */
 function sealed(counter: number, type: string | undefined = 'delta'): CarriedFrame {
   const data = new Uint8Array(40);
   new DataView(data.buffer).setUint32(35, counter);
@@ -24,7 +24,7 @@ function open(isPicture = true) {
       expect(back.data.byteLength).toBe(1);
     },
   });
-  queue.arrive(sealed(0, 'key')); // nobody is there yet
+  queue.arrive(sealed(0, 'key')); // the far side is not connected yet
   queue.carry(carrier('key'));
   return {
     ...queue,
@@ -36,21 +36,21 @@ function open(isPicture = true) {
   };
 }
 
-test('each frame goes on in one of this device’s own, and none of those is left out', () => {
+test('each frame travels in one of this device’s own, and none of those is left out', () => {
   const { arrive, carry, passed, done } = open();
   arrive(sealed(1, 'key'));
   expect([passed, done.made]).toEqual([[1], 1]);
   arrive(sealed(2));
   arrive(sealed(3));
   carry(carrier());
-  // one was left out by the encoder, and another one is made in its place
+  // the encoder left one out, and another one is made instead
   expect([passed, done.made]).toEqual([[1, 2], 4]);
   for (let count = 0; count < 3; count++) carry(carrier());
   for (const next of [4, 5]) arrive(sealed(next));
   expect([passed, done.made]).toEqual([[1, 2, 3, 4, 5], 4]);
 });
 
-test('after a gap only a whole picture goes on, which is asked for until it comes', () => {
+test('after a gap only a complete picture is forwarded, which is requested until it comes', () => {
   const { arrive, carry, passed, done, later } = open();
   for (const frame of [sealed(1, 'key'), sealed(3), sealed(4)]) arrive(frame);
   expect([passed, done.asked]).toEqual([[1], 1]);

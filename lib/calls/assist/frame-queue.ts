@@ -1,39 +1,39 @@
 import { readFrameIv, SHORTEST_FRAME } from '../forwarding/media-frame.ts';
 
-/** An encoded frame of the engine's. Only pictures have a type: a `key` one can be seen without those before it. */
+/** An encoded frame of the engine. Only frames of pictures have a type: a `key` frame can be shown without earlier ones. */
 export type CarriedFrame = { data: ArrayBuffer; readonly type?: string };
 
 export type FrameQueueNeeds<Frame> = {
   readonly isPicture: boolean;
-  /** By a clock that never goes back. */
+  /** Reads a clock that never goes back. */
   nowMs(): number;
-  /** Has this device's own encoder make another frame. */
+  /** Makes this device's own encoder produce another frame. */
   makeCarrier(): void;
-  /** Asks the sender for a picture that can be seen without those before it. */
+  /** Asks the sender for a picture that can be shown without earlier frames. */
   askWhole(): void;
-  /** The first one goes on with what has arrived, and the second one ends here with what the first one had. */
+  /** Sends the carrier with the contents of the arrived frame, which gets the carrier's own contents in exchange and ends here. */
   pass(carrier: Frame, arrived: Frame): void;
 };
 
 /**
- * Takes sealed frames from one connection to another. The engine sends nothing but what it has encoded itself, so each frame that
- * arrives travels in one of this device's own, and leaves its place to what was in there: then the engine can open that, and does
- * not take the connection for a broken one.
+ * Moves sealed frames from one connection to another. The engine sends only frames that it has encoded itself. So each arriving
+ * frame travels inside one of this device's own, and gets that one's contents in exchange: the engine can open those, and does
+ * not treat the connection as broken.
  */
 export type FrameQueue<Frame> = {
   arrive(frame: Frame): void;
   carry(carrier: Frame): void;
 };
 
-/** What waits longer comes too late to be of use. */
+/** Frames beyond this number would arrive too late to be useful. */
 const MOST_WAITING = 15;
-/** A single request gets lost. */
+/** A single request may get lost. */
 const ASK_AGAIN_MS = 500;
 
 export function createFrameQueue<Frame extends CarriedFrame>(needs: FrameQueueNeeds<Frame>): FrameQueue<Frame> {
   const { isPicture, nowMs, makeCarrier } = needs;
   let arrived: readonly Frame[] = [];
-  /** Made for frames that have gone on in others. One that was left out would stop the picture for good. */
+  /** Frames whose contents have been exchanged already. If one of them were left out, the picture would stop permanently. */
   let carriers: readonly Frame[] = [];
   let hasCarrier = false;
   let next = 0;
@@ -46,12 +46,12 @@ export function createFrameQueue<Frame extends CarriedFrame>(needs: FrameQueueNe
     needs.askWhole();
   }
 
-  /** Whether it can be seen or heard with what has gone on before. */
+  /** Whether the frame can be played after those that were forwarded before. */
   function fits({ data, type }: Frame): boolean {
-    if (data.byteLength < SHORTEST_FRAME) return false; // it was not sealed
+    if (data.byteLength < SHORTEST_FRAME) return false; // the frame was not sealed
     if (!isPicture) return true;
     const { counter } = readFrameIv(new Uint8Array(data));
-    // whoever has another key counts anew
+    // a sender with another key starts to count anew
     const isGap = counter !== next && counter !== 0;
     next = counter + 1;
     if (type === 'key') isWaitingForWhole = false;
@@ -66,7 +66,7 @@ export function createFrameQueue<Frame extends CarriedFrame>(needs: FrameQueueNe
     if (!carrier || !frame) return;
     carriers = more;
     arrived = later;
-    // whoever sees it has lost the picture, and asks for a whole one
+    // a viewer loses the picture at this point, and asks for a complete one
     if (carrier.type === 'key' && frame.type !== 'key') ask();
     const own = carrier.data;
     carrier.data = frame.data;
@@ -76,12 +76,12 @@ export function createFrameQueue<Frame extends CarriedFrame>(needs: FrameQueueNe
 
   return {
     arrive(frame) {
-      // the far side is not there yet
+      // the far side is not connected yet
       if (!hasCarrier) return makeCarrier();
       if (!fits(frame)) return;
       arrived = [...arrived, frame];
       if (arrived.length > MOST_WAITING) {
-        // sound goes on without what is late, and a picture begins anew
+        // sound continues without late frames, and a picture starts anew
         arrived = isPicture ? [] : arrived.slice(1);
         isWaitingForWhole = isPicture;
       }
@@ -92,7 +92,7 @@ export function createFrameQueue<Frame extends CarriedFrame>(needs: FrameQueueNe
       hasCarrier = true;
       carriers = [...carriers, carrier].slice(-MOST_WAITING);
       passOn();
-      // the encoder leaves some out, mostly when it begins
+      // the encoder leaves some frames out, mostly at the beginning
       if (arrived.length > 0) makeCarrier();
     },
   };

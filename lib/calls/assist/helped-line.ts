@@ -12,16 +12,16 @@ export type HelpedLineNeeds = Pick<
   CallPeerNeeds,
   'remoteDevice' | 'generation' | 'tracks' | 'openConnection' | 'transmit' | 'onTrack' | 'onConnected' | 'onFailed'
 > & {
-  /** Who passes everything on. */
+  /** The device that forwards everything. */
   readonly helper: string;
   readonly deviceSk: Uint8Array;
   readonly followKey: CallLink['followKey'];
-  /** Tells this meeting of the two from all others. */
+  /** Identifies this meeting of the two devices. */
   readonly meeting: string;
 };
 
 export type HelpedLine = CallPeer & {
-  /** They have met anew, or go on on another call. */
+  /** The devices have met anew, or continue on another call. */
   meet(meeting: string): void;
 };
 
@@ -29,9 +29,9 @@ const openWorker = () =>
   new Worker(new URL('../forwarding/frame-worker-start.ts', import.meta.url), { type: 'module' });
 
 /**
- * A connection to somebody else on the call, who passes on what this device and the remote one send each other. The two have a key
- * that no other member of the room can work out: so the helper neither opens nor changes anything. Each time they meet it is another
- * one: else the helper could keep what somebody says, and have them say it again later.
+ * A connection to another device on the call, which forwards what this one and the remote one send each other. The two have a
+ * key that no other member of the room can derive, so the helper can neither read nor change anything. Each meeting has a new
+ * key. Otherwise the helper could record a person, and play the recording to the other one later.
  */
 export function createHelpedLine(context: CallContext, needs: HelpedLineNeeds): HelpedLine {
   const { device } = context;

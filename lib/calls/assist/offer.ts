@@ -3,25 +3,25 @@ import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { Reachability } from './reachability.ts';
 
-/** How much a device can send, and what it sends already. In bits a second. */
+/** How much a device can send, and how much it sends already. In bits per second. */
 export type Capacity = {
   readonly uplinkBps: number;
-  /** Connections on which something moves. */
+  /** The number of connections with traffic. */
   readonly peers: number;
   readonly perPeerBps: number;
 };
 
-/** A device of the room would pass on the call of two others who cannot reach each other. It says so in the roster. */
+/** A device offers in its roster entry to forward the calls of two others that cannot reach each other. */
 export type AssistOffer = {
   readonly reachability: Reachability;
   readonly capacity: Capacity;
-  /** Pairs that it helps now. */
+  /** The number of pairs that it helps now. */
   readonly relaying: number;
   readonly maxRelayed: number;
 };
 
 export const MOST_PAIRS = 3;
-/** Of what a device can send, so much may be planned with. */
+/** The part of a device's capacity that may be used. */
 const HEADROOM = 0.8;
 const MOST_SLOTS = 16;
 const REACHABILITIES: readonly unknown[] = ['public', 'nat', 'symmetric', 'unknown'] satisfies readonly Reachability[];
@@ -44,7 +44,7 @@ const isAmount = (value: unknown): value is number => isFiniteNumber(value) && v
 const isCount = (value: unknown): value is number => isWholeNumber(value) && value >= 0;
 
 const spareBps = ({ uplinkBps, peers, perPeerBps }: Capacity) => Math.max(0, uplinkBps * HEADROOM - peers * perPeerBps);
-/** What each of the two sends goes on to the other. */
+/** The media of each device are forwarded to the other one. */
 const pairBps = ({ perPeerBps }: Capacity) => 2 * perPeerBps;
 
 function freeSlots({ capacity, relaying, maxRelayed }: AssistOffer): number {
@@ -53,14 +53,14 @@ function freeSlots({ capacity, relaying, maxRelayed }: AssistOffer): number {
   return Math.min(room, cost > 0 ? Math.floor(spareBps(capacity) / cost) : room, MOST_SLOTS);
 }
 
-/** The two devices in one order, whoever asks. */
+/** The two devices in the same order, whichever of them asks. */
 const pairKey = (one: string, other: string): string => [one.toLowerCase(), other.toLowerCase()].sort().join(':');
 
 type AssistCandidate = { readonly device: string; readonly offer: unknown };
 
 /**
- * Who can help the two, best first. Both find the same order, without a word: each device draws a lot for the pair, and one more
- * for each further pair that it could help.
+ * The devices that can help the two, best first. Both compute the same order without a message: each helper draws a random
+ * number for the pair, and one more for each further pair that it could help.
  */
 export function rankAssistCandidates(
   [one, other]: readonly [string, string],
@@ -85,7 +85,7 @@ export function rankAssistCandidates(
 }
 
 export type AssistStatus = {
-  /** The engine can pass pictures on without unpacking them. */
+  /** The engine can forward pictures without decoding them. */
   readonly canRelay: boolean;
   readonly reachability: Reachability;
   readonly capacity: Capacity;
@@ -94,7 +94,7 @@ export type AssistStatus = {
   readonly metered?: boolean | undefined;
 };
 
-/** In the order in which people read them. With one of the first three, a device cannot help. */
+/** In the order in which people read them. Each of the first three makes help impossible. */
 const ASSIST_BLOCKS = [
   'no-relay-support',
   'not-publicly-reachable',
@@ -108,7 +108,7 @@ const HARD_BLOCKS = ASSIST_BLOCKS.slice(0, 3);
 
 type AssistEligibility = {
   readonly offering: boolean;
-  /** Nothing speaks against it. */
+  /** There is no reason against it. */
   readonly recommended: boolean;
   readonly blocks: readonly AssistBlock[];
 };
@@ -132,7 +132,7 @@ export function assistEligibility(status: AssistStatus, wanted: boolean): Assist
   };
 }
 
-/** What the device says in the roster. Null while it cannot help, or its person does not want to. */
+/** The offer for the device's roster entry. Null while it cannot help, or its person does not want to. */
 export function buildAssistOffer(status: AssistStatus, relaying: number, wanted: boolean): AssistOffer | null {
   if (!assistEligibility(status, wanted).offering) return null;
   const { reachability, capacity } = status;

@@ -1,9 +1,9 @@
-/** How others find a device: as it is, behind a router, behind one that gives it another address for each of them. */
+/** How others can reach a device: at its own address, behind a router, or behind one that shows each of them another address. */
 export type Reachability = 'public' | 'nat' | 'symmetric' | 'unknown';
 
 const TYPES = ['host', 'srflx', 'prflx', 'relay'] as const;
 
-/** An address at which a connection may come about. */
+/** An address for a possible connection. */
 export type Candidate = {
   readonly type: (typeof TYPES)[number];
   readonly address: string;
@@ -47,7 +47,7 @@ export function parseCandidate(line: string): Candidate | null {
   };
 }
 
-/** Networks of IPv4 that nobody reaches from elsewhere: an address, and how many of its bits count. */
+/** IPv4 networks that cannot be reached from outside: an address, and how many of its bits count. */
 const CLOSED: readonly (readonly [first: number, second: number, bits: number])[] = [
   [0, 0, 8],
   [10, 0, 8],
@@ -77,7 +77,7 @@ const placeOf = ({ address, port }: Pick<Candidate, 'address' | 'port'>) => `${a
 const baseOf = ({ relatedAddress, relatedPort, foundation }: Candidate) =>
   relatedAddress === undefined ? foundation : `${relatedAddress} ${relatedPort}`;
 
-/** What a device's own candidates tell of its network. */
+/** What a device's own addresses reveal about its network. */
 export function classifyReachability(candidates: readonly Candidate[]): Reachability {
   const own = candidates.filter(({ type, obfuscated }) => type === 'host' && !obfuscated);
   const hosts = own.map(placeOf);
@@ -85,9 +85,9 @@ export function classifyReachability(candidates: readonly Candidate[]): Reachabi
   const isOwn = (each: Candidate) =>
     (each.relatedAddress === each.address && each.relatedPort === each.port) || hosts.includes(placeOf(each));
   if (seen.some((each) => isPublicAddress(each.address) && isOwn(each))) return 'public';
-  // the engine leaves out what others see when that is the device's own address
+  // the engine leaves out the address that others see when it is the device's own
   if (seen.length === 0) return own.some(({ address }) => isPublicAddress(address)) ? 'public' : 'unknown';
-  // one place of the device that is seen at two others
+  // one port of the device that others see at two addresses
   const isSymmetric = seen.some((one) =>
     seen.some((other) => baseOf(one) === baseOf(other) && placeOf(one) !== placeOf(other)),
   );

@@ -1,6 +1,6 @@
 import type { Capacity } from './offer.ts';
 
-/** Of the engine's statistics, one entry. */
+/** One entry of the engine's statistics. */
 type Stats = Readonly<Record<string, unknown>>;
 
 type Totals = { readonly sent: number; readonly received: number; readonly uplinkBps: number; readonly atMs: number };

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { generateDeviceKeys } from '../../room/credentials/local-identity.ts';
 import { chooseForwarder, namedHere } from './choose-forwarder.ts';
 
-test('everybody takes the same forwarder, whatever the order in which they are named', () => {
+test('every device chooses the same forwarder, whatever the order of the offers', () => {
   const keys = Array.from({ length: 4 }, () => generateDeviceKeys().pubkey).sort();
   const [first, later, second, plain] = keys as [string, string, string, string];
   const named = [
@@ -23,7 +23,7 @@ test('everybody takes the same forwarder, whatever the order in which they are n
   }
 });
 
-test('only those name a forwarder who are in the room, and whoever is blocked is not', () => {
+test('only members who are present can name a forwarder, and no blocked ones', () => {
   const offers = ['mallory', 'ann', 'ben'].map((participant) => ({
     participant,
     forwarders: [{ url: `wss://${participant}.example` }],

@@ -1,10 +1,10 @@
 import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
 import type { CallDescriptor, Forwarder } from '../../room/wire/call-descriptor.ts';
 
-/** The safe one comes first. */
+/** The encrypted one comes first. */
 const SCHEMES = ['wss:', 'ws:'];
 
-/** The key of the one that everybody takes, of those that the room names and that can be reached at all. */
+/** The key of the forwarder that every device chooses, among those that are named in the room and can be reached. */
 export function chooseForwarder(named: readonly Forwarder[], mayTry: (pubkey: string) => boolean): string | null {
   const [first] = named
     .flatMap(({ url, pubkey }) => {
@@ -16,7 +16,7 @@ export function chooseForwarder(named: readonly Forwarder[], mayTry: (pubkey: st
   return first?.pubkey ?? null;
 }
 
-/** The offers of those who are in the room. Every member can open what a forwarder passes on, so nobody who is blocked may name one. */
+/** The offers of members who are present. Every member can decrypt what a forwarder passes on, so blocked ones may not name any. */
 export function namedHere<Offer extends Pick<CallDescriptor, 'participant'>>(
   offers: readonly Offer[],
   here: readonly { readonly participant: string }[],

@@ -8,22 +8,22 @@ export type ForwarderLineNeeds = Pick<
   CallPeerNeeds,
   'generation' | 'tracks' | 'openConnection' | 'transmit' | 'onFailed'
 > & {
-  /** Its key. */
+  /** The forwarder's key. */
   readonly forwarder: string;
   readonly followKey: CallLink['followKey'];
   onChange(): void;
 };
 
-/** The connection to a forwarder. Whatever passes over it is sealed. */
+/** The connection to a forwarder. All media on it are sealed. */
 export type ForwarderLine = Pick<
   CallPeer,
   'generation' | 'begin' | 'send' | 'handleSignal' | 'reconnected' | 'close'
 > & {
   readonly forwarder: string;
   readonly isUp: boolean;
-  /** What it has from others, each at the place where it comes in. */
+  /** The tracks of other devices, by the transceiver that receives them. */
   readonly offered: ReadonlyMap<RTCRtpTransceiver, NamedTrack>;
-  /** Opens from now on what comes in there, as far as this device has sealed it. False when it cannot. */
+  /** Starts to open the media that come in there, which this device has sealed. False when that is impossible. */
   unseal(place: RTCRtpTransceiver, device: string): boolean;
   readStats(): Promise<readonly Readonly<Record<string, unknown>>[]>;
 };
@@ -51,7 +51,7 @@ export function createForwarderLine(context: CallContext, needs: ForwarderLineNe
     seal(place) {
       if (sealed.has(place)) return true;
       place.setCodecPreferences(sealableCodecs(place.receiver.track.kind));
-      // with its own key, this device opens nothing that comes in
+      // media of other devices do not open with this device's own key
       const { sender, receiver } = place;
       const isSealed = protection.protectSender(sender, device) && protection.protectReceiver(receiver, device);
       if (isSealed) sealed.add(place);
@@ -82,7 +82,7 @@ export function createForwarderLine(context: CallContext, needs: ForwarderLineNe
     },
     unseal: ({ receiver }, sender) => protection.protectReceiver(receiver, sender),
     async readStats() {
-      const stats = await connection?.getStats().catch(() => null); // it has just closed
+      const stats = await connection?.getStats().catch(() => null); // the connection has just closed
       return [...(stats?.values() ?? [])];
     },
     begin: peer.begin,
@@ -97,7 +97,7 @@ export function createForwarderLine(context: CallContext, needs: ForwarderLineNe
   };
 }
 
-/** Nothing would come of the others, and a shorter description passes more relays. */
+/** Other codecs cannot be sealed, and a shorter description passes more relays. */
 const sealableCodecs = (kind: string): RTCRtpCodec[] =>
   (RTCRtpReceiver.getCapabilities(kind)?.codecs ?? []).filter(
     ({ mimeType }) => mimeType === 'video/rtx' || codecPrefixLength(mimeType, false) !== null,

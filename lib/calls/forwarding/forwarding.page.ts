@@ -40,7 +40,7 @@ async function setUp({ answers = true } = {}) {
       .connect()
       .publish(sealCallSignal(signal, { roomId, deviceSk, recipient: ann.device, now: nowSeconds(clock) }));
 
-  // passes on what Ben has sealed
+  // forwards the media that Ben has sealed
   const protection = createFrameProtection(openWorker);
   ben.session.calls.followKey(protection.rekey);
   const connections: RTCPeerConnection[] = [];
@@ -61,7 +61,7 @@ async function setUp({ answers = true } = {}) {
         connections.push(new RTCPeerConnection({ bundlePolicy: 'max-bundle' }));
         return connections.at(-1) as RTCPeerConnection;
       },
-      // with the room's key it would see what Ann has sealed, and nothing else
+      // with the room's key it could see what Ann has sealed, and nothing else
       seal: ({ sender, receiver }) =>
         protection.protectSender(sender, ben.device) && protection.protectReceiver(receiver, ann.device),
       transmit: (signal) => say(signal, forwarder.secretKey),
@@ -94,7 +94,7 @@ async function setUp({ answers = true } = {}) {
   };
   const mesh = createCallMesh({ ...ann, session, ...connecting });
   const cidsMesh = createCallMesh({ ...cid, ...connecting });
-  /** Time passes slowly beside that of the engine, which has much to do. */
+  /** Time passes slowly compared with that of the engine, which has much to do. */
   async function later(device = ben.device) {
     await clock.pass(50);
     return mesh.stateOf(device);
@@ -147,7 +147,7 @@ async function setUp({ answers = true } = {}) {
   };
 }
 
-test('somebody without a direct way is seen by a forwarder, which sees nobody', async () => {
+test('a member who cannot be reached directly is seen through a forwarder, which can see nothing itself', async () => {
   const { state, stateOfCid, later, seen, publish, changeCamera, places, sealedPictures, programComes } = await setUp();
   await expect.poll(() => later()).toBe('forwarded');
   expect(stateOfCid()).toBe('connected');
@@ -160,7 +160,7 @@ test('somebody without a direct way is seen by a forwarder, which sees nobody', 
 
   publish();
   await expect.poll(sealedPictures).toBeGreaterThan(5);
-  // a description that grew with each of them would soon be too long for relays
+  // a description that grows with each change would soon be too long for relays
   for (let change = 0; change < 3; change++) {
     const before = places();
     await changeCamera();
@@ -169,19 +169,19 @@ test('somebody without a direct way is seen by a forwarder, which sees nobody', 
     expect(places()).toHaveLength(before.length);
   }
 
-  // programs hear nobody, there neither
+  // programs hear no member without permission, there neither
   programComes();
   expect([state(), seen()]).toEqual(['relaying', []]);
 });
 
-test('a forwarder is left when the person is blocked who named it', async () => {
+test('a device leaves the forwarder when the member who named it is blocked', async () => {
   const { later, state, blockDan } = await setUp();
   await expect.poll(() => later()).toBe('forwarded');
   blockDan();
   expect(state()).toBe('relaying');
 });
 
-test('whoever does not come there is looked for over relays', async () => {
+test('a device that does not connect to the forwarder is reached over relays', async () => {
   const silent = await setUp({ answers: false });
   await silent.clock.pass(8000);
   expect(silent.state()).toBe('relaying');

@@ -15,24 +15,24 @@ export type ForwardingNeeds = Pick<CallPeerNeeds, 'openConnection'> & {
 };
 
 export type ForwardedPeerNeeds = Pick<CallPeerNeeds, 'remoteDevice' | 'generation' | 'onTrack' | 'onFailed'> & {
-  /** What the device says that it sends. */
+  /** The tracks that the device announces. */
   announced(): readonly RosterTrack[];
-  /** Everything that can be expected of it arrives. */
+  /** Everything that the device announces arrives. */
   onForwarded(): void;
 };
 
 /**
- * Reaches devices by a server that passes everybody's media on, and opens none unless a member of the room runs it. One connection serves all who have no direct way
- * to each other, and stands only while there are some. Direct connections go on beside it: whoever names a forwarder could otherwise
- * cut everybody off.
+ * Reaches devices through a server that forwards everybody's media, and can decrypt none unless a member of the room runs it.
+ * One connection serves all devices without a direct way, and exists only while there are some. Direct connections continue
+ * beside it. Otherwise the member who names a forwarder could cut off everybody.
  */
 export type Forwarding = {
-  /** The room names one that may be tried. */
+  /** A forwarder is named in the room, and may be tried. */
   readonly isOffered: boolean;
   reach(needs: ForwardedPeerNeeds): CallPeer;
   send(tracks: readonly LocalTrack[]): void;
   handleSignal(from: string, signal: CallSignal): void;
-  /** Somebody has come or gone, or sends something else. */
+  /** Call this when a device has entered or left, or its tracks have changed. */
   follow(): void;
   reconnected(): void;
 };
@@ -54,7 +54,10 @@ export function createForwarding(context: CallContext, needs: ForwardingNeeds): 
   let lastOffer = 0;
   let stopLooking = () => {};
 
-  /** A forwarder may pass everything on to whoever has the room's key. Programs hear nobody, nor do those who were removed. */
+  /**
+   * A forwarder could pass the media to any holder of the room's key. Programs without permission and removed members must not
+   * hear them.
+   */
   const isOverheard = () =>
     tracks.length > 0 && (session.calls.isExposed || session.participants().some(({ agent }) => agent));
 
@@ -65,7 +68,7 @@ export function createForwarding(context: CallContext, needs: ForwardingNeeds): 
   function choose(): string | null {
     if (isOverheard() || !('RTCRtpScriptTransform' in globalThis)) return null;
     const [latest] = offers();
-    // a device of the call would take the offer for one to itself
+    // a device of the call would treat the offer to a forwarder as its own
     const mayTry = (key: string) => key !== own && !failed.has(key) && !needs.isOnCall(key);
     return chooseForwarder(latest?.forwarders ?? [], mayTry);
   }
@@ -98,7 +101,7 @@ export function createForwarding(context: CallContext, needs: ForwardingNeeds): 
     line = null;
   }
 
-  /** Everybody finds another way. */
+  /** Makes each device look for another way. */
   function giveUp(): void {
     close();
     for (const { onFailed } of [...carried.values()]) onFailed();
@@ -152,13 +155,13 @@ export function createForwarding(context: CallContext, needs: ForwardingNeeds): 
         else if (!line) peer.onFailed();
         follow();
       },
-      // whoever offers this has not found the way by the forwarder
+      // an offer from this device means that it did not get through by the forwarder
       handleSignal: ({ type, tier }) => type === 'offer' && tier === 'turn' && peer.onFailed(),
       close() {
         carried.delete(peer.remoteDevice);
         if (carried.size === 0) close();
       },
-      // what this device sends goes there once for everybody
+      // this device's media are sent to the forwarder once for everybody
       send() {},
       setCameraRung() {},
       reconnected() {},

@@ -5,7 +5,7 @@ const openWorker = () => new Worker(new URL('./frame-worker-start.ts', import.me
 const DEVICE = 'c'.repeat(64);
 const epochKey = (byte: number) => new Uint8Array(32).fill(byte);
 
-/** A picture that goes from one connection to another, sealed on the way. */
+/** A picture that is sealed on its way from one connection to another. */
 async function setUp(senderKey: Uint8Array, receiverKey: Uint8Array) {
   const canvas = document.createElement('canvas');
   const drawing = canvas.getContext('2d') as CanvasRenderingContext2D;
@@ -45,7 +45,7 @@ async function setUp(senderKey: Uint8Array, receiverKey: Uint8Array) {
   return { sending, receiving, decoded, arrived };
 }
 
-test('a picture is seen by whoever has the room’s key, also after it changed', async () => {
+test('holders of the room’s key can see the picture, also after the key has changed', async () => {
   const { sending, receiving, decoded, arrived } = await setUp(epochKey(1), epochKey(2));
   await expect.poll(arrived).toBeGreaterThan(30);
   expect(await decoded()).toBe(0);

@@ -3,14 +3,14 @@ import { deriveMediaKey } from '../../room/room-keys.ts';
 import type { FrameKey, FrameTransformOptions } from './frame-worker.ts';
 
 /**
- * Seals what goes through somebody who forwards a call, and opens what comes from there, by keys that they do not have. The engine
- * takes that only in the moment in which a sender or receiver comes into being: later it says nothing, and sends in clear. The device
- * may change afterwards.
+ * Seals media on the way through a forwarder, and opens those that come from there, with keys that the forwarder does not have.
+ * The engine accepts this only at the moment in which a sender or receiver is created. Later it ignores the request without an
+ * error, and sends unencrypted media. The device may change afterwards.
  */
 export interface ForwardedFrameProtection {
-  /** The room's present key, which is wiped with the one before. False when it could not be taken. */
+  /** Sets the room's present key, and wipes it with the previous one. False when that failed. */
   rekey(epochKey: Uint8Array): boolean;
-  /** `device` is whose media it is. False when it stays as it is: then nothing may be sent there or taken from there. */
+  /** `device` is the device whose media they are. When this returns false, nothing may be sent or received there. */
   protectSender(sender: RTCRtpSender, device: string): boolean;
   protectReceiver(receiver: RTCRtpReceiver, device: string): boolean;
   close(): void;

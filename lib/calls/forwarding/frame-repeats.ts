@@ -1,19 +1,22 @@
 import { RecentMap } from '../../recent-map.ts';
 import type { readFrameIv } from './media-frame.ts';
 
-/** Which frames have come. Whoever forwards a call could otherwise let somebody say again what they said before. */
+/** Remembers which frames have arrived. Otherwise a forwarder could play a person's earlier words again. */
 export type FrameRepeats = {
-  /** False for a frame that has come, or is so late that it may have. Only for what was opened: anybody can write a number. */
+  /**
+   * False for a frame that has arrived before, or is so late that it may have. Call this only for frames that could be opened,
+   * because anybody can write a number.
+   */
   isNew(device: string, iv: ReturnType<typeof readFrameIv>): boolean;
 };
 
-/** Some seconds of sound or picture: so much later a frame is of no use. */
+/** Some seconds of sound or pictures. A frame that is later than that is useless. */
 const REMEMBERED_FRAMES = 256;
 const MOST_DEVICES = 256;
-/** Microphone, camera and screen, each time anew when somebody comes back. */
+/** Microphone, camera and screen, anew each time a device comes back. */
 const MOST_SOURCES = 64;
 
-/** The last frames of one sender, each in the place that its number gives it. */
+/** The last frames of one sender. Each has the place that its number gives it. */
 type Source = { latest: number; readonly counters: Float64Array };
 
 export function createFrameRepeats(): FrameRepeats {
@@ -22,7 +25,7 @@ export function createFrameRepeats(): FrameRepeats {
   function sourceOf(device: string, salt: string): Source {
     const sources = devices.get(device) ?? new RecentMap<string, Source>(MOST_SOURCES);
     const source = sources.get(salt) ?? { latest: -1, counters: new Float64Array(REMEMBERED_FRAMES).fill(-1) };
-    // whoever speaks is the last to be forgotten
+    // the active sender is the last to be forgotten
     devices.set(device, sources);
     sources.set(salt, source);
     return source;

@@ -10,7 +10,7 @@ const soundFrame = (data: ArrayBuffer): Frame => ({ data, getMetadata: () => ({ 
 const numbered = (count: number) =>
   Array.from({ length: count }, (_, at) => soundFrame(new Uint8Array([0, at]).buffer));
 
-/** One sender, or one place at which somebody's media comes in. Gives what is left of the frames. */
+/** One sender, or one receiver of a device's media. Returns the frames that remain. */
 function open(direction: 'encrypt' | 'decrypt', repeats = createFrameRepeats(), device: string = ANN) {
   const [before, after] = [new TransformStream<Frame, Frame>(), new TransformStream<Frame, Frame>()];
   const { port1, port2: control } = new MessageChannel();
@@ -33,23 +33,23 @@ function open(direction: 'encrypt' | 'decrypt', repeats = createFrameRepeats(), 
 const again = (frames: readonly Frame[]) => frames.map(({ data }) => soundFrame(data.slice(0)));
 const texts = (frames: readonly Frame[]) => frames.map(({ data }) => new Uint8Array(data)[1]);
 
-test('whoever forwards a call lets nobody say a sentence twice, neither there nor at another place', async () => {
+test('a forwarder cannot play a sentence twice, neither at the same receiver nor at another one', async () => {
   const sealed = await open('encrypt')(numbered(5));
   const [first, second, third, fourth, last] = again(sealed) as [Frame, Frame, Frame, Frame, Frame];
   const repeats = createFrameRepeats();
-  // they may come in another order
+  // frames may arrive in another order
   const heard = await open('decrypt', repeats)(again([second, first, fourth, second, third, first]));
   expect(texts(heard)).toEqual([1, 0, 3, 2]);
   expect(texts(await open('decrypt', repeats)(again([first, last, fourth])))).toEqual([4]);
 });
 
-test('what is older than all that is remembered counts as a repetition', async () => {
+test('a frame that is older than all remembered ones counts as a repetition', async () => {
   const sealed = await open('encrypt')(numbered(1000));
   const late = sealed.splice(1, 1);
   expect(await open('decrypt')([...again(sealed), ...late])).toHaveLength(999);
 });
 
-test('nobody can use up the numbers of somebody else', async () => {
+test('a device cannot use up the numbers of another one', async () => {
   const sealed = await open('encrypt')(numbered(2));
   const repeats = createFrameRepeats();
   await open('decrypt', repeats, EVE)(again(sealed));

@@ -3,17 +3,17 @@ import { randomBytes } from '../../crypto/bytes.ts';
 import type { FrameRepeats } from './frame-repeats.ts';
 import { codecPrefixLength, frameIv, openMediaFrame, readFrameIv, sealMediaFrame } from './media-frame.ts';
 
-/** Whose media it is, and the key for it. */
+/** The device whose media they are, and their key. */
 export type FrameKey = { readonly key: Uint8Array; readonly device: string };
 
-/** What each sender or receiver of a forwarded call hands to the worker. Each new `FrameKey` comes through `control`. */
+/** What each sender or receiver of a forwarded call sends to the worker. Each new `FrameKey` comes through `control`. */
 export type FrameTransformOptions = FrameKey & {
   readonly direction: 'encrypt' | 'decrypt';
   readonly control: MessagePort;
 };
 
 type Frame = RTCEncodedVideoFrame | RTCEncodedAudioFrame;
-/** Gives the frame as it goes on, or null when it ends here. */
+/** Returns the frame's new contents, or null to drop it. */
 type Protect = (frame: Frame) => Promise<ArrayBuffer | null>;
 
 const KEY_BYTES = 32;
@@ -44,7 +44,7 @@ const MAKE = { encrypt: encrypting, decrypt: decrypting } as const;
 
 const isKey = (value: unknown): value is Uint8Array => ArrayBuffer.isView(value) && value.byteLength === KEY_BYTES;
 
-/** `repeats` serves everything that comes from one forwarder: it could send again elsewhere what came here. */
+/** `repeats` is shared by all media from one forwarder, which could send the frames of one receiver to another. */
 export async function protectFrames(
   { readable, writable }: { readonly readable: ReadableStream; readonly writable: WritableStream },
   options: FrameTransformOptions | undefined,

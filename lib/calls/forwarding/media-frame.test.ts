@@ -11,7 +11,7 @@ const key = deriveMediaKey(
 const SEALED = '101112131415161718193cff6b132712a629496372167001be66d3fc77f7b05e0102030405060708000001000a';
 const bytes = (hex: string) => new Uint8Array(fromHex(hex));
 
-test('a frame opens with the key of its device, and only as it was sealed', async () => {
+test('a frame opens only with the key of its device, and only unchanged', async () => {
   expect(toHex(key)).toBe('83f0191c7f07360f10bd11918c00f62862471300d5aaafd4e858f254e558d429');
   const aes = await startAesGcm(key);
   const frame = Uint8Array.from({ length: 16 }, (_, index) => 16 + index);
@@ -28,7 +28,7 @@ test('a frame opens with the key of its device, and only as it was sealed', asyn
   );
 });
 
-test('a nonce never comes again, and forwarders see what they have to', () => {
+test('a nonce is never used twice, and forwarders can read the parts that they need', () => {
   expect(toHex(frameIv(new Uint8Array(8), 2 ** 32 - 1))).toBe('0000000000000000ffffffff');
   expect(() => frameIv(new Uint8Array(8), 2 ** 32)).toThrow('rekey rather than wrap');
   expect([codecPrefixLength('video/VP8', true), codecPrefixLength('video/VP8', false)]).toEqual([10, 3]);

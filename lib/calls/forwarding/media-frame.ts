@@ -2,9 +2,9 @@ import type { AesGcm } from '../../crypto/aes-gcm.ts';
 import { concatBytes, toHex } from '../../crypto/bytes.ts';
 
 /**
- * One encoded frame of sound or picture, sealed so that whoever forwards it can pass it on and not see it:
+ * One encoded frame of sound or pictures, sealed so that a forwarder can pass it on without seeing its contents:
  *
- *     the first bytes in clear | the rest, sealed, with its tag | nonce | how many are in clear
+ *     the first bytes, unencrypted | the rest, sealed, with its tag | nonce | the number of unencrypted bytes
  */
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -15,7 +15,7 @@ const SALT_BYTES = 8;
 export const SHORTEST_FRAME = TAG_BYTES + NONCE_BYTES + 1;
 const MOST_FRAMES = 2 ** 32;
 
-/** Each nonce serves one frame of one key. */
+/** Each nonce is used for one frame of one key. */
 export function frameIv(salt: Uint8Array, counter: number): Bytes {
   if (counter >= MOST_FRAMES) throw new Error('frame counter exhausted; rekey rather than wrap');
   const nonce = new Uint8Array(NONCE_BYTES);
@@ -30,7 +30,7 @@ export async function sealMediaFrame(frame: Bytes, aes: AesGcm, nonce: Bytes, in
   return concatBytes(prefix, sealed, nonce, new Uint8Array([inClear]));
 }
 
-/** By which one frame of a device is told from all others: the salt of who sealed it, and its number there. */
+/** Identifies a frame among all frames of a device: the sealer's salt, and the frame's number. */
 export function readFrameIv(sealed: Bytes): { readonly salt: string; readonly counter: number } {
   const nonce = sealed.subarray(-NONCE_BYTES - 1, -1);
   const { buffer, byteOffset } = nonce;
@@ -40,7 +40,7 @@ export function readFrameIv(sealed: Bytes): { readonly salt: string; readonly co
   };
 }
 
-/** Null for whatever was not sealed so with this key. */
+/** Null for a frame that was not sealed with this key. */
 export async function openMediaFrame(sealed: Bytes, aes: AesGcm): Promise<Bytes | null> {
   const end = sealed.length - NONCE_BYTES - 1;
   const inClear = sealed.at(-1) ?? 0;
@@ -53,7 +53,10 @@ export async function openMediaFrame(sealed: Bytes, aes: AesGcm): Promise<Bytes 
   }
 }
 
-/** What forwarders have to read of a frame: whether a picture stands by itself. Null for a codec that cannot be protected. */
+/**
+ * The number of bytes that forwarders have to read, to see whether a picture can be shown alone. Null for a codec that cannot
+ * be protected.
+ */
 export function codecPrefixLength(mimeType: string, isKeyFrame: boolean): number | null {
   const codec = mimeType.slice(mimeType.lastIndexOf('/') + 1).toLowerCase();
   if (codec === 'vp8') return isKeyFrame ? 10 : 3;

@@ -5,7 +5,7 @@ export type IceServer = { readonly urls: readonly string[]; readonly username?: 
 
 const NO_RELAY = 'This room has no usable TURN relay. Turn off “Hide my IP address on calls” to join the call.';
 
-/** Most TURN relays answer STUN at the same address. */
+/** Most TURN relays also answer STUN requests at the same address. */
 export function stunFromTurnUrl(url: string): string | null {
   const [, address] = /^turn:([^?]+)/i.exec(url.trim()) ?? [];
   return address ? `stun:${address.trim()}` : null;
@@ -16,7 +16,7 @@ export function relayServerIceServers({ urls, username, credential }: TurnLogin)
   return [...Array.from(stun, (url) => ({ urls: [url] })), { urls, username, credential }];
 }
 
-/** The person's own STUN servers, in place of all others. */
+/** Replaces all STUN servers by the person's own. */
 export function applyStunOverride(servers: readonly IceServer[], addresses: readonly string[]): readonly IceServer[] {
   if (addresses.length === 0) return servers;
   const others = servers.map((server) => ({ ...server, urls: server.urls.filter((url) => !/^stuns?:/i.test(url)) }));
@@ -26,13 +26,13 @@ export function applyStunOverride(servers: readonly IceServer[], addresses: read
 export const isTurnServer = ({ urls, username, credential }: IceServer): boolean =>
   urls.some((url) => /^turns?:/i.test(url)) && Boolean(username && credential);
 
-/** Connects over relays or not at all. Throws the sentence that is shown when there is none. */
+/** Allows connections only over relays. Throws the sentence that is shown when there is no relay. */
 export function relayOnlyIceConfig(servers: readonly IceServer[]): RTCConfiguration {
   const relays = servers.filter(isTurnServer);
   if (relays.length === 0) throw new Error(NO_RELAY);
   return { iceServers: forEngine(relays), iceTransportPolicy: 'relay' };
 }
 
-/** The engine's type wants lists that it could change. */
+/** The engine's type requires lists that could be changed. */
 export const forEngine = (servers: readonly IceServer[]): RTCIceServer[] =>
   servers.map(({ urls, ...login }) => ({ ...login, urls: [...urls] }));

@@ -1,7 +1,7 @@
 import { fromUtf8 } from '../../crypto/bytes.ts';
 import { readCappedBlob } from '../../files/capped-blob.ts';
 
-/** Whoever hands out logins learns no more of the person than their address. */
+/** A server that hands out logins learns no more of the person than their address. */
 export const ANONYMOUS_REQUEST: RequestInit = {
   mode: 'cors',
   credentials: 'omit',
@@ -12,7 +12,7 @@ export const ANONYMOUS_REQUEST: RequestInit = {
 
 const JSON_TYPE = /^application\/json\s*(;|$)/i;
 
-/** What a server says of a login. Throws for anything but a short JSON text. */
+/** Reads a server's answer with a login. Throws for anything but a short JSON text. */
 export async function readLoginAnswer(response: Response, mostBytes: number): Promise<unknown> {
   const isJson = JSON_TYPE.test(response.headers.get('Content-Type') ?? '');
   if (!response.ok || response.redirected || !isJson) throw new Error('The server gave no login.');

@@ -5,17 +5,17 @@ import { relayOnlyIceConfig, stunFromTurnUrl } from './ice-servers.ts';
 import { type Echo, echo } from './relay-check.ts';
 import type { TurnLogin } from './turn-settings.ts';
 
-/** What two connections of this device have seen: one that uses the relay alone, and one that does not. */
+/** The result of two connections of this device: one that uses only the relay, and one that does not. */
 export type ProbeRecord = {
-  /** Where the relay is, when its addresses name one place. */
+  /** The relay's host, when its addresses have only one. */
   readonly turnHost: string | null;
   readonly hasRelayed: boolean;
-  /** As which others see this device. */
+  /** The addresses at which others see this device. */
   readonly reflexive: readonly string[];
   readonly hosts: readonly string[];
-  /** A word went over the relay and came in from outside. */
+  /** A message went over the relay and came in from outside. */
   readonly isProved: boolean;
-  /** Which of its addresses the second connection used. */
+  /** The device's own address that the second connection used. */
   readonly local: string | null;
 };
 
@@ -24,7 +24,7 @@ const WORD: Echo = { channel: 'relay-outside-test', text: 'quendle-relay-outside
 const MOST_ADDRESSES = 32;
 const IPV4_URL = /^turns?:(\d+\.\d+\.\d+\.\d+):\d+/i;
 
-/** Whether devices where this one is can reach each other over the relay. */
+/** Whether devices on other networks can reach each other over the relay. */
 export async function probeRelayReachability(
   login: TurnLogin,
   clock: Clock,
@@ -52,7 +52,7 @@ export async function probeRelayReachability(
     isProved = own?.type === 'relay' && other !== null && other.type !== 'relay';
     local = other?.address ?? null;
   } catch {
-    // what was seen until then says how far it went
+    // on a failure, the result says how far the check came
   } finally {
     for (const end of ends) end.close();
   }
@@ -74,7 +74,7 @@ export function judgeProbe({ turnHost, reflexive, hosts, local, ...seen }: Probe
   return { ok: false, stage: reflexive.length === 0 && !isNear ? 'stun' : 'inbound', ...near };
 }
 
-/** From where the connection sends, once something has come in. */
+/** The address from which the connection sends, once a message has come in. */
 async function selectedLocalCandidate(
   connection: RTCPeerConnection,
 ): Promise<{ readonly type: unknown; readonly address: string | null } | null> {

@@ -3,17 +3,17 @@ import { inTime } from '../../flow/until-aborted.ts';
 import { type IceServer, relayOnlyIceConfig, relayServerIceServers } from './ice-servers.ts';
 import type { TurnLogin } from './turn-settings.ts';
 
-/** What is sent there and back. */
+/** The message that is sent there and back. */
 export type Echo = { readonly channel: string; readonly text: string };
 
-/** Whether a relay lets this device in, and whether anything passes through it. */
+/** Whether a relay accepts this device's login, and whether data passes through it. */
 export type RelayCheck = { readonly allocated: boolean; readonly path: boolean };
 
 const CHECK_MS = 12_000;
 const CHECK: Echo = { channel: 'relay-check', text: 'quendle-relay-check' };
 const FAILED = 'The relay test did not complete. Check the login, network and server, then try again.';
 
-/** Sends a word from this device to itself, through the relay and no other way. */
+/** Sends a message from this device to itself, only through the relay. */
 export async function runRelayCheck(
   servers: readonly IceServer[],
   clock: Clock,
@@ -39,7 +39,7 @@ export async function runRelayCheck(
   }
 }
 
-/** Throws the sentence that is shown when nothing passes. */
+/** Throws the sentence that is shown when no data passes. */
 export async function testRelayServer(login: TurnLogin, clock: Clock, signal: AbortSignal): Promise<void> {
   const { allocated, path } = await runRelayCheck(relayServerIceServers(login), clock, signal);
   if (path) return;
@@ -47,7 +47,7 @@ export async function testRelayServer(login: TurnLogin, clock: Clock, signal: Ab
   throw new Error(FAILED);
 }
 
-/** Connects the two, and resolves when a word has gone there and back. */
+/** Connects the two, and resolves when a message has gone there and back. */
 export async function echo(
   near: RTCPeerConnection,
   far: RTCPeerConnection,
@@ -65,7 +65,7 @@ export async function echo(
       () => near.connectionState === 'failed' && reject(new Error(FAILED)),
     );
   });
-  isBack.catch(() => {}); // it may fail before anybody waits for it
+  isBack.catch(() => {}); // it may fail before the caller waits for it
   const farKnows = passCandidates(near, far);
   const nearKnows = passCandidates(far, near);
   await near.setLocalDescription();
@@ -77,7 +77,7 @@ export async function echo(
   await isBack;
 }
 
-/** They have to wait until the other end has its description: gives what says so. */
+/** Holds candidates back until the other end has its description. Returns the function to call then. */
 function passCandidates(from: RTCPeerConnection, to: RTCPeerConnection): () => void {
   const { promise: isDescribed, resolve } = Promise.withResolvers<void>();
   from.addEventListener('icecandidate', async ({ candidate }) => {

@@ -7,7 +7,7 @@ export const NO_RELAY_FILE =
 
 const LOGIN = ['urls', 'username', 'credential', 'credentialType'];
 
-/** The relay that somebody sent along as a file. Throws the sentence that is shown. */
+/** Reads a relay from a file that another person has sent. Throws the sentence that is shown. */
 export function readCallRelayFile(text: string): RelayServerSettings {
   const file = text.length <= LONGEST_RELAY_TEXT ? parseJson(text) : null;
   if (!isRecord(file) || !hasOnly(file, [...LOGIN, 'standby'])) throw new Error(NO_RELAY_FILE);

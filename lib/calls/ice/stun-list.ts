@@ -2,9 +2,9 @@ import { isStunServer } from '../../config/endpoints.ts';
 import { parseJson } from '../../parse-json.ts';
 import type { KeyValueStore } from '../../storage/key-value-store.ts';
 
-/** The person's own, in place of all others. */
+/** The person's own servers, which replace all others. */
 export const STUN_RECORD = 'quendle.call-stun.v1';
-/** For the links of rooms that they start. */
+/** The servers for the links of rooms that the person starts. */
 export const NEW_ROOM_STUN_RECORD = 'quendle.new-room-stun.v1';
 export type StunRecord = typeof STUN_RECORD | typeof NEW_ROOM_STUN_RECORD;
 
@@ -24,7 +24,7 @@ export function parseStunAddresses(text: string): readonly string[] {
   return addresses.map((address) => address.toLowerCase());
 }
 
-/** Empty when the person has named none. */
+/** Empty when the person has entered none. */
 export function readStunOverride(
   store: Pick<KeyValueStore, 'get'>,
   record: StunRecord = STUN_RECORD,

@@ -7,7 +7,7 @@ const LOGIN = { urls: ['turn:a.example?transport=tcp', 'turns:a.example'], usern
 const ask = (answer: () => Response | Promise<Response>, clock = createFakeClock()) =>
   fetchTurnServers(async () => answer(), clock);
 
-test('a login holds for as long as its server says, from when it was asked for', async () => {
+test('a login is valid for as long as its server says, from the moment of the request', async () => {
   const clock = createFakeClock();
   expect(await ask(() => Response.json(LOGIN), clock)).toEqual({
     urls: ['turns:a.example'],
@@ -30,9 +30,9 @@ test.each<[string, () => Response | Promise<Response>]>([
   ['an error', () => Response.json(LOGIN, { status: 404 })],
   ['an answer without end', () => new Response(endless(), { headers: json })],
   ['no network', () => Promise.reject(new TypeError('Failed to fetch'))],
-])('%s gives none', async (_, answer) => expect(await ask(answer)).toBeNull());
+])('%s gives no login', async (_, answer) => expect(await ask(answer)).toBeNull());
 
-test('nobody waits longer than four seconds', async () => {
+test('the request ends after four seconds', async () => {
   const clock = createFakeClock();
   const asked = ask(() => new Promise(() => {}), clock);
   await clock.pass(4000);

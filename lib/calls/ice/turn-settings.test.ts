@@ -15,7 +15,7 @@ import {
 const read = (addresses: string, username = 'ann', password = 'secret') =>
   parseTurnSettings(addresses, username, password);
 
-test('the fields of a relay are taken as people type them', () => {
+test('the fields of a relay are accepted in the forms that people type', () => {
   expect(read(' TURN:a.example , ,turns:[2001:db8::1]:443?transport=tcp', ' ann ')).toEqual({
     urls: ['turn:a.example', 'turns:[2001:db8::1]:443?transport=tcp'],
     username: ' ann ',
@@ -35,7 +35,7 @@ test.each([
   ['a login in the address', 'turn:ann@a.example', WRONG_TURN_URL],
 ])('%s is refused', (_, addresses, sentence) => expect(() => read(addresses)).toThrow(sentence));
 
-test('a login needs both halves, without control characters', () => {
+test('a login needs both fields, without control characters', () => {
   for (const [username, password] of [
     ['  ', 'secret'],
     ['ann', ''],
@@ -46,7 +46,7 @@ test('a login needs both halves, without control characters', () => {
   }
 });
 
-test('a relay is kept with its standby, and a damaged record says so', () => {
+test('a relay is stored with its standby, and a damaged record causes an error', () => {
   const store = createMemoryStore();
   const relay = read('turn:a.example');
   const standby = read('turn:b.example');
@@ -64,7 +64,7 @@ test('a relay is kept with its standby, and a damaged record says so', () => {
   expect(loadCallRelayServer(store)).toBeNull();
 });
 
-test('a relay file holds a relay and nothing else', () => {
+test('a relay file contains only a relay', () => {
   const file = { urls: 'turn:a.example', username: 'ann', credential: 'secret', credentialType: 'password' };
   expect(readCallRelayFile(JSON.stringify(file)).urls).toEqual(['turn:a.example']);
   const wrong = [

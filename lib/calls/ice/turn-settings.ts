@@ -2,7 +2,7 @@ import { isRecord } from '../../check.ts';
 import { parseJson } from '../../parse-json.ts';
 import type { KeyValueStore } from '../../storage/key-value-store.ts';
 
-/** What opens a TURN relay: its addresses and a login there. */
+/** The addresses of a TURN relay, and a login there. */
 export type TurnLogin = { readonly urls: readonly string[]; readonly username: string; readonly credential: string };
 
 /** A relay that the person runs or rents. The standby takes over when it fails while their address is hidden. */
@@ -29,7 +29,7 @@ const TOO_LONG = 'The relay addresses and logins are too long.';
 const UNREADABLE =
   'The saved relay server can’t be read. Open Settings › Calls › Relay server and save it again or remove it.';
 
-/** Reads the three fields of a relay. Null when all are empty; throws the sentence that is shown. */
+/** Reads the three fields of a relay. Null when all are empty. Throws the sentence that is shown. */
 export function parseTurnSettings(addresses: string, username: string, password: string): TurnLogin | null {
   const urls = addresses.split(',').flatMap((each) => each.trim().toLowerCase() || []);
   if (urls.length === 0 && !username && !password) return null;
@@ -45,11 +45,11 @@ const isLoginText = (text: string) => text.length > 0 && text.length <= LONGEST_
 function isTurnUrl(url: string): boolean {
   const { scheme, host, port = '1', transport } = (url.length <= LONGEST_URL && TURN_URL.exec(url)?.groups) || {};
   if (!host || Number(port) < 1 || Number(port) > HIGHEST_PORT) return false;
-  // the engine connects nowhere at all when one address is malformed
+  // the engine makes no connection at all when one address is malformed
   return !(scheme === 'turns' && transport === 'udp') && URL.canParse(`https://${host}`);
 }
 
-/** A relay as a file or a server names it. Null for anything that could not be typed into the fields. */
+/** A relay from a file or a server. Null when it could not be typed into the fields. */
 export function checkIceServer(value: unknown): TurnLogin | null {
   if (!isRecord(value) || (value.credentialType ?? 'password') !== 'password') return null;
   const { username, credential } = value;
@@ -69,7 +69,7 @@ export function withStandbyRelay(primary: TurnLogin | null, standby: TurnLogin):
   return { ...primary, standby };
 }
 
-/** Null without one. Throws the sentence that is shown when it cannot be read. */
+/** Null when the person has none. Throws the sentence that is shown when it cannot be read. */
 export function loadCallRelayServer(store: Pick<KeyValueStore, 'get'>): RelayServerSettings | null {
   try {
     const text = store.get(CALL_RELAY_RECORD);

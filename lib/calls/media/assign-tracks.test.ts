@@ -64,7 +64,7 @@ test.each(CASES)('%s', (_what, adverts, receivers, bound, expected) => {
   for (const [role, received] of wanted) expect(assigned.get(role as TrackRole) === received, role).toBe(true);
 });
 
-test('a track brings something until six seconds after its last packet', () => {
+test('a track counts as live until six seconds after its last packet', () => {
   const progress = new TrackProgress();
   expect([
     progress.look(x, 0, 0),

@@ -2,16 +2,16 @@ import type { RosterTrack, TrackRole } from '../../room/wire/roster-entry.ts';
 
 export type MediaKind = 'audio' | 'video';
 
-/** A track that comes in, from a device that may say only in the room what it is. */
+/** A received track. Some devices say only in the room what it is. */
 export type ReceiverRecord = {
   readonly track: MediaStreamTrack;
-  /** As the far side called it. */
+  /** The id that the far side gave it. */
   readonly trackId: string | null;
-  /** Of the slot in which it comes. */
+  /** The role of the slot that receives it. */
   readonly role: TrackRole | null;
-  /** The connection still takes something in here. */
+  /** The connection still receives media here. */
   readonly receives: boolean;
-  /** Something has come a moment ago. */
+  /** Media arrived a moment ago. */
   readonly progressing: boolean;
 };
 
@@ -19,17 +19,20 @@ export type AssignNeeds = {
   readonly kind: MediaKind;
   readonly adverts: readonly RosterTrack[];
   readonly receivers: readonly ReceiverRecord[];
-  /** What each was taken for before. */
+  /** The roles that the tracks had before. */
   readonly bound: ReadonlyMap<TrackRole, MediaStreamTrack>;
 };
 
-/** Of two that could be either, the first is the first. */
+/** When a track could have either of two roles, it gets the first. */
 const ROLES_OF_KIND: Readonly<Record<MediaKind, readonly TrackRole[]>> = {
   video: ['camera', 'screen'],
   audio: ['mic', 'screen-audio'],
 };
 
-/** What each track of one device is. Its word in the room may come late, or name a track that it has replaced since. */
+/**
+ * The role of each track of one device. The device's announcement in the room may come late, or name a track that it has
+ * replaced since.
+ */
 export function assignReceivedTracks(needs: AssignNeeds): ReadonlyMap<TrackRole, MediaStreamTrack> {
   const { kind, adverts, receivers, bound } = needs;
   const live = receivers.filter(({ track }) => track.kind === kind && track.readyState !== 'ended');

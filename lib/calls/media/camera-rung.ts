@@ -1,4 +1,4 @@
-/** How much of a camera is sent. The more devices get it, the less each. */
+/** The limits for a camera. The more devices receive it, the lower they are. */
 export type CameraRung = {
   /** Bits per second. */
   readonly maxBitrate: number;
@@ -17,7 +17,7 @@ export function cameraRungFor(receivers: number): CameraRung | null {
   return receivers < 4 ? FEW : MANY;
 }
 
-/** Makes the engine send so much and no more. What it refuses, it sends as before. */
+/** Sets the engine's limits for a sender. When the engine refuses, it sends as before. */
 export async function applySenderEncoding(sender: RTCRtpSender, rung: CameraRung | null): Promise<void> {
   const parameters = sender.getParameters();
   const [encoding] = parameters.encodings;

@@ -4,7 +4,7 @@ import { sanitiseCandidate, sanitiseSdpCandidates } from './candidate-privacy.ts
 const REFLEXIVE = 'candidate:1 1 udp 1677729535 203.0.113.7 46154 typ srflx raddr 10.0.0.5 rport 46154 generation 0';
 const HOST = 'candidate:2 1 udp 2122260223 10.0.0.5 46154 typ host';
 
-test('the address in the person’s own network stays behind the one that others see', () => {
+test('the address in the person’s own network is removed when others see another one', () => {
   const hidden = REFLEXIVE.replace('raddr 10.0.0.5 rport 46154', 'raddr 0.0.0.0 rport 0');
   expect(sanitiseCandidate(REFLEXIVE)).toEqual({ line: hidden, address: '203.0.113.7' });
   expect(sanitiseCandidate(HOST)?.line).toBe(HOST);

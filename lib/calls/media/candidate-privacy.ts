@@ -1,6 +1,6 @@
 /**
- * What the engine says of this device's addresses, cleaned before it leaves. Behind an address seen from outside it names the
- * one in the person's own network, which nobody needs.
+ * Removes private addresses from the engine's texts before they are sent. Beside an address that is seen from outside, the
+ * engine names the one in the person's own network, which the far side does not need.
  */
 
 const KEPT_TYPES = ['host', 'srflx', 'prflx', 'relay'];
@@ -11,7 +11,7 @@ const HIDDEN = new Map([
 /** Component, priority and port. */
 const NUMBERS = [1, 3, 5];
 
-/** Null for one that cannot be cleaned, and must stay here. */
+/** Null for a candidate that cannot be cleaned, and must not be sent. */
 export function sanitiseCandidate(line: string): { readonly line: string; readonly address: string } | null {
   if (!line.startsWith('candidate:')) return null;
   const fields = line.split(' ');
@@ -35,7 +35,7 @@ export function sanitiseSdpCandidates(sdp: string): string {
   return lines.map((line) => hideAddress(line, known)).join('\r\n');
 }
 
-/** A section names the address that it would like best: nothing may stand there that no candidate has. */
+/** A media section names a preferred address. It may contain none that the cleaned candidates do not have. */
 function hideAddress(line: string, known: ReadonlySet<string>): string {
   const [, start, address] = /^(c=|a=rtcp:\d+ )IN IP[46] ([^\s/]+)/.exec(line) ?? [];
   return address === undefined || known.has(address.toLowerCase()) ? line : `${start}IN IP4 0.0.0.0`;

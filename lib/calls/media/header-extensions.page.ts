@@ -4,7 +4,7 @@ import { avoidCollisions, collidingExtensions } from './header-extensions.ts';
 const LEVEL = 'urn:ietf:params:rtp-hdrext:ssrc-audio-level';
 const TURNED = 'urn:3gpp:video-orientation';
 
-/** An offer of sound that stands, and of a picture that is new. */
+/** An offer with an existing section for sound, and a new one for a picture. */
 const offer = (ofSound: string, ofPicture: string) =>
   [
     'v=0',
@@ -17,7 +17,7 @@ const offer = (ofSound: string, ofPicture: string) =>
     `a=extmap:3/sendrecv ${ofPicture}`,
   ].join('\r\n');
 
-test('a number must mean the same on a whole connection', () => {
+test('a number must have the same meaning on a whole connection', () => {
   const found = (sdp: string, ...standing: string[]) => [
     ...(collidingExtensions(sdp, new Set(standing)).get('video') ?? []),
   ];
@@ -27,12 +27,12 @@ test('a number must mean the same on a whole connection', () => {
   expect(found(offer(LEVEL, 'urn:other'), '0')).toEqual([]);
 });
 
-test('what would collide is left out of a new place, and nothing else', async () => {
+test('only conflicting extensions are left out of a new section', async () => {
   const connection = new RTCPeerConnection();
   connection.addTransceiver('audio');
   await connection.setLocalDescription();
   const place = connection.addTransceiver('video');
-  // the other engine has given the number of the picture's turn to something else
+  // the other engine has used the number of the picture's rotation for something else
   const createOffer = connection.createOffer.bind(connection);
   const offered = async () => (await createOffer()).sdp ?? '';
   const id = /extmap:(\d+) urn:3gpp:video-orientation/.exec(await offered())?.[1];

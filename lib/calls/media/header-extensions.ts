@@ -1,4 +1,4 @@
-/** Of what goes along with each packet: where engines name it by different numbers on one connection, sound or picture stay away. */
+/** Extensions of media packets. When engines use different numbers for them on one connection, sound or pictures do not arrive. */
 const WATCHED = [
   'urn:ietf:params:rtp-hdrext:ssrc-audio-level',
   'urn:ietf:params:rtp-hdrext:toffset',
@@ -8,7 +8,7 @@ const WATCHED = [
 type Kind = 'audio' | 'video';
 type Section = { readonly mid: string; readonly kind: string; readonly extensions: ReadonlyMap<string, string> };
 
-/** One that can be told which of them to use. Few engines can. */
+/** A transceiver whose extensions can be chosen. Few engines support this. */
 type Adjustable = RTCRtpTransceiver & {
   getHeaderExtensionsToNegotiate(): readonly HeaderExtension[];
   setHeaderExtensionsToNegotiate(extensions: readonly HeaderExtension[]): void;
@@ -26,7 +26,7 @@ function sectionsOf(sdp: string): readonly Section[] {
   }));
 }
 
-/** By kind: what new sections of a description call by a number that has another meaning in those that stand already. */
+/** By kind: the extensions in new sections whose number has another meaning in existing ones. */
 export function collidingExtensions(
   sdp: string,
   standing: ReadonlySet<string>,
@@ -50,7 +50,7 @@ export function collidingExtensions(
   return found;
 }
 
-/** Has places that are not agreed upon yet do without whatever would collide. */
+/** Disables conflicting extensions in sections that are not negotiated yet. */
 export async function avoidCollisions(connection: RTCPeerConnection): Promise<void> {
   const places = connection.getTransceivers();
   const fresh = places.filter(

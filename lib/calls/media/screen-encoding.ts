@@ -1,4 +1,4 @@
-/** What a shared screen may take, by its size in pixels: text has to stay sharp. In bits a second. */
+/** The bit rate of a shared screen by its size in pixels, high enough for sharp text. In bits per second. */
 const BITRATES: readonly (readonly [above: number, maxBitrate: number])[] = [
   [2560 * 1440, 8_000_000],
   [1920 * 1080, 6_500_000],
@@ -11,7 +11,7 @@ export function screenBitrate({ width = 0, height = 0 }: Pick<MediaTrackSettings
   return found;
 }
 
-/** Without it, the engine sends a screen to older versions as if it were a camera, and blurs what is written there. */
+/** Without this, the engine sends a screen to older versions like a camera picture, and blurs its text. */
 export async function applyScreenEncoding(sender: RTCRtpSender): Promise<void> {
   const parameters = sender.getParameters();
   const [encoding] = parameters.encodings;

@@ -1,4 +1,4 @@
-/** Who wrote a description: the connection that it is of, and its present way. */
+/** Identifies the connection that a description belongs to, and its present network path. */
 export type DescribedSession = { readonly id: string; readonly ufrag: string };
 
 export function sdpSession(sdp: string): DescribedSession | null {
@@ -7,11 +7,11 @@ export function sdpSession(sdp: string): DescribedSession | null {
   return id && ufrag ? { id, ufrag } : null;
 }
 
-/** The far side has made another connection, and not only found another way on the one that it had. */
+/** Whether the far side has made another connection, and not only found another path for the same one. */
 export const isNewSession = (before: DescribedSession | null, now: DescribedSession | null): boolean =>
   before !== null && now !== null && before.id !== now.id && before.ufrag !== now.ufrag;
 
-/** The same description may come again, with the addresses that were found meanwhile. */
+/** Whether two descriptions are the same, except for addresses that were found meanwhile. */
 export const sameDescription = (a: string, b: string): boolean => withoutAddresses(a) === withoutAddresses(b);
 
 const withoutAddresses = (sdp: string): string =>
@@ -26,7 +26,7 @@ const withoutAddresses = (sdp: string): string =>
     )
     .join('\n');
 
-/** How the far side names the track that it sends in this section: the engine here may call it otherwise. */
+/** The id that the far side gave the track in this section. The engine here may use another one. */
 export function sentTrackId(sdp: string, mid: string): string | null {
   const section = sdp.split(/^m=/m).find((each) => /^a=mid:(\S+)/m.exec(each)?.[1] === mid);
   return /^a=msid:\S+ (\S+)/m.exec(section ?? '')?.[1] ?? null;

@@ -1,11 +1,11 @@
-/** What is lost on the way is sent again within such a time. */
+/** Lost packets are sent again within this time. */
 const PROGRESS_MS = 6000;
 
-/** When the last part of a track came in, by the engine's own count. 0 when none has. */
+/** When the last packet of a track arrived, by the engine's own clock. 0 when none has. */
 export const lastPacketAt = ({ receiver }: Pick<RTCRtpTransceiver, 'receiver'>): number =>
   Math.max(0, ...receiver.getSynchronizationSources().map(({ timestamp }) => timestamp));
 
-/** Tells which tracks still bring something, from one look to the next. */
+/** Finds out which tracks still receive media, from one check to the next. */
 export class TrackProgress {
   readonly #seen = new WeakMap<MediaStreamTrack, { readonly packetAt: number; readonly at: number }>();
 

@@ -7,7 +7,7 @@ const onCall = (participant: string, count: number, changes: Partial<Participant
   return { participant, agent: false, call: { id: 'call', since: 0, devices }, ...changes } as unknown as Participant;
 };
 
-test('a device reaches the people on its call, and not a thousand devices of one of them', () => {
+test('a device connects with the people on its call, and not with a thousand devices of one of them', () => {
   const people = [onCall('ann', 2), onCall('eve', 1000), onCall('program', 1, { agent: true }), onCall('ben', 1)];
   const reached = [...devicesToReach(people, 'call', 'ann 0').keys()];
   expect(reached.filter((device) => !device.startsWith('eve'))).toEqual(['ann 1', 'ben 0']);
@@ -15,7 +15,7 @@ test('a device reaches the people on its call, and not a thousand devices of one
   expect(devicesToReach(people, 'another call', 'ann 0').size).toBe(0);
 });
 
-test('programs hear those who let them, on the call or not, and take nobody’s place', () => {
+test('programs hear the people who allow it, on the call or not, and take no place of a person', () => {
   const listener = { participant: 'program', agent: true, call: null, devices: ['ear'] } as unknown as Participant;
   const order = { agentsHear: () => true, isSpeaker: () => false, writers: () => [] };
   const reach = (people: readonly Participant[], callId?: string) => [
@@ -27,7 +27,7 @@ test('programs hear those who let them, on the call or not, and take nobody’s 
   expect(reach([listener, ...crowd], 'call')).not.toContain('ear');
 });
 
-test('whoever puts many false people on a call keeps nobody from being heard there', () => {
+test('a member who puts many fake people on a call keeps no one from being heard there', () => {
   const crowd = (count: number, name = 'eve') =>
     Array.from({ length: count }, (_, index) => onCall(`${name}${index}`, 8));
   const reach = (people: readonly Participant[], speakers: readonly string[], writers: readonly string[]) => {
@@ -40,7 +40,7 @@ test('whoever puts many false people on a call keeps nobody from being heard the
     expect(reached.size).toBe(64);
     return [...reached.keys()].filter((device) => !device.startsWith('eve'));
   };
-  // whoever leaves and comes back is the last in the room
+  // a member who leaves and returns is the last in the room
   expect(reach([...crowd(60), onCall('ben', 1, { mic: 'ben 0' })], [], [])).toEqual(['ben 0']);
   const late = [...crowd(100), onCall('cid', 3, { mic: 'cid 2' }), onCall('dan', 2)];
   expect(reach(late, [], ['cid', 'eve7', 'eve8'])).toEqual(['cid 2']);

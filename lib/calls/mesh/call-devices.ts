@@ -1,27 +1,30 @@
 import type { CallDevice, Participant } from '../../session/people-view.ts';
 
-/** A device to be reached, and the person who uses it. */
+/** A device to connect with, and the person who uses it. */
 export type ReachedDevice = Pick<CallDevice, 'callProfile'> & { readonly participant: string };
 
-/** Who is reached, and who before others where a call has more devices than can be reached. */
+/** Decides which devices come first when a call has more than this one can connect with. */
 export type ReachOrder = {
-  /** The person lets programs in the room hear and see them. */
+  /** The person allows programs in the room to hear and see them. */
   agentsHear(): boolean;
   isSpeaker(participant: string): boolean;
   /** People who have written in the room. */
   writers(): readonly string[];
 };
 
-/** Each costs a connection, and anybody can say that they have a thousand. */
+/** Each device costs a connection, and a member can claim to have a thousand. */
 const MOST_DEVICES_OF_A_PERSON = 8;
-/** The engine has some hundred connections for everybody, and a device may take several until one stands. */
+/** The engine allows some hundred connections in all, and a device may need several attempts. */
 const MOST_DEVICES = 64;
 
 const NO_ORDER: ReachOrder = { agentsHear: () => false, isSpeaker: () => false, writers: () => [] };
 
 type Found = readonly [device: string, reached: ReachedDevice];
 
-/** Whom a device on the call reaches. Programs may listen without being on it, and take nobody's place. */
+/**
+ * The devices with which a device on the call connects. Programs may listen without being on the call, and take no place of a
+ * person.
+ */
 export function devicesToReach(
   participants: readonly Participant[],
   callId: string | undefined,
@@ -37,14 +40,14 @@ export function devicesToReach(
   return new Map([...reached, ...agents].slice(0, MOST_DEVICES));
 }
 
-/** One that is on no call has not said how it speaks there. Its signals will tell. */
+/** A program that is on no call has not announced its call profile. Its signals will show it. */
 const devicesOfAgent = ({ participant, call, devices }: Participant): readonly Found[] =>
   devices.slice(0, MOST_DEVICES_OF_A_PERSON).map((device) => {
     const { callProfile = 1 } = call?.devices.find((each) => each.device === device) ?? {};
     return [device, { participant, callProfile }];
   });
 
-/** The one with which the person speaks comes first. */
+/** The device with which the person speaks comes first. */
 function devicesOf({ participant, call, mic }: Participant, own: string): readonly Found[] {
   const others = (call?.devices ?? []).filter(({ device }) => device !== own);
   return others
@@ -52,7 +55,10 @@ function devicesOf({ participant, call, mic }: Participant, own: string): readon
     .map(({ device, callProfile }) => [device, { participant, callProfile }]);
 }
 
-/** Speakers with all that they have. Of the others everybody's first device, those of writers before the rest, then the second ones. */
+/**
+ * All devices of speakers come first, then the first device of each other person, those of writers before the rest, then the
+ * second ones.
+ */
 function inOrder(people: readonly (readonly Found[])[], { isSpeaker, writers }: ReachOrder): readonly Found[] {
   const places = new Map(writers().map((participant, place) => [participant, place]));
   return people

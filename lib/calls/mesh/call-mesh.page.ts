@@ -18,7 +18,7 @@ import { type CallMesh, type CallMeshNeeds, createCallMesh } from './call-mesh.t
 
 const CALL = 'a'.repeat(32);
 const POINT = { x: 0.5, y: 1 };
-/** On a busy machine too, nobody gives up meanwhile, nor may do more than in this time. */
+/** On a busy machine too, no device may give up meanwhile, or reach its limits within this time. */
 const slowClock = fastClock(0.1);
 const SLOTS = new Map([
   ['0', 'mic'],
@@ -27,7 +27,7 @@ const SLOTS = new Map([
   ['3', 'screen-audio'],
 ] as const);
 
-test('a call connects those who are on it, and nobody else', async () => {
+test('a call connects the devices that are on it, and no others', async () => {
   const relay = createMemoryRelay();
   const world = { clock: systemClock as FakeClock, relay };
   const signals = () => relay.events.filter(({ kind }) => kind === ROOM_EVENT_KINDS.SIGNAL_WRAP).length;
@@ -77,7 +77,7 @@ test('a call connects those who are on it, and nobody else', async () => {
     .poll(() => [ann.mesh.stateOf(ben.device), ben.mesh.stateOf(ann.device)])
     .toEqual(['connected', 'connected']);
   expect(ann.mesh.received().map(({ role }) => role)).toContain('mic');
-  // relays count what each address sends: an offer, an answer, and that both have come
+  // relays limit each address: there are an offer, an answer, and two confirmations
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(signals()).toBeLessThanOrEqual(4);
 
@@ -126,7 +126,7 @@ async function enterRoom(
 
 type Entered = Awaited<ReturnType<typeof enterRoom>>;
 
-/** How an older version reaches a device: it describes its one connection anew for each track. */
+/** How an older version connects with a device: it describes its one connection anew for each track. */
 function createOlderPeer({ session, device, deviceSk, transport }: Entered, recipient: string, tracks: LocalTrack[]) {
   const { roomId } = session;
   const context = { device, clock: systemClock, random: Math.random, allowRelays() {} };
@@ -158,7 +158,7 @@ function createOlderPeer({ session, device, deviceSk, transport }: Entered, reci
   };
 }
 
-test('with an older version of the program, a call connects in its way, whatever the room says of it', async () => {
+test('a device with an older version is connected in that version’s way, whatever its roster entry says', async () => {
   const relay = createMemoryRelay();
   const tracks = [...(await openMedia())];
   const [ann, old] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Old')];
@@ -185,7 +185,7 @@ test('with an older version of the program, a call connects in its way, whatever
   for (const { session } of [ann, old]) await session.leave();
 });
 
-test('an older version that has given somebody up hears them as soon as they join the call', async () => {
+test('a device with an older version that has given up on another one connects as soon as that one joins the call', async () => {
   const relay = createMemoryRelay();
   const tracks = [...(await openMedia())];
   const [ann, old] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Old')];
@@ -205,7 +205,7 @@ test('an older version that has given somebody up hears them as soon as they joi
   await old.transport.publish(sealRosterEntry(onCall, { epoch: { id: roomId, key: roomKey }, deviceSk }));
 
   await expect.poll(() => session.participants().length).toBe(2);
-  // it calls everybody in the room, and after a few minutes tries again only every ten
+  // it calls every device in the room, and after a few minutes tries again only every ten
   const peers = new Map<string, ReturnType<typeof createOlderPeer> | 'given up'>([[ann.device, 'given up']]);
   session.onChange((participants) => {
     const devices = participants.flatMap((person) => person.devices).filter((each) => each !== device);
@@ -228,7 +228,7 @@ test('an older version that has given somebody up hears them as soon as they joi
   for (const each of [ann, old]) await each.session.leave();
 });
 
-test('two that take each other for different versions agree in the end', async () => {
+test('two devices that mistake each other’s version finally agree', async () => {
   const relay = createMemoryRelay();
   const [ann, ben] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben')];
   const { session } = ben;
@@ -254,7 +254,7 @@ test('two that take each other for different versions agree in the end', async (
   for (const each of [ann, ben]) await each.session.leave();
 });
 
-test('nobody can use up the connections that the engine has for everybody', async () => {
+test('a member cannot use up the engine’s connections', async () => {
   const relay = createMemoryRelay();
   const [ann, ben, eve] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben'), await enterRoom(relay, 'Eve')];
   const openConnection = vi.fn(connections.openConnection);
@@ -282,7 +282,7 @@ test('nobody can use up the connections that the engine has for everybody', asyn
   for (const { session } of [ann, ben, eve]) await session.leave();
 });
 
-test('whoever begins another call interrupts nobody who follows there, and is soon alone when they do not', async () => {
+test('a member who begins another call interrupts no one who follows there, and is soon alone when no one does', async () => {
   const relay = createMemoryRelay();
   const [ann, ben] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben')];
   const openConnection = vi.fn(connections.openConnection);
@@ -307,7 +307,7 @@ test('whoever begins another call interrupts nobody who follows there, and is so
   for (const { session } of [ann, ben]) await session.leave();
 });
 
-test('nobody is cut off because their other device begins a call of its own until it hears of theirs', async () => {
+test('a person is not cut off when their other device begins a call before it learns of theirs', async () => {
   const relay = createMemoryRelay();
   const { secretKey: annSk } = generateDeviceKeys();
   const [laptop, phone] = [await enterRoom(relay, 'Ann', annSk), await enterRoom(relay, 'Ann', annSk)];
@@ -328,7 +328,7 @@ test('nobody is cut off because their other device begins a call of its own unti
   await pass(15);
   expect(ofBen.stateOf(laptop.device)).toBe('connected');
 
-  // whoever stays away may have left: they must not hear the call for ever
+  // a member who stays away may have left, and must not hear the call for ever
   goes(phone, 'c'.repeat(32), now + 3);
   await pass(20);
   expect(ofBen.stateOf(laptop.device)).toBe('connected');
@@ -338,7 +338,7 @@ test('nobody is cut off because their other device begins a call of its own unti
   for (const { session } of [laptop, phone, ben]) await session.leave();
 });
 
-test('an agent in the room hears those who let it, for as long as they do, and holds up no call', async () => {
+test('an agent in the room hears the people who allow it, as long as they do, and does not keep a call open', async () => {
   const relay = createMemoryRelay();
   const tracks = [...(await openMedia())];
   const people = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben'), await enterRoom(relay, 'Cid')];

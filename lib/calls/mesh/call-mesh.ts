@@ -1,4 +1,4 @@
-import { nowSeconds } from '../../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../flow/clock.ts';
 import { createListeners } from '../../flow/listeners.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
@@ -30,78 +30,81 @@ export type CallMeshNeeds = CallContext & {
   /** The secret half of this device's key. */
   readonly deviceSk: Uint8Array;
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
-  /** When the room ends, in whole seconds. */
-  readonly endsAt?: number | undefined;
-  /** Without it, whoever came first is reached first. */
+  /** When the room ends. */
+  readonly endsAt?: Seconds | undefined;
+  /** Without it, the first members who came have priority. */
   readonly order?: ReachOrder | undefined;
-  /** Without a device, it leads to whoever passes the media on. */
+  /** Without a device, the connection leads to a forwarder. */
   openConnection(tier: RouteTier, device?: string): RTCPeerConnection;
-  /** Lets others on the call pass it on, and does so for them. Absent where nobody does. */
+  /** Lets other devices on the call forward media, and does the same for them. Absent where no device does so. */
   readonly openAssisting?: ((context: CallContext, needs: AssistingNeeds) => Assisting) | undefined;
-  /** Somebody can be reached or no longer, or sends something else. */
+  /** A device can be reached or no longer, or its tracks have changed. */
   onChange(): void;
 };
 
 export type ReceivedTrack = LocalTrack & {
   readonly participant: string;
   readonly device: string;
-  /** When something last came in, by the engine's own count. */
+  /** When the last packet arrived, by the engine's own clock. */
   packetAt(): number;
 };
 
 /**
- * Connects this device with all others on the call that it is on, and with nobody else. To be made before it enters the call:
- * then it hears of that.
+ * Connects this device with all others on its call, and with no one else. Create it before the device enters the call, so that
+ * it learns of that.
  */
 export type CallMesh = {
-  /** What the others see and hear of this device. */
+  /** Sets the tracks that the others see and hear. */
   publish(tracks: readonly LocalTrack[]): void;
-  /** All that comes in, also silence and darkness: the roster says what is on. */
+  /** All received tracks, also silent and dark ones. The roster says which are on. */
   received(): readonly ReceivedTrack[];
   /** Null for a device that is not on the call. */
   stateOf(device: string): RouteState | null;
-  /** The device of somebody else on the call who passes it on, or is asked to. Null for all other ways. */
+  /** The device on the call that forwards the media, or was asked to. Null for all other ways. */
   helperOf(device: string): string | null;
-  /** Draws on a shared screen, for everybody on the call. Gives how many devices are told. */
+  /** Draws on a shared screen, for all devices on the call. Returns how many devices are told. */
   publishAnnotation(annotation: ShareAnnotation): number;
-  /** Told what others draw, and who it is. */
+  /** The listener gets the drawings of others, and their participant. */
   onAnnotation(listener: (annotation: ShareAnnotation, participant: string) => void): () => void;
-  /** Relays answer again, after none did. */
+  /** Call this when relays answer again after a break. */
   reconnected(): void;
-  /** The ways that stand will end soon. */
+  /** Call this when the present network paths will end soon. */
   findNewWays(): void;
-  /** Others are to be reached, though nobody came or went. */
+  /** Call this when other devices should be connected, although none has entered or left. */
   follow(): void;
   close(): void;
 };
 
-/** Within 20 seconds: whoever draws says more than who connects. */
+/** Within 20 seconds. Drawing takes more signals than connecting. */
 const MOST_ANNOTATIONS = 480;
 
-/** People on two calls of one room soon come together on one of them. Whoever has left must not hear the call for longer. */
+/**
+ * People on two calls of one room soon come together on one of them. A member who has really left must not hear the call for
+ * longer than this.
+ */
 const MOVING_MS = 25_000;
 
-/** To all devices of one person, within 20 seconds. */
+/** For all devices of one person, within 20 seconds. */
 const MOST_OPENINGS = 24;
 
-/** The way to one device. */
+/** The connection with one device. */
 type Way = {
   readonly participant: string;
   readonly route: CallRoute;
-  /** Somebody offers to pass the call on, after there was no way. */
+  /** A helper has offered to forward the call, after there was no direct way. */
   askForHelp(): void;
-  /** By role, or by itself where that is said only in the room. */
+  /** By role, or by the track itself where the role is announced only in the room. */
   readonly received: Map<string, PeerTrack>;
-  /** What each track was taken for when somebody last asked. */
+  /** The role of each track at the last request. */
   assigned: ReadonlyMap<TrackRole, MediaStreamTrack>;
-  /** How the device speaks, whatever it says of itself in the room. */
+  /** The version of the call protocol that the device really uses, whatever its roster entry says. */
   profile: ReachedDevice['callProfile'];
   /** Its signals have shown that it has an older version. */
   isOutdated: boolean;
   peer: CallPeer | null;
   /** Since when the person is on another call of the room. */
   movedAt: number | null;
-  /** What connected last. Where only relays do, nobody waits again for a direct way. */
+  /** The kind of connection that worked last. Where only relays work, a direct one is not tried again. */
   tier: RouteTier;
 };
 
@@ -110,7 +113,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   const { roomId } = session;
   const context: CallContext = { device: own, clock, random, allowRelays: needs.allowRelays };
   const ways = new Map<string, Way>();
-  /** By device: how many connections the two have tried. Numbers that were used never come again. */
+  /** By device: how many connections the two have tried. A used number is never used again. */
   const generations = new Map<string, number>();
   /** By person: whether another connection to them may be opened. */
   const openings = new Map<string, () => boolean>();
@@ -136,13 +139,13 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     },
   });
   let tracks: readonly LocalTrack[] = [];
-  /** The call on which this device was when it last looked. */
+  /** The call of this device at the last check. */
   let enteredId: string | undefined;
   let stopWaiting = () => {};
 
   function transmit(recipient: string, signal: CallSignal): void {
     const event = sealCallSignal(signal, { roomId, deviceSk, recipient, now: nowSeconds(clock), expiresAt: endsAt });
-    transport.publish(event).catch(() => {}); // what gets lost is said again
+    transport.publish(event).catch(() => {}); // lost signals are repeated
   }
 
   function hear(event: NostrEvent): void {
@@ -156,7 +159,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       if (way && drawing.admitSender(from)) annotations.tell(signal.annotation, way.participant);
       return;
     }
-    // whoever checks a relay says nothing of the call
+    // a check of a relay does not belong to the call
     if (signal.relayTest || !limiter.admitSender(from)) return;
     if (signal.assist) {
       if (way) assisting?.handleSignal(from, signal);
@@ -172,7 +175,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
 
   function followProfile(way: Way, signal: CallSignal): void {
     const profile = signal.gen === undefined ? 1 : 2;
-    // two that take each other for different versions would change places for ever
+    // two devices that mistake each other's version would switch for ever
     if (profile === way.profile || way.isOutdated) return;
     way.profile = profile;
     way.isOutdated = profile === 1;
@@ -230,7 +233,10 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       return createSlotConnection(context, { ...common, announced: () => announcedBy(device), onSilent });
     }
 
-    /** From the direct way to whoever passes the call on, and from there to relays. False when this is not for the route to decide. */
+    /**
+     * Tries the next kind of connection: first direct, then through a forwarder, finally over relays. False when the route does
+     * not decide this.
+     */
     function climb({ tier }: CallPeer): boolean {
       const next = afterTier(tier);
       if (next === null) return false;
@@ -241,7 +247,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
 
     function afterTier(tier: RouteTier): Exclude<RouteTier, 'direct'> | null {
       if (tier === 'turn') return null;
-      // several may offer it
+      // several devices may offer it
       if (tier !== 'forwarder' && assisting?.canReach(device)) return 'assist';
       if (tier !== 'forwarder' && forwarding.isOffered) return 'forwarder';
       return tier === 'direct' ? null : 'turn';
@@ -263,7 +269,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
       tier: 'direct',
     };
     ways.set(device, way);
-    // two that begin at once say everything twice
+    // when two devices begin at once, everything is sent twice
     if (isEntering) route.begin();
     else route.expect();
     if (early.has(device)) route.wake();
@@ -340,12 +346,12 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
   }
 
   /**
-   * Nobody falls silent because somebody has begun another call: those who talk go there one after the other. It may also be
-   * somebody's other device, which has not heard yet of the call that they are on.
+   * No one becomes silent because a member has begun another call: the others go there one after the other. The new call may
+   * also come from a person's second device, which does not know yet of the call that they are on.
    */
   function movesFor(device: string, way: Way, callId: string): number {
     const person = session.participants().find(({ participant }) => participant === way.participant);
-    // a program must not hear on when its leave is taken back
+    // a program must stop hearing as soon as its permission is withdrawn
     if (!person?.call || person.agent || person.call.id === callId || !person.devices.includes(device)) return 0;
     const now = clock.steadyMs();
     way.movedAt ??= now;

@@ -27,7 +27,7 @@ test('a device that has just come begins, and is called when it does not', async
   expect(other.log).toEqual(['0 connect']);
 });
 
-test('somebody who cannot be reached is tried again after ever longer rests, and at once when they try themselves', async () => {
+test('a device that cannot be reached is tried again after longer and longer pauses, and at once when it tries itself', async () => {
   const { route, clock, log } = createRoute();
   route.begin();
   for (const rest of [5000, 10_000, 20_000]) {

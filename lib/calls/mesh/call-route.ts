@@ -1,32 +1,35 @@
 import type { Clock } from '../../flow/clock.ts';
 import { growingWait } from '../../flow/growing-wait.ts';
 
-/** Where no direct way stands, a forwarder is tried, and then relays. A forwarder does not tell whether the device is still there. */
+/**
+ * Without a direct connection, a forwarder is tried, and then relays. A forwarder does not say whether the device is still
+ * there.
+ */
 export type RouteState = 'connecting' | 'forwarding' | 'forwarded' | 'relaying' | 'connected' | 'resting';
 
 export type CallRouteNeeds = {
   readonly clock: Clock;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
-  /** Begins a connection in place of the one before. It says in the end how it went. */
+  /** Begins a new connection in place of the last one, and finally reports the result. */
   connect(): void;
   disconnect(): void;
   onChange(): void;
 };
 
-/** Reaches one device, again and again, as long as it is on the call. */
+/** Tries to connect with one device, again and again, as long as it is on the call. */
 export type CallRoute = {
   readonly state: RouteState;
   begin(state?: RouteState): void;
-  /** The other device has just come to the call, and begins. This one does when nothing is heard of it. */
+  /** The other device has just entered the call, and begins. This one begins when nothing arrives from it. */
   expect(): void;
-  /** It has begun. Whoever rests now would miss it. */
+  /** The other device has begun. A route that pauses would miss it. */
   wake(): void;
   connected(): void;
   relaying(): void;
   forwarded(): void;
   failed(): void;
-  /** Nothing helps for now. */
+  /** No kind of connection works for now. */
   rest(): void;
   close(): void;
 };
@@ -81,7 +84,7 @@ export function createCallRoute({ clock, random, connect, disconnect, onChange }
     relaying: () => change('relaying'),
     forwarded: () => change('forwarded'),
     failed() {
-      // what has worked until now may work again at once
+      // a connection that has worked until now may work again at once
       if (state === 'connected') begin();
       else if (state !== 'resting') rest();
     },

@@ -2,11 +2,11 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { RecentMap } from '../../recent-map.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 
-/** What devices said before this one knew that they are on the call. */
+/** Holds signals of devices that this one does not know to be on the call yet. */
 export type EarlySignals = {
   keep(device: string, signal: CallSignal): void;
   has(device: string): boolean;
-  /** In the order in which it was said. */
+  /** In the order of their arrival. */
   take(device: string): readonly CallSignal[];
 };
 

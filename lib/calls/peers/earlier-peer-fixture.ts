@@ -1,5 +1,6 @@
 import { randomBytes, toHex } from '../../crypto/bytes.ts';
 import { growingWait } from '../../flow/growing-wait.ts';
+import { createTurns } from '../../flow/turns.ts';
 import { parseJson } from '../../parse-json.ts';
 import type { CallSignal, SlotMap } from '../signals/call-signal.ts';
 import type { CallContext, CallPeer, CallPeerNeeds } from './call-peer.ts';
@@ -18,13 +19,13 @@ type Standing = {
   readonly channel: ReturnType<typeof createEarlierChannel>;
   slots: MediaSlots | null;
   slotMap: SlotMap | null;
-  /** The number of the offer with which this side has opened it, until that is answered. */
+  /** The number of the offer with which this side has opened the connection, until that is answered. */
   opening: number | null;
 };
 
 /**
- * How earlier versions with fixed places for media speak: they begin at the first generation, whatever came before, and take the
- * first connection of which they hear for the far side's.
+ * The protocol of earlier versions with fixed slots: they begin at the first generation, whatever came before, and take the
+ * first connection that they learn of for the far side's.
  */
 export function createEarlierPeer(context: CallContext, needs: CallPeerNeeds): CallPeer {
   const { clock } = context;
@@ -34,10 +35,10 @@ export function createEarlierPeer(context: CallContext, needs: CallPeerNeeds): C
   let current: Standing | null = null;
   let retiring: RTCPeerConnection | null = null;
   let isClosed = false;
-  let work = Promise.resolve();
+  const inTurn = createTurns();
 
   const enqueue = (step: () => Promise<void>) => {
-    work = work.then(() => (isClosed ? undefined : step())).catch(() => {});
+    inTurn(() => (isClosed ? undefined : step())).catch(() => {});
   };
   const nextGeneration = () => Math.max(current?.gen ?? 0, highest) + 1;
 

@@ -10,17 +10,17 @@ type Retiring = {
   close(): void;
 };
 
-/** While another connection takes the place of one that stands, that one goes on: so nobody's picture stops. */
+/** Keeps a working connection while another one takes its place, so that no picture stops. */
 export type Handover<Track> = {
   readonly retiring: Retiring | null;
   begin(before: Retiring): void;
-  /** What the new one brings is seen once it carries something. */
+  /** A track of the new connection is shown once it carries media. */
   receive(track: Track): void;
-  /** The new one stands. */
+  /** The new connection works. */
   finish(): void;
-  /** The new one has failed, and yet another one takes its place. */
+  /** The new connection has failed, and another one takes its place. */
   forget(): void;
-  /** Neither is wanted any longer. */
+  /** Neither connection is needed any more. */
   close(): void;
 };
 

@@ -3,8 +3,8 @@ import type { Clock } from '../../flow/clock.ts';
 const OPENINGS_MS = 20_000;
 
 /**
- * Says each time whether another connection may be opened. The engine has a limit for all of them together, and counts closed ones
- * for minutes: nobody must use it up for the others.
+ * Returns a function that says whether another connection may be opened now. The engine has a common limit for all, and counts
+ * closed ones for minutes. So one member must not use it up for the others.
  */
 export function limitOpenings(clock: Clock, most: number): () => boolean {
   let opened: readonly number[] = [];

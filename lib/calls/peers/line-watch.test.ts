@@ -3,7 +3,7 @@ import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { watchLine } from './line-watch.ts';
 
 test.each(['while it opens', 'after it stood'])(
-  'a line that stays away is given up, however often another way is looked for: %s',
+  'a connection that stays down is given up, however often another path is tried: %s',
   async (when) => {
     const clock = createFakeClock();
     const connection = Object.assign(new EventTarget(), { connectionState: 'new' });

@@ -3,20 +3,20 @@ import type { Clock } from '../../flow/clock.ts';
 export type LineWatchNeeds = {
   readonly connection: RTCPeerConnection;
   readonly clock: Clock;
-  /** Without any way to the far side the engine waits for ever. */
+  /** The time limit for a new connection. Without any path to the far side, the engine waits for ever. */
   readonly openingMs: number;
-  /** Makes the two look for another way on the connection that stands. */
+  /** Makes both sides look for another path for the same connection. */
   findNewWay(): void;
   onConnected(): void;
-  /** It cannot be mended from here. */
+  /** The connection cannot be repaired. */
   onFailed(): void;
 };
 
-/** Most lines come back by themselves within so long. */
+/** Most connections recover by themselves within this time. */
 const GRACE_MS = 3000;
 const RESTART_MS = 15_000;
 
-/** Looks after the line of a connection, until it is stopped. */
+/** Watches a connection's state until it is stopped. */
 export function watchLine({ connection, clock, openingMs, findNewWay, onConnected, onFailed }: LineWatchNeeds) {
   let isRestarting = false;
   let hasConnected = false;
@@ -25,7 +25,7 @@ export function watchLine({ connection, clock, openingMs, findNewWay, onConnecte
 
   function restart(): void {
     findNewWay();
-    // whoever looks again and again would otherwise never hear that there is none
+    // without a time limit, repeated restarts would never end in a failure
     if (connection.connectionState !== 'connected' && (isRestarting || !hasConnected)) return;
     stopWaiting();
     isRestarting = true;
@@ -45,7 +45,7 @@ export function watchLine({ connection, clock, openingMs, findNewWay, onConnecte
       onConnected();
       return;
     }
-    if (isRestarting) return; // which has its own time
+    if (isRestarting) return; // a restart has its own time limit
     if (state === 'failed') {
       if (hasConnected) restart();
       else onFailed();

@@ -5,22 +5,22 @@ import type { SlotMap } from '../signals/call-signal.ts';
 export type LocalTrack = { readonly role: TrackRole; readonly track: MediaStreamTrack };
 
 /**
- * Four places for media, one for each role, that stand from the first offer on. Tracks come and go in them without another
- * word between the devices.
+ * Four slots for media, one for each role, which exist from the first offer on. Tracks come and go in them without another
+ * signal between the devices.
  */
 export type MediaSlots = {
   /** Null while the engine has not numbered them. */
   map(): SlotMap | null;
-  /** Puts these in, and takes out what is not among them. Gives whether every slot did as it was told. */
+  /** Puts these tracks into their slots, and removes all others. Returns whether every slot accepted the change. */
   apply(tracks: readonly LocalTrack[]): Promise<boolean>;
-  /** What is being sent. */
+  /** The roles that are being sent. */
   sent(): ReadonlySet<TrackRole>;
-  /** Takes the track out and puts it in again. False when it does not go in. */
+  /** Removes the track and puts it in again. Returns false when that fails. */
   refresh(role: TrackRole): Promise<boolean>;
   limitCamera(rung: CameraRung | null): void;
 };
 
-/** The order in which they are offered. */
+/** In the order of the offer. */
 const SLOTS: readonly (readonly [TrackRole, 'audio' | 'video'])[] = [
   ['mic', 'audio'],
   ['camera', 'video'],
@@ -30,7 +30,7 @@ const SLOTS: readonly (readonly [TrackRole, 'audio' | 'video'])[] = [
 
 type Transceivers = ReadonlyMap<TrackRole, RTCRtpTransceiver>;
 
-/** Does what has to be done before anything passes there. It throws when it cannot: then nothing does. */
+/** Prepares a slot before any media pass there. When it throws, the slot is not used. */
 export type PreparePlace = (place: RTCRtpTransceiver, role: TrackRole) => void;
 
 export const openSlots = (connection: RTCPeerConnection, prepare?: PreparePlace): MediaSlots =>
@@ -44,7 +44,7 @@ export const openSlots = (connection: RTCPeerConnection, prepare?: PreparePlace)
     ),
   );
 
-/** For those that the far side has offered. Null when they are not there. */
+/** Finds the slots that the far side has offered. Null when they do not exist. */
 export function bindSlots(connection: RTCPeerConnection, map: SlotMap, prepare?: PreparePlace): MediaSlots | null {
   const offered = connection.getTransceivers().flatMap((transceiver) => {
     const role = map.get(transceiver.mid ?? '');
@@ -56,7 +56,7 @@ export function bindSlots(connection: RTCPeerConnection, map: SlotMap, prepare?:
   return offered.length === TRACK_ROLES.length ? createSlots(new Map(offered)) : null;
 }
 
-/** Firefox goes on sending the last picture of a track that was taken out, once a second. */
+/** Firefox continues to send the last picture of a removed track, once a second. */
 async function rest(sender: RTCRtpSender): Promise<void> {
   const parameters = sender.getParameters();
   const [encoding] = parameters.encodings;

@@ -1,4 +1,5 @@
 import { growingWait } from '../../flow/growing-wait.ts';
+import { createTurns } from '../../flow/turns.ts';
 import { parseJson } from '../../parse-json.ts';
 import { applySenderEncoding, type CameraRung } from '../media/camera-rung.ts';
 import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-privacy.ts';
@@ -13,12 +14,12 @@ import { ownDescription } from './own-description.ts';
 import { OPENING_MS, type RouteTier } from './route-tier.ts';
 import { wakeSilentAudio } from './silent-audio.ts';
 
-/** Has to seal what is sent at a place, from its first moment on. False when it cannot: then nothing is sent. */
+/** Seals the media at a transceiver, from its first moment on. Returns false when that is impossible, and then nothing is sent. */
 export type SealPlace = (place: RTCRtpTransceiver) => boolean;
 
 export type NegotiatedConnectionNeeds = {
   readonly connection: RTCPeerConnection;
-  /** Gives way when both sides offer at once. */
+  /** This side gives way when both offer at once. */
   readonly polite: boolean;
   readonly tier: RouteTier;
   readonly tracks: readonly LocalTrack[];
@@ -28,11 +29,11 @@ export type NegotiatedConnectionNeeds = {
   transmit(signal: CallSignal): void;
   onTrack(received: NamedTrack): void;
   onConnected(): void;
-  /** It cannot be mended from here. */
+  /** The connection cannot be repaired. */
   onFailed(): void;
   /** The far side has given this connection up. */
   isFormer(session: string): boolean;
-  /** The far side has another connection now, in place of the one before. Gives what it said on the new one. */
+  /** The far side has a new connection instead of the last one. Called with the signals that it has sent on the new one. */
   onNewSession(said: readonly CallSignal[], before: string): void;
 };
 
@@ -41,15 +42,15 @@ export type NegotiatedConnection = {
   send(tracks: readonly LocalTrack[]): void;
   limitCamera(rung: CameraRung | null): void;
   handleSignal(signal: CallSignal): void;
-  /** Says again what may have been lost. */
+  /** Repeats signals that may have been lost. */
   repeat(): void;
-  /** Goes on carrying media, and says and hears nothing more. */
+  /** Continues to carry media, but sends and accepts no more signals. */
   retire(): void;
   close(): void;
 };
 
 const RESEND = { firstMs: 1000, longestMs: 8000, spread: 0.2 };
-/** The far side has lost what this one's offer is about. */
+/** After this time without an answer, the far side has lost the state to which this side's offer belongs. */
 const WEDGED_MS = 10_000;
 const SILENT_MS = 6000;
 const MOST_EARLY_CANDIDATES = 64;
@@ -71,21 +72,21 @@ export function createNegotiatedConnection(
   let answered: Answered | null = null;
   let early: readonly RTCIceCandidateInit[] = [];
   let isDescribed = false;
-  /** It says and hears nothing more. */
+  /** No more signals are sent or accepted. */
   let isClosed = false;
-  let work = Promise.resolve();
+  const inTurn = createTurns();
   let stopRepeating = () => {};
   let stopWedge = () => {};
   let stopListening = () => {};
 
-  /** The engine does one thing after the other. */
+  /** The engine can do only one step at a time. */
   function enqueue(step: () => Promise<void>): void {
-    work = work.then(async () => {
+    void inTurn(async () => {
       if (isClosed) return;
       try {
         await step();
       } catch (error) {
-        // the message may hold a part of the description
+        // the message may contain a part of the description
         if (!isClosed) console.warn(`A call connection did not take a step: ${(error as Error).name}`);
       }
     });
@@ -136,7 +137,7 @@ export function createNegotiatedConnection(
     stopWedge();
   }
 
-  /** The engine offers anew by itself, and by then has heard what the far side wants. */
+  /** The engine makes a new offer by itself, and by then knows what the far side wants. */
   async function withdraw(): Promise<void> {
     if (connection.signalingState !== 'have-local-offer') return;
     settle();
@@ -150,14 +151,14 @@ export function createNegotiatedConnection(
       return sayAnswer();
     }
     const described = sdpSession(sdp);
-    // a late copy, whatever its number: whoever starts anew counts from one
+    // a late copy, whatever its number, because a side that starts anew counts from one
     if (described && needs.isFormer(described.id)) return;
     if (session && isNewSession(session, described)) {
       const candidates = early.filter(({ usernameFragment }) => usernameFragment === described?.ufrag);
       const said = candidates.map((candidate): CallSignal => ({ type: 'ice', candidate: JSON.stringify(candidate) }));
       return needs.onNewSession([signal, ...said], session.id);
     }
-    // a late copy would bring back what holds no longer
+    // a late copy would restore an outdated state
     if (seq !== undefined && answered?.seq !== undefined && seq < answered.seq) return;
     if (connection.signalingState !== 'stable' && !polite) return;
     settle();
@@ -181,7 +182,7 @@ export function createNegotiatedConnection(
     if (!candidate?.candidate) return;
     const { usernameFragment } = candidate;
     const isOfThis = session !== null && (!usernameFragment || usernameFragment === session.ufrag);
-    // one that the engine does not like is one way less
+    // a candidate that the engine refuses is only one path less
     if (isOfThis) await connection.addIceCandidate(candidate).catch(() => {});
     else early = [...early, candidate].slice(-MOST_EARLY_CANDIDATES);
   }
@@ -202,7 +203,7 @@ export function createNegotiatedConnection(
     for (const track of wanted) {
       if (senders.has(track)) continue;
       const stream = new MediaStream([track]);
-      // another sender would already have missed its first moment
+      // an existing sender would already have missed its first moment
       const place = seal && connection.addTransceiver(track, { direction: 'sendonly', streams: [stream] });
       if (place && !seal(place)) return needs.onFailed();
       senders.set(track, place?.sender ?? connection.addTrack(track, stream));
@@ -212,7 +213,7 @@ export function createNegotiatedConnection(
 
   function takeOut(sender: RTCRtpSender): void {
     const isOfSender = (place: RTCRtpTransceiver) => place.sender === sender;
-    // whatever comes next takes its place in the description
+    // the next track takes its place in the description
     if (seal) connection.getTransceivers().find(isOfSender)?.stop();
     else connection.removeTrack(sender);
   }
@@ -233,7 +234,7 @@ export function createNegotiatedConnection(
     onFailed: needs.onFailed,
     findNewWay() {
       context.allowRelays(connection);
-      connection.restartIce(); // then the engine asks for an offer
+      connection.restartIce(); // the engine then asks for an offer
     },
     onConnected() {
       limitPictures();
@@ -261,7 +262,7 @@ export function createNegotiatedConnection(
     line.stop();
   }
 
-  // whoever sends nothing wants to hear nevertheless
+  // a side that sends nothing still has to receive
   if (tracks.length === 0) {
     const place = connection.addTransceiver('audio', { direction: 'recvonly' });
     seal?.(place);

@@ -11,7 +11,7 @@ afterAll(() => {
   for (const { track } of media) track.stop();
 });
 
-/** Two that go on until they are together. */
+/** Two peers that try until they are connected. */
 function createNegotiatingPair(clock: Clock, tracks: readonly LocalTrack[], random = Math.random) {
   const pair = createPair({ clock, random, tracks, create: createNegotiatingPeer });
   for (const end of [pair.ann, pair.ben]) end.failed = () => end.beginAnew(end.peer.generation);
@@ -30,13 +30,13 @@ async function carriesBothWays({ ann, ben }: { ann: End; ben: End }): Promise<vo
   }
 }
 
-test('two that offer at once agree on one offer, and on another one for each track', async () => {
+test('two sides that offer at once agree on one offer, and on another one for each track', async () => {
   const pair = createNegotiatingPair(fastClock(1), media);
   const { ann, ben } = pair;
   for (const { peer } of [ann, ben]) peer.begin();
   await expect.poll(() => isTogether(pair)).toBe(true);
   await carriesBothWays(pair);
-  // by these the room says what each track is
+  // the room says by these ids what each track is
   expect([...ben.seen.keys()].toSorted()).toEqual(media.map(({ track }) => track.id).toSorted());
 
   ann.peer.send(media.filter(({ role }) => role === 'mic'));
@@ -45,7 +45,7 @@ test('two that offer at once agree on one offer, and on another one for each tra
   await carriesBothWays(pair);
   expect([ann.connections.length, ben.connections.length]).toEqual([1, 1]);
 
-  // what is written on a shared screen has to stay sharp
+  // text on a shared screen has to stay sharp
   const canvas = Object.assign(document.createElement('canvas'), { width: 1920, height: 1080 });
   canvas.getContext('2d')?.fillRect(0, 0, 10, 10);
   const [screen] = canvas.captureStream(5).getTracks() as [MediaStreamTrack];
@@ -59,7 +59,7 @@ test('two that offer at once agree on one offer, and on another one for each tra
   for (const { peer } of [ann, ben]) peer.close();
 });
 
-test('whoever sends nothing hears the other one, also after that one has begun anew', async () => {
+test('a side that sends nothing hears the other one, also after that one has started anew', async () => {
   const pair = createNegotiatingPair(fastClock(1), []);
   const { ann, ben } = pair;
   for (const { peer } of [ann, ben]) peer.begin();
@@ -69,7 +69,7 @@ test('whoever sends nothing hears the other one, also after that one has begun a
   ann.peer.send(media);
   await expect.poll(() => bytesOf(latest(ben), 'video')).toBeGreaterThan(0);
   expect(ben.connections).toHaveLength(2);
-  // a late copy of what held before
+  // a late copy of the previous state
   ben.peer.handleSignal(ofBefore);
   const bytes = await bytesOf(latest(ben), 'video');
   await expect.poll(() => bytesOf(latest(ben), 'video')).toBeGreaterThan(bytes);
@@ -77,7 +77,7 @@ test('whoever sends nothing hears the other one, also after that one has begun a
   for (const { peer } of [ann, ben]) peer.close();
 });
 
-test('whoever has begun anew is seen on the connection before until the next one stands', async () => {
+test('a side that has started anew is seen on the last connection until the next one works', async () => {
   const pair = createNegotiatingPair(fastClock(1), media);
   const { ann, ben, line } = pair;
   for (const { peer } of [ann, ben]) peer.begin();
@@ -97,7 +97,7 @@ test('whoever has begun anew is seen on the connection before until the next one
   for (const connection of ben.connections) connection.close();
 });
 
-test.each([1, 2, 3, 4, 5])('over relays that lose, double and delay, they come together (%i)', async (seed) => {
+test.each([1, 2, 3, 4, 5])('two sides connect over relays that lose, double and delay signals (%i)', async (seed) => {
   const random = seededRandom(seed);
   const clock = fastClock(10);
   const pair = createNegotiatingPair(clock, media, random);

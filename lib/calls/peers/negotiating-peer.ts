@@ -8,7 +8,7 @@ export type NegotiatingPeerNeeds = CallPeerNeeds & { readonly seal?: SealPlace |
 
 const MOST_FORMER = 8;
 
-/** Speaks with forwarders and older versions of the program, which number no connections, but the offers on them. */
+/** Connects with forwarders and older versions of the program, which do not number their connections, but the offers on them. */
 export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPeerNeeds): CallPeer {
   const polite = context.device < needs.remoteDevice;
   /** The far side's connections that others have replaced. */
@@ -21,7 +21,7 @@ export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPe
   const handover = createHandover<NamedTrack>(context.clock, needs.onTrack);
 
   function open(): void {
-    // whoever seals it for a forwarder has one connection there
+    // a peer that seals media for a forwarder has only one connection there
     if (current && isConnected && !needs.seal) handover.begin(current);
     else {
       handover.forget();
@@ -33,7 +33,7 @@ export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPe
     try {
       connection = needs.openConnection(tier);
     } catch {
-      needs.onFailed(); // the engine allows only so many
+      needs.onFailed(); // the engine allows only a limited number
       return;
     }
     current = createNegotiatedConnection(context, {
@@ -89,7 +89,7 @@ export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPe
       current?.send(tracks);
     },
     handleSignal(signal) {
-      // both sides have to use them: one alone may not get through
+      // both sides have to use relays, because one alone may not get through
       if (signal.tier === 'turn' && tier === 'direct' && !isConnected) openOverRelays();
       if (!current) open();
       current?.handleSignal(signal);

@@ -23,7 +23,7 @@ const connected = { gen: 3, conn: OWN, peerConn: FAR, isConnected: true };
 const broken = { ...connected, isConnected: false };
 
 test.each([
-  // what is said, on which connection, and what the polite and the impolite side do
+  // what happens, the signal, the present connection, and the actions of the polite and the impolite side
   ['begins', opening(1), null, 'adopt', 'adopt'],
   ['is no beginning', ice(1, FAR), null, 'ignore', 'ignore'],
   ['is a late copy', opening(2, KNOWN), connected, 'receive', 'receive'],

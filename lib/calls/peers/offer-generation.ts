@@ -14,21 +14,21 @@ export type StandingConnection = {
   /** Two devices number their connections together. */
   readonly gen: number;
   readonly conn: string;
-  /** The far side's. Null while nothing has come back on this side's opening offer. */
+  /** The far side's connection. Null while no answer to this side's opening offer has come. */
   readonly peerConn: string | null;
   readonly isConnected: boolean;
 };
 
 export type GenerationDecision =
-  /** It belongs to the connection that stands. */
+  /** The signal belongs to the present connection. */
   | 'receive'
-  /** Takes up the offered connection in place of the one that stands. */
+  /** Accepts the offered connection instead of the present one. */
   | 'adopt'
   /** The two sides no longer mean the same connection, and need a new one. */
   | 'open-next'
-  /** The far side goes on with a newer connection, of which it may be about to tell. */
+  /** The far side has a newer connection, whose offer may still be on its way. */
   | 'catch-up'
-  /** The far side has not heard of this side's offer, which comes before its own. */
+  /** The far side has not received this side's offer, which counts before its own. */
   | 'remind'
   | 'ignore';
 
@@ -36,7 +36,7 @@ export type OfferStanding = {
   readonly standing: StandingConnection | null;
   /** This side gives way when both begin at once. */
   readonly polite: boolean;
-  /** The far side has spoken of its connection before: this may be a late copy. */
+  /** The far side has named its connection before, so this may be a late copy. */
   readonly isKnown: boolean;
 };
 
@@ -54,13 +54,13 @@ export function decideOfferGeneration(
   if (gen < standing.gen) {
     if (standing.peerConn === null) return opens ? 'remind' : 'ignore';
     if (isKnown) return 'receive';
-    // a program that was started anew, and knows nothing of what came before
+    // a program that was restarted, and knows nothing of the earlier connections
     return opens ? 'open-next' : 'ignore';
   }
   if (conn === standing.peerConn) return 'receive';
   if (peerConn === standing.conn) {
     if (standing.peerConn === null) return 'receive';
-    // a second connection answers this one: the far side was started anew, and knows nothing of the first
+    // a second connection answers this one: the far side was restarted, and does not know the first
     return standing.isConnected ? 'ignore' : 'open-next';
   }
   if (!opens || peerConn !== undefined) return 'ignore';

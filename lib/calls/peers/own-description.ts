@@ -1,9 +1,12 @@
 import type { Clock } from '../../flow/clock.ts';
 
-/** Longer than a good server takes to say how others see this device. */
+/** Longer than a good server takes to report this device's public address. */
 const GATHERING_MS = 200;
 
-/** Gives this side's description with the addresses that are found at once: each of them alone would be one more event. */
+/**
+ * Returns this side's description with the addresses that are found at once, because each of them alone would be one more
+ * event.
+ */
 export async function ownDescription(connection: RTCPeerConnection, clock: Clock): Promise<string | undefined> {
   await connection.setLocalDescription();
   await new Promise<void>((resolve) => {

@@ -4,7 +4,7 @@ import type { CallContext, CallPeer, CallPeerNeeds } from './call-peer.ts';
 import type { LocalTrack } from './media-slots.ts';
 import type { RouteTier } from './route-tier.ts';
 
-/** Everybody's time passes so many times as fast, but that of the engine. */
+/** A clock that is this many times as fast for everything except the engine. */
 export function fastClock(times: number): Clock {
   const steadyMs = () => performance.now() * times;
   return {
@@ -28,25 +28,25 @@ export type End = {
   peer: CallPeer;
   readonly connections: RTCPeerConnection[];
   readonly sent: CallSignal[];
-  /** By role, or by its id where the far side says no more. */
+  /** By role, or by the track's id where the far side says no more. */
   readonly seen: Map<string, MediaStreamTrack>;
-  /** The peer cannot be mended. */
+  /** The peer cannot be repaired. */
   failed(): void;
-  /** With another peer, which knows only how many attempts there were. */
+  /** Starts another peer, which knows only the number of earlier attempts. */
   beginAnew(generation?: number): void;
 };
 
 type PairOptions = {
   readonly clock: Clock;
   readonly random?: () => number;
-  /** With relays a connection has longer to open, which a busy engine needs while time passes fast. */
+  /** With relays a connection has more time to open, which a busy engine needs while time passes fast. */
   readonly tier?: RouteTier;
-  /** What both send. */
+  /** The tracks that both send. */
   readonly tracks: readonly LocalTrack[];
   create(context: CallContext, needs: CallPeerNeeds): CallPeer;
 };
 
-/** `line` is how the two hear of each other. */
+/** `line` carries the signals between the two. */
 export function createPair({ clock, random = Math.random, tier = 'turn', tracks, create }: PairOptions) {
   const line = { loses: 0, doubles: 0, delays: 1 };
 
@@ -97,7 +97,7 @@ export function createPair({ clock, random = Math.random, tier = 'turn', tracks,
 
 export const latest = ({ connections }: End): RTCPeerConnection => connections.at(-1) as RTCPeerConnection;
 
-/** How much has come in. */
+/** How many bytes have arrived. */
 export async function bytesOf(connection: RTCPeerConnection, kind: string): Promise<number> {
   const stats = [...(await connection.getStats()).values()];
   const inbound = stats.filter((each) => each.type === 'inbound-rtp' && each.kind === kind);

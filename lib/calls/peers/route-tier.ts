@@ -1,10 +1,10 @@
 /**
- * How two devices try to reach each other, in this order: directly, by somebody else on the call, by a server that the room has
- * named, or over relays as well.
+ * How two devices try to connect, in this order: directly, through another device on the call, through a server that is named
+ * in the room, or also over relays.
  */
 export type RouteTier = 'direct' | 'assist' | 'forwarder' | 'turn';
 
-/** So long they try before they try otherwise. Without any way the engine itself waits for ever. */
+/** How long each way is tried. Without any path, the engine itself waits for ever. */
 export const OPENING_MS: Readonly<Record<RouteTier, number>> = {
   direct: 10_000,
   assist: 10_000,

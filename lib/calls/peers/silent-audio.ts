@@ -1,6 +1,6 @@
 /**
- * When both sides have offered at once, the engine may go on without sending any sound. Puts such a track in anew: `woken` remembers
- * for which senders that was tried.
+ * When both sides have offered at once, the engine may continue without sending any sound. This puts such a track in again.
+ * `woken` has the senders for which that was tried.
  */
 export async function wakeSilentAudio(connection: RTCPeerConnection, woken: WeakSet<RTCRtpSender>): Promise<void> {
   for (const sender of connection.getSenders()) {

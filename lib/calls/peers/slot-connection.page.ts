@@ -13,13 +13,13 @@ afterAll(() => {
   for (const { track } of media) track.stop();
 });
 
-/** Expects nothing of the far side. */
+/** Announces no tracks of the far side. */
 const create = (context: CallContext, needs: CallPeerNeeds) =>
   createSlotConnection(context, { ...needs, announced: () => new Set(), onSilent() {} });
 
 const ufragOf = (description: RTCSessionDescription | null) => /ice-ufrag:(\S+)/.exec(description?.sdp ?? '')?.[1];
 
-/** Both ends of one connection, with nothing left to agree upon. */
+/** Whether both ends are on one connection and have nothing left to negotiate. */
 function areTogether(one: RTCPeerConnection, other: RTCPeerConnection): boolean {
   const agree = (here: RTCPeerConnection, there: RTCPeerConnection) =>
     here.connectionState === 'connected' &&
@@ -28,7 +28,7 @@ function areTogether(one: RTCPeerConnection, other: RTCPeerConnection): boolean 
   return agree(one, other) && agree(other, one);
 }
 
-/** Pretends for a while that the line is down, as far as this end can tell. */
+/** Pretends for a while that the connection is down, as far as this end can tell. */
 function drop(clock: Clock, connection: RTCPeerConnection): void {
   const changed = () => connection.dispatchEvent(new Event('connectionstatechange'));
   Object.defineProperty(connection, 'connectionState', { configurable: true, get: () => 'disconnected' });
@@ -39,7 +39,7 @@ function drop(clock: Clock, connection: RTCPeerConnection): void {
   }, 4000);
 }
 
-test('two devices that begin at once are soon together, and change what they send without another word', async () => {
+test('two devices that begin at once are soon connected, and change their tracks without another signal', async () => {
   const { ann, ben } = createPair({ clock: fastClock(1), tracks: media, create });
   ann.peer.begin();
   ben.peer.begin();
@@ -57,7 +57,7 @@ test('two devices that begin at once are soon together, and change what they sen
   await expect.poll(() => bytesOf(latest(ben), 'video')).toBeGreaterThan(bytes);
   expect(offers()).toBe(before);
 
-  // Ben says twice that Ann's camera does not arrive
+  // Ben reports twice that Ann's camera does not arrive
   const camera = latest(ann).getSenders()[1] as RTCRtpSender;
   const replaced = vi.spyOn(camera, 'replaceTrack');
   const answer = () => ben.sent.findLast((signal) => signal.peerConn);
@@ -72,7 +72,7 @@ test('two devices that begin at once are soon together, and change what they sen
   ben.peer.close();
 });
 
-test('when the line drops, both look for a new way at once and agree on one, over the connection that stands', async () => {
+test('after a disconnection, both sides look for a new path at once and agree on one, for the same connection', async () => {
   const clock = fastClock(10);
   const { ann, ben } = createPair({ clock, tracks: media, create });
   for (const { peer } of [ann, ben]) peer.begin();
@@ -85,7 +85,7 @@ test('when the line drops, both look for a new way at once and agree on one, ove
   for (const { peer } of [ann, ben]) peer.close();
 });
 
-test('a connection that stands and carries nothing is opened anew, and given up when that does not help', async () => {
+test('a connection that carries no media is opened anew, and given up when that does not help', async () => {
   const onSilent = vi.fn();
   const { ann, ben } = createPair({
     clock: fastClock(20),
@@ -102,7 +102,7 @@ test('a connection that stands and carries nothing is opened anew, and given up 
   for (const { peer } of [ann, ben]) peer.close();
 });
 
-test('when there is no direct way, relays are tried after ten seconds, and given up after twenty more', async () => {
+test('without a direct path, relays are tried after ten seconds, and given up after twenty more', async () => {
   const clock = createFakeClock();
   const { ann, ben, line } = createPair({ clock, tier: 'direct', tracks: media, create });
   line.loses = 1;
@@ -127,10 +127,10 @@ const withEarlier =
   (context, needs) =>
     context.device === present ? create(context, needs) : createEarlier(context, needs);
 
-/** Whoever has called in vain for a while says it so rarely that nobody would wait for that. */
+/** A device that has called without an answer for a while repeats its call so rarely that the test would not wait for it. */
 const RARELY_MS = 5000;
 
-/** Never comes to what it says rarely. */
+/** Never reaches the time at which it would repeat its call rarely. */
 const createEarlierAtOnce: CreatePeer = (context, needs) => {
   const { clock } = context;
   const later: Clock['later'] = (run, milliseconds) =>
@@ -152,7 +152,7 @@ test.each([
   const { [present]: own, [other]: far, line } = pair;
   const wait = (milliseconds: number) => new Promise<void>((resolve) => void clock.later(resolve, milliseconds));
   const expectTogether = () => expect.poll(() => areTogether(latest(own), latest(far)), { interval: 20 }).toBe(true);
-  // it calls everybody in the room, and says so ever more rarely
+  // it calls every device in the room, more and more rarely
   line.loses = 1;
   far.peer.begin();
   await wait(7300);
@@ -163,7 +163,7 @@ test.each([
   own.beginAnew(own.peer.generation);
   await expectTogether();
   await wait(1500);
-  far.beginAnew(); // its program was started anew, and counts from one
+  far.beginAnew(); // its program was restarted, and counts from one
   await expectTogether();
   own.beginAnew();
   await expectTogether();
@@ -175,7 +175,7 @@ const SEEDS = Number(import.meta.env.VITE_SEEDS ?? 8);
 const FIRST = Number(import.meta.env.VITE_FIRST ?? 1);
 
 test.each(Array.from({ length: SEEDS }, (_, index) => FIRST + index))(
-  'whatever relays and lines do, two devices that stay on a call find each other (%i)',
+  'whatever relays and connections do, two devices that stay on a call find each other (%i)',
   async (seed) => {
     const random = seededRandom(seed);
     const clock = fastClock(10);
@@ -197,7 +197,7 @@ test.each(Array.from({ length: SEEDS }, (_, index) => FIRST + index))(
       else if (chance < 0.5) drop(clock, latest(end));
       else if (chance < 0.65) end.peer.send(random() < 0.5 ? [] : media);
       else if (chance < 0.8)
-        end.beginAnew(); // its program has started anew
+        end.beginAnew(); // its program has restarted
       else end.peer.reconnected();
     }
     Object.assign(line, { loses: 0, doubles: 0, delays: 100 });

@@ -10,29 +10,32 @@ import { decideOfferGeneration, isOpeningOffer, type OpeningOffer } from './offe
 import { createGeneration, type Generation } from './slot-generation.ts';
 
 export type SlotConnectionNeeds = CallPeerNeeds & {
-  /** What the far side says that it sends. Absent where it only passes on what others send, who look after that. */
+  /**
+   * The tracks that the far side announces. Absent for a helper that only forwards media, because their senders watch over
+   * them.
+   */
   readonly announced?: () => ReadonlySet<TrackRole>;
   readonly prepare?: PreparePlace;
-  /** It connects, and carries nothing. */
+  /** The connection is open, but carries no media. */
   onSilent(): void;
 };
 
-/** One that stands is not given up more often. */
+/** A working connection is not replaced more often than this. */
 const MOST_OPENINGS = 10;
-/** Earlier versions call everybody in the room, and stay at 1 until somebody answers. What is newer they take up at once. */
+/** Earlier versions call every device in the room, and stay at 1 until one answers. They accept a higher number at once. */
 const FIRST_GENERATION = 2;
 const MOST_KNOWN = 32;
-/** Whoever speaks of a newer connection may still be describing it. */
+/** A device that mentions a newer connection may still be describing it. */
 const DESCRIBING_MS = 500;
 
-/** Opens one connection after the other, each numbered. */
+/** Opens one connection after the other, each with a number. */
 export function createSlotConnection(context: CallContext, needs: SlotConnectionNeeds): CallPeer {
   const { clock } = context;
   const polite = context.device < needs.remoteDevice;
-  /** Asked when something went wrong that another connection mends. */
+  /** Asked after a failure that a new connection could repair. */
   const mayOpen = limitOpenings(clock, MOST_OPENINGS);
   let highest = Math.max(needs.generation, FIRST_GENERATION - 1);
-  /** Connections with which the far side has begun, by their ids: a late copy of an offer is no new one. */
+  /** The ids of connections that the far side has begun, because a late copy of an offer is not a new one. */
   const known = new RecentMap<string, true>(MOST_KNOWN);
   let { tracks, tier } = needs;
   let rung: CameraRung | null = null;
@@ -54,7 +57,7 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
     try {
       connection = needs.openConnection(tier);
     } catch {
-      needs.onFailed(); // the engine allows only so many
+      needs.onFailed(); // the engine allows only a limited number
       return;
     }
     current = createGeneration(context, {
@@ -90,7 +93,7 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
       giveUp: () => openOverRelays() || needs.onSilent(),
     });
 
-  /** False when relays are no help either, or not yet. */
+  /** Returns false when relays do not help either, or may not be used yet. */
   function openOverRelays(): boolean {
     if (tier === 'turn' || needs.hasDetour()) return false;
     useRelays();
@@ -125,13 +128,13 @@ export function createSlotConnection(context: CallContext, needs: SlotConnection
       const isKnown = known.has(signal.conn ?? '');
       const decision = decideOfferGeneration(signal, { standing: current, polite, isKnown });
       const isOpening = decision === 'adopt' || decision === 'open-next';
-      if (isOpening && !mayOpen()) return; // it comes again
+      if (isOpening && !mayOpen()) return; // the offer will be repeated
       if (isOpeningOffer(signal)) known.set(signal.conn, true);
       if (decision === 'receive') current?.receive(signal);
       if (decision === 'remind') current?.remind();
       if (decision === 'catch-up') catchUp();
       if (!isOpening) return;
-      // both sides have to use them: one alone may not get through
+      // both sides have to use relays, because one alone may not get through
       if (signal.tier === 'turn' && tier === 'direct') useRelays();
       if (decision === 'adopt' && isOpeningOffer(signal)) open(signal.gen, signal);
       else openNext();

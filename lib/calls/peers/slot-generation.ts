@@ -1,4 +1,5 @@
 import { randomBytes, toHex } from '../../crypto/bytes.ts';
+import { createTurns } from '../../flow/turns.ts';
 import { parseJson } from '../../parse-json.ts';
 import { TRACK_ROLES, type TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
@@ -15,9 +16,9 @@ import { OPENING_MS, type RouteTier } from './route-tier.ts';
 
 export type GenerationNeeds = {
   readonly gen: number;
-  /** Gives way when both sides offer at once. */
+  /** This side gives way when both offer at once. */
   readonly polite: boolean;
-  /** The far side's. Null when this side opens the connection. */
+  /** The far side's offer. Null when this side opens the connection. */
   readonly offer: OpeningOffer | null;
   readonly connection: RTCPeerConnection;
   readonly tier: RouteTier;
@@ -27,27 +28,27 @@ export type GenerationNeeds = {
   transmit(signal: CallSignal): void;
   onTrack(received: SlotTrack): void;
   onConnected(): void;
-  /** It cannot be mended from here. */
+  /** The connection cannot be repaired. */
   onFailed(): void;
-  /** One of the slots does not take its track: only another connection will. */
+  /** A slot does not accept its track, so a new connection is needed. */
   onBrokenSlot(): void;
 };
 
-/** One connection to a device, from its first offer until another takes its place. */
+/** One connection to a device, from its first offer until another replaces it. */
 export type Generation = StandingConnection &
   SupervisedConnection & {
     receive(signal: CallSignal): void;
-    /** Says again what the far side should have answered. */
+    /** Repeats signals that the far side should have answered. */
     remind(): void;
     send(tracks: readonly LocalTrack[]): void;
     limitCamera(rung: CameraRung | null): void;
     reconnected(): void;
-    /** Goes on carrying media, and says and hears nothing more. */
+    /** Continues to carry media, but sends and accepts no more signals. */
     retire(): void;
     close(): void;
   };
 
-/** A slot takes as long to be seen working again. */
+/** It takes this long to see whether a slot works again. */
 const REVIVAL_MS = 10_000;
 
 export function createGeneration(context: CallContext, needs: GenerationNeeds): Generation {
@@ -60,10 +61,10 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
   /** The number of this side's offer, until it is answered. */
   let offered: number | null = null;
   const revivedAt = new Map<TrackRole, number>();
-  /** What is found from now on has to be said by itself. */
+  /** Candidates that are found from now on have to be sent separately. */
   let isDescribed = false;
   let isRetired = false;
-  let work = Promise.resolve();
+  const inTurn = createTurns();
 
   const channel = createSignalChannel({
     gen,
@@ -80,14 +81,14 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
     },
   });
 
-  /** The engine does one thing after the other. */
+  /** The engine can do only one step at a time. */
   function enqueue(step: () => Promise<void>, what: string): void {
-    work = work.then(async () => {
+    void inTurn(async () => {
       if (isRetired) return;
       try {
         await step();
       } catch (error) {
-        // the message may hold a part of the description
+        // the message may contain a part of the description
         if (!isRetired) console.warn(`${what} could not be used: ${(error as Error).name}`);
         if (!isRetired && !connection.remoteDescription) needs.onFailed();
       }
@@ -113,7 +114,7 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
     const isFirst = slotMap === null;
     slotMap ??= slots?.map() ?? null;
     if (isRetired || !slotMap) return;
-    // one that was not answered yet is void, and an earlier version would wait for it for ever
+    // an unanswered offer is void now, and an earlier version would wait for it for ever
     if (offered !== null) channel.drop(offered);
     offered = channel.send({ type: 'offer', sdp, tier, ...more, ...(isFirst && { slots: slotMap }) });
   }
@@ -121,7 +122,7 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
   async function take(signal: CallSignal): Promise<void> {
     const { type, sdp, seq } = signal;
     if (type === 'offer' && sdp !== undefined) {
-      // both sides have offered: one gives way, and the other one’s offer holds
+      // both sides have offered: one gives way, and the other one’s offer counts
       if (offered !== null && !polite) return;
       if (offered !== null) channel.drop(offered);
       offered = null;
@@ -141,13 +142,13 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
       for (const role of TRACK_ROLES) if (signal.rx?.[role] === 'dead') await revive(role);
     } else if (type === 'ice') {
       for (const text of signal.candidates ?? [signal.candidate ?? '']) {
-        // one that the engine does not like is one way less
+        // a candidate that the engine refuses is only one path less
         await connection.addIceCandidate(parseJson(text) as RTCIceCandidateInit).catch(() => {});
       }
     }
   }
 
-  /** The far side does not get what this one sends. */
+  /** The far side does not receive this track. */
   async function revive(role: TrackRole): Promise<void> {
     const now = clock.steadyMs();
     if (now < (revivedAt.get(role) ?? Number.NEGATIVE_INFINITY) + REVIVAL_MS) return;

@@ -1,23 +1,24 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../check.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import type { EventCheck } from '../../nostr/event-verifier.ts';
 import { ADVERT_SECONDS, checkPublicRelayAdvert, type PublicRelayAdvert } from './relay-advert.ts';
 
-/** The newest advert that was ever taken from a relay, as it is kept: nobody can bring back an older one. */
-export type Watermark = { readonly key: string; readonly createdAt: number; readonly id: string };
+/** The newest advert that was ever accepted from a relay, as it is stored, so that an older one cannot be replayed. */
+export type Watermark = { readonly key: string; readonly createdAt: Seconds; readonly id: string };
 
 export type AdvertWatermarks = {
-  /** Whether it is a sound advert, and newer than what is known. */
-  accept(event: unknown, now: number): boolean;
-  /** Those that hold now. */
-  open(now: number): readonly PublicRelayAdvert[];
-  /** To be kept: the newest first. */
-  kept(now: number): readonly Watermark[];
+  /** Whether the advert is valid, and newer than the known one. */
+  accept(event: unknown, now: Seconds): boolean;
+  /** The adverts that are valid now. */
+  open(now: Seconds): readonly PublicRelayAdvert[];
+  /** The watermarks to store, the newest first. */
+  kept(now: Seconds): readonly Watermark[];
 };
 
 const MOST_RELAYS = 1024;
 
 type Known = Omit<Watermark, 'key'> & {
-  /** Null after a restart, until the very same comes again. */
+  /** Null after a restart, until the same advert arrives again. */
   readonly advert: PublicRelayAdvert | null;
 };
 
@@ -27,7 +28,7 @@ export function createAdvertWatermarks(saved: readonly Watermark[], verify?: Eve
     if (createdAt > (known.get(key)?.createdAt ?? -1)) known.set(key, { createdAt, id, advert: null });
   }
 
-  function forgetLapsed(now: number): void {
+  function forgetLapsed(now: Seconds): void {
     for (const [key, { createdAt }] of known) if (createdAt + ADVERT_SECONDS <= now) known.delete(key);
   }
 

@@ -28,7 +28,7 @@ function advert({ tag = [], offer, ...changes }: Changes = {}, secretKey = opera
   return signEvent({ kind: 31_478, created_at: NOW, tags: [...tags.values()].flat(), content, ...changes }, secretKey);
 }
 
-test('an advert names a relay, where it hands out logins, and what its operator says', () => {
+test('an advert names a relay, the address for logins, and the operator’s statements', () => {
   const tag = [
     ['g', 'NL'],
     ['privacy', 'https://www.example.org/privacy'],
@@ -71,7 +71,7 @@ test.each<[string, NostrEvent]>([
   ['a note of two lines', advert({ offer: { note: 'a\nb' } })],
 ])('%s is refused', (_, event) => expect(checkPublicRelayAdvert(event, NOW)).toBeNull());
 
-test('nobody brings back an older advert, also after a restart', () => {
+test('an older advert cannot be replayed, also after a restart', () => {
   const known = createAdvertWatermarks([]);
   const [first, second] = [advert(), advert({ created_at: NOW + 1 })];
   expect([first, advert({ offer: { note: 'Other' } }), second, first].map((event) => known.accept(event, NOW))).toEqual(
@@ -91,7 +91,7 @@ test('nobody brings back an older advert, also after a restart', () => {
   expect([again.open(NOW), again.kept(NOW + 7202)]).toEqual([[], []]);
 });
 
-test('strangers cannot fill the memory, and those who are known stay', () => {
+test('strangers cannot fill the memory, and known relays stay', () => {
   const full = Array.from({ length: 1024 }, (_, index) => ({
     key: index.toString(16).padStart(64, '0'),
     id: 'a'.repeat(64),

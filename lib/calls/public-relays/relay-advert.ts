@@ -1,25 +1,25 @@
 import { hasOnly, isRecord } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { parseJson } from '../../parse-json.ts';
 
-/** Strangers who run a TURN relay for everybody announce it on Nostr relays. What they write is checked here to the letter. */
+/** Strangers who run a TURN relay for everybody announce it on Nostr relays. Their texts are checked strictly here. */
 
 export const RELAY_ADVERT_KIND = 31_478;
 export const RELAY_ADVERT_NAME = 'wirrel-turn';
-/** No advert holds for longer. */
+/** No advert is valid for longer. */
 export const ADVERT_SECONDS = 7200;
 
 export type PublicRelayAdvert = {
-  /** Of the operator's key, which stands for the relay everywhere. */
+  /** The operator's key, which identifies the relay everywhere. */
   readonly publicKey: string;
   readonly id: string;
-  /** Both in whole seconds. */
-  readonly createdAt: number;
-  readonly expiresAt: number;
+  readonly createdAt: Seconds;
+  readonly expiresAt: Seconds;
   readonly region?: string;
-  /** A page on which the operator says what they do with what they see. */
+  /** A page on which the operator says what they do with the data that they see. */
   readonly privacy?: string;
   /** Null when the operator has withdrawn it. */
   readonly offer: RelayOffer | null;
@@ -27,7 +27,7 @@ export type PublicRelayAdvert = {
 
 export type RelayOffer = {
   readonly host: string;
-  /** Where it hands out logins. */
+  /** The address that hands out logins. */
   readonly credentials: string;
   readonly urls: readonly string[];
   readonly note?: string;
@@ -39,7 +39,7 @@ const [MOST_TAGS, MOST_TAG_ITEMS, LONGEST_TEXT, LONGEST_NOTE, MOST_URLS] = [8, 3
 const LOGIN_PATH = '/v1/public/credentials';
 
 const HOST = /^(?!xn--)[a-z\d-]{1,63}(?:\.(?!xn--)[a-z\d-]{1,63})+$/;
-/** These names mean something else in every network. */
+/** These names have a different meaning in every network. */
 const PRIVATE_ENDING = /\.(?:\d+|arpa|lan|home|localdomain|onion|alt|example|local|localhost|internal|invalid|test)$/;
 const PRIVACY_PATH = /^\/(?:[\w.~-]+\/)*[\w.~-]*$/;
 const TURN_URL = /^(turns?):([A-Za-z\d.-]+)(?::(?:3478|5349|443))?(?:\?transport=(udp|tcp))?$/;
@@ -48,10 +48,10 @@ const CONTROL = /[\u0000-\u001f\u007f]/;
 
 const bytesOf = (text: string) => utf8(text).length;
 
-/** Null for anything that its operator cannot have meant. */
+/** Null for an advert that its operator cannot have meant. */
 export function checkPublicRelayAdvert(
   value: unknown,
-  now: number,
+  now: Seconds,
   verify: EventCheck = verifyEventUncached,
 ): PublicRelayAdvert | null {
   const event = readEvent(value);
@@ -79,7 +79,7 @@ const isWithinBounds = (event: NostrEvent): boolean =>
     (tag) => tag.length > 0 && tag.length <= MOST_TAG_ITEMS && tag.every((item) => bytesOf(item) <= LONGEST_TEXT),
   );
 
-/** Undefined without such a tag, null when there are several or it says more. */
+/** Undefined without such a tag. Null when there are several, or it has more values. */
 function onlyValue({ tags }: NostrEvent, name: string): string | null | undefined {
   const [tag, ...others] = tags.filter(([each]) => each === name);
   if (!tag) return undefined;
@@ -94,7 +94,7 @@ function isEmptyObject(text: string): boolean {
 function readOffer(text: string): RelayOffer | null {
   const content = parseJson(text);
   if (!isRecord(content) || !hasOnly(content, ['credentials', 'urls', 'note'])) return null;
-  // readers differ in which of two members with one name they take
+  // readers differ in which of two fields with one name they use
   const members = text.match(/"(?:[^"\\]|\\.)*"\s*:/g) ?? [];
   const { credentials, urls, note } = content;
   const host = typeof credentials === 'string' ? loginHost(credentials) : null;
@@ -108,7 +108,7 @@ function readOffer(text: string): RelayOffer | null {
 
 export const isPublicHost = (host: string): boolean => HOST.test(host) && !PRIVATE_ENDING.test(host);
 
-/** The host of a login page, whose address is written exactly as the engine writes it. */
+/** The host of a login page, whose address must be written exactly as the engine writes it. */
 function loginHost(url: string): string | null {
   const host = URL.canParse(url) ? new URL(url).host : '';
   return url === `https://${host}${LOGIN_PATH}` && bytesOf(url) <= LONGEST_TEXT && isPublicHost(host) ? host : null;

@@ -3,21 +3,21 @@ import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import { createRepairLadder, type RepairStep } from './repair-ladder.ts';
 import { createSlotHealth, type SlotReading } from './slot-health.ts';
 
-/** One of the connections that two devices have, one after the other. */
+/** One of the consecutive connections between two devices. */
 export type SupervisedConnection = {
   readonly isConnected: boolean;
-  /** Null while it has nothing to tell. */
+  /** Null while it has no statistics. */
   read(): Promise<Pick<SlotReading, 'stats' | 'slots' | 'sent'> | null>;
-  /** Tells the far side what does not arrive. */
+  /** Tells the far side which tracks do not arrive. */
   report(dead: readonly TrackRole[]): void;
   restart(): void;
 };
 
 export type PairSupervisorNeeds = {
   readonly clock: Clock;
-  /** The one that stands now. */
+  /** The present connection. */
   connection(): SupervisedConnection | null;
-  /** What the far side says that it sends. */
+  /** The tracks that the far side announces. */
   announced(): ReadonlySet<TrackRole>;
   isRelayed(): boolean;
   rebuild(): void;
@@ -26,7 +26,7 @@ export type PairSupervisorNeeds = {
 
 const LOOK_MS = 2000;
 
-/** Looks every few seconds whether what stands also carries something, and mends it. Gives its end. */
+/** Checks every few seconds whether the present connection carries media, and repairs it. Returns a function that ends this. */
 export function supervisePair(needs: PairSupervisorNeeds): () => void {
   const { clock, connection, announced, rebuild, giveUp } = needs;
   const ladder = createRepairLadder(needs.isRelayed);
@@ -41,7 +41,7 @@ export function supervisePair(needs: PairSupervisorNeeds): () => void {
     if (standing !== watched) {
       watched = standing;
       health = createSlotHealth();
-      // one that was opened to mend this has yet to show that it does
+      // a connection that was opened for a repair has yet to prove itself
       if (!isOwnRebuild) ladder.reset();
       isOwnRebuild = false;
     }

@@ -10,7 +10,7 @@ const SLOTS: SlotReading['slots'] = new Map([
 
 type Passing = Partial<Record<'mic' | 'camera' | 'reports', (second: number) => number>>;
 
-/** Looks every two seconds, and gives what was done, and when. */
+/** Checks every two seconds. Returns the actions and their times. */
 function watch(
   announced: readonly TrackRole[],
   passing: Passing,
@@ -38,12 +38,12 @@ function watch(
   return done;
 }
 
-test('a connection that carries nothing is restarted, opened anew and given up', () => {
+test('a connection without media is restarted, opened anew and given up', () => {
   expect(watch(['mic'], {}, 100)).toEqual(['14 restart', '22 rebuild', '36 give-up']);
   expect(watch(['mic'], {}, 100, [], true)).toEqual(['14 restart', '26 rebuild', '46 give-up']);
   expect(watch([], {}, 100)).toEqual([]);
   expect(watch(['mic'], { mic: (second) => (second < 21 ? 0 : second) }, 100)).toEqual(['14 restart']);
-  // it hears the far side, which hears nothing
+  // it receives the far side, which receives nothing
   const stuck = { reports: (second: number) => Math.min(second, 10) };
   expect(watch([], stuck, 30, ['mic'])).toEqual(['24 restart']);
 });
@@ -51,6 +51,6 @@ test('a connection that carries nothing is restarted, opened anew and given up',
 test('when only the camera does not arrive, the far side is told, and again after ten seconds', () => {
   const onlyMic = { mic: (second: number) => second };
   expect(watch(['mic', 'camera'], onlyMic, 36)).toEqual(['14 report camera', '24 report camera', '34 report camera']);
-  // nothing arrives, but the way is good
+  // no media arrive, but the network path works
   expect(watch(['mic'], { reports: (second) => second }, 26, ['mic'])).toEqual(['14 report mic', '24 report mic']);
 });

@@ -2,22 +2,22 @@ import type { TrackRole } from '../../room/wire/roster-entry.ts';
 import type { SlotSample } from './slot-health.ts';
 
 export type RepairStep =
-  /** Tells the far side what does not arrive. */
+  /** Tells the far side which tracks do not arrive. */
   | { readonly do: 'report'; readonly dead: readonly TrackRole[] }
-  /** Looks for another way on the connection that stands. */
+  /** Looks for another path for the same connection. */
   | { readonly do: 'restart' }
-  /** Opens the next one. */
+  /** Opens the next connection. */
   | { readonly do: 'rebuild' }
   | { readonly do: 'give-up' };
 
-/** A connection may stand and carry nothing. Mends it by ever stronger means. */
+/** A connection may be open without carrying media. This repairs it with stronger and stronger measures. */
 export type RepairLadder = {
   observe(sample: SlotSample): RepairStep | null;
-  /** Somebody else has opened another connection. */
+  /** Call this when another connection was opened for a different reason. */
   reset(): void;
 };
 
-/** How long each means gets. Relays take longer to answer. */
+/** How long each measure gets to work. Relays take longer to answer. */
 const PATIENCE_MS = {
   direct: { restart: 8000, rebuild: 12_000 },
   relayed: { restart: 12_000, rebuild: 20_000 },

@@ -1,36 +1,36 @@
 import { TRACK_ROLES, type TrackRole } from '../../room/wire/roster-entry.ts';
 import type { SlotMap } from '../signals/call-signal.ts';
 
-/** How a connection looks from inside. */
+/** The state of a connection from its statistics. */
 export type SlotReading = {
   /** Milliseconds. */
   readonly at: number;
   readonly stats: Iterable<Readonly<Record<string, unknown>>>;
   readonly slots: SlotMap;
-  /** What the far side says that it sends, and what this one does send. */
+  /** The tracks that the far side announces, and those that this side sends. */
   readonly announced: ReadonlySet<TrackRole>;
   readonly sent: ReadonlySet<TrackRole>;
 };
 
 export type SlotSample = {
   readonly at: number;
-  /** What the far side says that it sends, and does not arrive. */
+  /** The announced tracks that do not arrive. */
   readonly dead: readonly TrackRole[];
-  /** Something comes in, if only reports. */
+  /** Some data arrive, even if only reports. */
   readonly progressed: boolean;
-  /** Nothing at all passes, one way or the other. */
+  /** No data pass in either direction. */
   readonly isSilent: boolean;
 };
 
-/** A medium takes as long to begin. */
+/** A new track takes this long to begin. */
 const GRACE_MS = 6000;
 const DEAD_MS = 6000;
-/** Reports of the far side come more rarely. */
+/** The far side's reports come less often. */
 const UNREPORTED_MS = 14_000;
 
 type Life = 'idle' | 'ok' | 'dead';
 
-/** Watches a number that grows for as long as something passes. */
+/** Watches a number that grows as long as data pass. */
 function createPulse(deadMs: number) {
   let since: number | null = null;
   let beatAt = 0;
@@ -46,7 +46,7 @@ function createPulse(deadMs: number) {
   };
 }
 
-/** Tells from one look to the next what passes over a connection. Each connection has its own. */
+/** Returns a function that compares each reading with the last one. Each connection needs its own. */
 export function createSlotHealth(): (reading: SlotReading) => SlotSample {
   const pulses = TRACK_ROLES.map((role) => ({
     role,
@@ -71,7 +71,7 @@ export function createSlotHealth(): (reading: SlotReading) => SlotSample {
 
     const dead = looks.filter(({ inbound }) => inbound.life === 'dead').map(({ role }) => role);
     const outbound = looks.map((look) => look.outbound);
-    // what the far side reports comes the same way as its media
+    // the far side's reports take the same path as its media
     const isReached = outbound.includes('ok');
     return {
       at,

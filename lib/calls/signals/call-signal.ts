@@ -21,35 +21,35 @@ const SIGNAL_TYPES = [
   'relay-test-result',
 ] as const;
 
-/** What one device of a call tells another one. Each type has only some of the fields. */
+/** A signal from one device of a call to another. Each type has only some of the fields. */
 export type CallSignal = {
   readonly type: (typeof SIGNAL_TYPES)[number];
   readonly sdp?: string | undefined;
   /** One ICE candidate, as JSON text. */
   readonly candidate?: string | undefined;
-  /** Several that are sent again together, which stand for all numbers from `first` to `seq`. */
+  /** Several candidates that are sent again together. They stand for all numbers from `first` to `seq`. */
   readonly candidates?: readonly string[] | undefined;
   readonly first?: number | undefined;
   readonly seq?: number | undefined;
-  /** Everything up to this number has come. */
+  /** Everything up to this number has arrived. */
   readonly ack?: number | undefined;
   /** The number of the offer that is answered. */
   readonly re?: number | undefined;
-  /** How many connections the pair has tried, this one included. Only devices on call profile 2 say it. */
+  /** How many connections the pair has tried, including this one. Only devices with call profile 2 send it. */
   readonly gen?: number | undefined;
   /** 16 hex digits: the sender's connection, and the recipient's as far as the sender knows it. */
   readonly conn?: string | undefined;
   readonly peerConn?: string | undefined;
   readonly restart?: true | undefined;
-  /** Comes with offers: `turn` when the sender uses relays. Other versions know more ways. */
+  /** Present in offers: `turn` when the sender uses relays. Other versions have more values. */
   readonly tier?: string | undefined;
-  /** Comes with an offer that opens a connection. */
+  /** Present in an offer that opens a connection. */
   readonly slots?: SlotMap | undefined;
-  /** Which of the recipient's media arrive. */
+  /** Says which of the recipient's tracks arrive. */
   readonly rx?: HealthReport | undefined;
   /**
-   * Asks somebody to pass on the call with this device, which the sender cannot reach; with `accept`, answers that. On anything
-   * else it says that the connection is one by which they do so.
+   * Asks the recipient to forward the call with this device, which the sender cannot reach. With `accept`, it is the answer. In
+   * any other signal it marks a connection for such forwarding.
    */
   readonly assist?: string | undefined;
   readonly accept?: boolean | undefined;
@@ -59,7 +59,7 @@ export type CallSignal = {
   readonly relayTest?: RelayTestRequest | RelayTestResult | undefined;
 };
 
-/** Which media section carries which role. */
+/** The role of each media section. */
 export type SlotMap = ReadonlyMap<string, TrackRole>;
 export type HealthReport = Readonly<Partial<Record<TrackRole, 'ok' | 'dead'>>>;
 
@@ -107,7 +107,7 @@ const IS_SOUND: Readonly<Record<Exclude<keyof CallSignal, 'type'>, (value: unkno
   relayTest: (value) => readRelayTestRequest(value) !== null || readRelayTestResult(value) !== null,
 };
 
-/** Without which some types say nothing. */
+/** The fields without which a type is invalid. */
 const NEEDED = {
   assist: 'assist',
   sync: 'gen',
@@ -117,7 +117,7 @@ const NEEDED = {
   'relay-test-result': 'relayTest',
 } as const;
 
-/** Null for anything malformed, and for what only other versions of the program say. */
+/** Null for malformed signals, and for types that only other versions have. */
 export function readCallSignal(value: unknown): CallSignal | null {
   if (!isRecord(value) || !SIGNAL_TYPES.some((type) => type === value.type)) return null;
   const fields = Object.entries(IS_SOUND).filter(([name]) => value[name] !== undefined);

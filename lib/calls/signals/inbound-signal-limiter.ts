@@ -1,9 +1,9 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { RecentMap } from '../../recent-map.ts';
 
-/** Anybody who knows a device's public key can send it something to decrypt. Here ends how much of that it takes. */
+/** Everybody who knows a device's public key can send it events to decrypt. This limits how many it accepts. */
 export type InboundSignalLimiter = {
-  /** False for what came before. */
+  /** False for an event that has arrived before. */
   admitEvent(id: string): boolean;
   admitUnwrap(): boolean;
   admitSender(device: string): boolean;
@@ -23,7 +23,7 @@ export function createInboundSignalLimiter(clock: Clock, mostOfASender = MOST_OF
 
   function startAnew({ start }: Window): boolean {
     const now = nowSeconds(clock);
-    // earlier than its own start: the clock was set back
+    // now lies before the beginning when the clock was set back
     return now < start || now >= start + WINDOW_SECONDS;
   }
 

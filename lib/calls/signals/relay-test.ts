@@ -4,14 +4,14 @@ import { hasExactly, hasOnly, isRecord } from '../../check.ts';
 /** Asks another device whether it can reach the sender's call relay. */
 export type RelayTestRequest = { readonly id: string; readonly endpoint: string };
 
-/** Where it ended: at the other device itself, at the login, or on the way. */
+/** Where the test ended: at the other device itself, at the login, or on the way. */
 const STAGES = ['declined', 'credentials', 'allocate', 'stun', 'inbound'] as const;
 export type RelayTestStage = (typeof STAGES)[number];
 
 export type RelayTestOutcome = {
   readonly ok: boolean;
   readonly stage?: RelayTestStage | undefined;
-  /** The device stands behind the same router, so it proves nothing. */
+  /** The device is behind the same router, so the result proves nothing. */
   readonly sameNetwork?: true | undefined;
 };
 export type RelayTestResult = RelayTestRequest & RelayTestOutcome;

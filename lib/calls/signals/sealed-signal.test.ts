@@ -38,7 +38,7 @@ const FOREIGN: NostrEvent = {
   sig: '073b37b5ede69111a1656fa0897cb4dc900b9adcac04a6b98f991d5658b0fbc97a916761fb049fb27ac7ab059be215907653115bdc66e79fe664dc72f34ef936',
 };
 
-test('a signal that another program has sealed is read, for 20 seconds and by nobody else', () => {
+test('a signal that another program has sealed can be read for 20 seconds, and only by its recipient', () => {
   const opening = { roomId, deviceSk: new Uint8Array(32).fill(0x12), now };
   const opened = openCallSignal(FOREIGN, opening);
   expect(opened).toEqual({
@@ -51,7 +51,7 @@ test('a signal that another program has sealed is read, for 20 seconds and by no
   for (const other of others) expect(openCallSignal(FOREIGN, { ...opening, ...other })).toBeNull();
 });
 
-test('only the sealed device reads what was said, and relays see neither who said it nor what', () => {
+test('only the recipient can read a signal, and relays see neither its sender nor its type', () => {
   const slots = new Map([
     ['0', 'mic'],
     ['1', 'camera'],
@@ -71,7 +71,7 @@ test('only the sealed device reads what was said, and relays see neither who sai
   expect(openCallSignal({ ...event, content: `${event.content}A` }, toBen)).toBeNull();
 });
 
-test('nobody speaks for another device, nor passes on what was said to another one or in another room', () => {
+test('a device cannot send for another one, nor pass on a signal to another one or in another room', () => {
   const wrap = (inner: unknown, tags: string[][] = []) =>
     signEvent(
       {
@@ -110,7 +110,7 @@ test('nobody speaks for another device, nor passes on what was said to another o
   expect(from(sealed(ann.pubkey, { id: inner.pubkey }))).toBeUndefined();
 });
 
-test('fields are read when all of them are sound', () => {
+test('all fields of a signal are read when they are valid', () => {
   const roles = ['mic', 'camera', 'screen', 'screen-audio'];
   const slots = (mids: readonly string[], named = roles) =>
     Object.fromEntries(mids.map((mid, index) => [mid, named[index]]));
@@ -158,7 +158,7 @@ test('fields are read when all of them are sound', () => {
   expect(readCallSignal(sound[2])?.conn).toBe('ab'.repeat(8));
 });
 
-test('what strangers can make a device decrypt is limited, also after its clock was set back', async () => {
+test('strangers can make a device decrypt only a limited number of events, also after its clock was set back', async () => {
   const clock = createFakeClock();
   const limiter = createInboundSignalLimiter(clock);
   const admitted = (admit: () => boolean) => Array.from({ length: 5000 }, admit).filter(Boolean).length;

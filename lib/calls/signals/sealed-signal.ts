@@ -1,6 +1,7 @@
 import { isRecord, readHexKey } from '../../check.ts';
 import { conversationKey, encryptNip44, openNip44Object } from '../../crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { eventId, type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { parseJson } from '../../parse-json.ts';
@@ -9,8 +10,8 @@ import { ROOM_EVENT_KINDS } from '../../room/kinds.ts';
 import { type CallSignal, readCallSignal, writeCallSignal } from './call-signal.ts';
 
 /**
- * A signal travels in two layers: signed by its sender, then sealed to its recipient in an event of a throwaway key. So relays
- * do not learn who calls whom.
+ * A signal travels in two layers: it is signed by its sender, and then sealed for its recipient in an event of a throwaway key.
+ * So relays do not learn who calls whom.
  */
 
 export type SignalSealing = {
@@ -18,31 +19,30 @@ export type SignalSealing = {
   readonly deviceSk: Uint8Array;
   /** The device that is to read it. */
   readonly recipient: string;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
   readonly expiresAt?: Expiry | undefined;
 };
 
 export type SignalOpening = Pick<SignalSealing, 'roomId' | 'deviceSk' | 'now'> & {
-  /** Whoever has checked the outer event before can say so here. */
+  /** A caller that has checked the outer event before passes its own function. */
   readonly verify?: EventCheck | undefined;
 };
 
 export type OpenedSignal = {
-  /** Of the signed layer: a relay cannot make two of one. */
+  /** The id of the signed layer, so that a relay cannot make two signals of one. */
   readonly id: string;
   readonly from: string;
   readonly signal: CallSignal;
 };
 
 const KEPT_SECONDS = 60;
-/** What is older says how things were. Clocks may differ by as much. */
+/** Older signals describe an outdated state. Clocks may differ by this much. */
 const LATEST_SECONDS = 20;
 const LONGEST_CONTENT = 131_072;
 const MOST_TAGS = 16;
 const MOST_TAG_PARTS = 8;
 const LONGEST_TAG_PART = 2048;
-/** Of NIP-59. */
+/** The kind of a seal in NIP-59. */
 const SEAL = 13;
 
 export function sealCallSignal(signal: CallSignal, sealing: SignalSealing): NostrEvent {
@@ -96,14 +96,14 @@ function isWithinBounds({ content, tags }: NostrEvent): boolean {
   return tags.every((tag) => tag.length <= MOST_TAG_PARTS && tag.every((part) => part.length <= LONGEST_TAG_PART));
 }
 
-/** The layer that shows who speaks. */
+/** Opens the layer that identifies the sender. */
 function openInner({ pubkey, content }: NostrEvent, deviceSk: Uint8Array): NostrEvent | null {
   const opened = openFrom(pubkey, content, deviceSk);
   const signed = readEvent(opened);
   if (!signed || !verifyEventUncached(signed)) return null;
   if (signed.kind === ROOM_EVENT_KINDS.SIGNAL) return signed;
   if (signed.kind !== SEAL) return null;
-  // some clients seal an unsigned event: the seal's signature stands for it
+  // some clients seal an unsigned event, and then the seal's signature counts
   const rumour = readEvent({ ...openFrom(signed.pubkey, signed.content, deviceSk), sig: signed.sig });
   if (rumour?.kind !== ROOM_EVENT_KINDS.SIGNAL || rumour.pubkey !== signed.pubkey) return null;
   return eventId(rumour) === rumour.id ? rumour : null;
@@ -113,6 +113,6 @@ function openFrom(author: string, content: string, deviceSk: Uint8Array) {
   try {
     return openNip44Object(content, conversationKey(deviceSk, author));
   } catch {
-    return null; // the author is no point of the curve
+    return null; // the author's key is not a point of the curve
   }
 }

@@ -1,13 +1,13 @@
 import { isRecord } from '../../check.ts';
 
-/** Parts of the picture's width and height, from 0 to 1. */
+/** Fractions of the picture's width and height, from 0 to 1. */
 export type SharePoint = { readonly x: number; readonly y: number };
 
-/** What somebody draws on a shared screen: a line, or that all lines on it go. */
+/** A drawing on a shared screen: a line, or the removal of all lines. */
 export type ShareAnnotation =
   | {
       readonly op: 'stroke';
-      /** The screen's track, as its sender names it in the room. */
+      /** The screen's track, by its id in the room. */
       readonly shareId: string;
       readonly strokeId: string;
       readonly points: readonly SharePoint[];

@@ -18,7 +18,7 @@ function oneEnd({ opener }: { opener?: { conn: string; seq: number } } = {}) {
   return { clock, channel, sent, from, deliver };
 }
 
-test('what nobody confirms is said again, ever more rarely, and candidates that stand side by side go together', async () => {
+test('unconfirmed signals are repeated more and more rarely, and neighbouring candidates are sent together', async () => {
   const { clock, channel, sent, from } = oneEnd();
   for (const signal of [{ type: 'offer' } as const, ice('2'), ice('3'), ice('4')]) channel.send(signal);
   sent();
@@ -34,7 +34,7 @@ test('what nobody confirms is said again, ever more rarely, and candidates that 
     ]);
   }
   expect(times).toEqual([1, 3, 7, 15, 23, 31]);
-  // the far side is there, and has not heard it
+  // the far side is there, and has not received it
   for (let copy = 0; copy < 10; copy++) channel.remind();
   expect(sent()).toHaveLength(2);
   from({ type: 'ack', ack: 4 });
@@ -51,7 +51,7 @@ test('what nobody confirms is said again, ever more rarely, and candidates that 
   ]);
 });
 
-test('only the connection that answers this one is heard', async () => {
+test('only signals of the connection that answers this one are accepted', async () => {
   const { clock, channel, sent, from, deliver } = oneEnd();
   channel.send({ type: 'offer' });
   sent();
@@ -68,7 +68,7 @@ test('only the connection that answers this one is heard', async () => {
   expect(sent()).toEqual([{ type: 'sync', gen: 2, conn: ANN }]);
 });
 
-test('an earlier version never says again which offer it took back to give an answer', async () => {
+test('an earlier version never repeats which offer it withdrew to give an answer', async () => {
   const { clock, channel, from, deliver, sent } = oneEnd();
   from({ type: 'answer', seq: 1 });
   const offer = channel.send({ type: 'offer' });
@@ -80,7 +80,7 @@ test('an earlier version never says again which offer it took back to give an an
   expect(sent().at(-1)).toMatchObject({ type: 'ack', ack: 5 });
 });
 
-/** Loses, doubles and delays what two channels say, until it is calm. */
+/** Loses, doubles and delays the signals of two channels, until it is switched off. */
 function createPair(seed: number) {
   const random = seededRandom(seed);
   const clock = createFakeClock(undefined, settle);
@@ -158,7 +158,7 @@ async function talk(seed: number): Promise<void> {
 
 const SEEDS = Number(process.env.SEEDS ?? 40);
 
-test('over relays that lose, double and delay, everything comes in the end: descriptions once and in their order', async () => {
+test('over unreliable relays everything arrives in the end: descriptions once and in their order', async () => {
   for (let seed = 1; seed <= SEEDS; seed++) {
     await talk(seed).catch((error) => {
       throw new Error(`seed ${seed}`, { cause: error });

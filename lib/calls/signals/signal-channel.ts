@@ -6,41 +6,41 @@ export type SignalChannelNeeds = {
   readonly gen: number;
   /** This side's connection. */
   readonly conn: string;
-  /** The far side's, when it opened this generation: known from its offer, which comes first. */
+  /** The far side's connection, when that side opened this generation. Its offer, which comes first, names it. */
   readonly opener?: { readonly conn: string; readonly seq: number } | undefined;
   readonly clock: Clock;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
-  /** Hands it to relays, which may lose, double and reorder it. */
+  /** Passes a signal to relays, which may lose, double and reorder it. */
   transmit(signal: CallSignal): void;
   /**
-   * In the order in which the far side sent them, and each once; a candidate may come twice. What was said before an answer may
-   * never come: the answer has made it void.
+   * Called once for each signal, in the order of sending. Only a candidate may come twice. Signals from before an answer may be
+   * missing, because the answer has made them void.
    */
   deliver(signal: CallSignal): void;
-  /** The description as it is now, with the candidates found since it was first sent. */
+  /** The present description, with the candidates that were found since it was first sent. */
   localDescription(type: 'offer' | 'answer'): string | undefined;
 };
 
-/** What two ends of one connection say to each other, made reliable. Each generation has its own. */
+/** Makes the signals between two ends of one connection reliable. Each generation has its own channel. */
 export type SignalChannel = {
-  /** Gives its number. */
+  /** Returns the signal's number. */
   send(signal: CallSignal): number;
-  /** Once, and never again: by the next time, things will be otherwise. */
+  /** Sends a signal once without repeating it, because it would soon be outdated. */
   mention(signal: CallSignal): void;
   receive(signal: CallSignal): void;
-  /** An offer that no longer holds. */
+  /** Withdraws an offer. */
   drop(seq: number): void;
-  /** The far side has just shown that it is there, and has not heard what this one repeats ever more rarely. */
+  /** The far side has just shown that it is there, and has not received a signal which this side repeats more and more rarely. */
   remind(): void;
-  /** The relays are back: says what came, and repeats what was not confirmed. */
+  /** The relays are back: confirms received signals, and repeats unconfirmed ones. */
   reconnected(): void;
   close(): void;
   /** Null until the far side is known. */
   readonly peerConn: string | null;
-  /** This side's last offer, until it is answered. */
+  /** The number of this side's last offer, until it is answered. */
   readonly outstandingOffer: number | null;
-  /** How many have not been confirmed. */
+  /** The number of unconfirmed signals. */
   readonly queueDepth: number;
 };
 
@@ -48,7 +48,7 @@ const RESEND = { firstMs: 1000, longestMs: 8000, spread: 0.2 };
 const ACK_DELAY_MS = 200;
 const SYNC_MS = 2000;
 const MOST_EARLY = 64;
-/** No offer has this number: receivers take an answer to it as heard, and do nothing. */
+/** No offer has this number: receivers confirm an answer to it, and do nothing else. */
 const NO_OFFER = Number.MAX_SAFE_INTEGER;
 
 type Sent = CallSignal & { readonly seq: number };
@@ -112,10 +112,10 @@ export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
 
   const confirm = (through: number) => keep(queue.filter(({ seq }) => seq > through));
 
-  /** Whether it was said on this connection, to this one. */
+  /** Whether the signal belongs to this connection and is addressed to it. */
   function isOurs(signal: CallSignal): boolean {
     if (signal.peerConn !== undefined && signal.peerConn !== conn) return false;
-    // both sides may have opened this generation at once: the far side's first connection is not the one that answers
+    // both sides may have opened this generation at once, and then the far side's first connection is not the one that answers
     if (peerConn === null && signal.peerConn === conn) peerConn = signal.conn ?? null;
     return peerConn !== null && signal.conn === peerConn;
   }
@@ -140,8 +140,8 @@ export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
   }
 
   /**
-   * Whoever answers has taken back their own offers, and has new candidates. So nothing from before is waited for: an earlier
-   * version never says again what number such an offer had.
+   * A side that answers has withdrawn its own offers, and has new candidates. So no earlier signal is awaited: an earlier
+   * version never repeats the number of such an offer.
    */
   function deliverAnswer(answer: CallSignal, seq: number): void {
     for (const [at, signal] of [...early].sort(([one], [other]) => one - other)) {
@@ -193,13 +193,13 @@ export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
         deliver(signal, seq);
         deliverEarly();
       }
-      // what is delivered may have closed this channel
+      // a delivered signal may have closed this channel
       if (!isClosed && expected > 1) stopAck ??= clock.later(sayWhatCame, ACK_DELAY_MS);
     },
     drop(seq) {
       if (outstandingOffer === seq) outstandingOffer = null;
       if (!queue.some((sent) => sent.seq === seq)) return;
-      // whoever never hears of this number would wait for it for ever
+      // a receiver that never gets this number would wait for it for ever
       const filler: Sent = { type: 'answer', re: NO_OFFER, seq };
       queue = queue.map((sent) => (sent.seq === seq ? filler : sent));
       transmit(filler);
@@ -238,7 +238,7 @@ export function createSignalChannel(needs: SignalChannelNeeds): SignalChannel {
 const firstOf = ({ type, first }: CallSignal, seq: number): number =>
   type === 'ice' && first !== undefined ? Math.min(first, seq) : seq;
 
-/** Only neighbours go together: what stands between two of them would count as heard. */
+/** Combines only neighbouring candidates, because a signal between two of them would count as received. */
 function candidateRuns(queue: readonly Sent[]): readonly CallSignal[] {
   const runs: { type: 'ice'; first: number; seq: number; candidates: string[] }[] = [];
   for (const { type, candidate, seq } of queue) {

@@ -1,5 +1,5 @@
 import type { DeviceLink, LinkListener } from '../../device-link/ports.ts';
-import type { Filter, NostrEvent } from '../../nostr/event.ts';
+import { type Filter, isSameTags, type NostrEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { matchesAny } from '../../nostr/filter.ts';
 import { box, id } from './revocation-fixture.ts';
@@ -17,7 +17,7 @@ export function createKeeperInbox(letsIn: (pubkey: string) => boolean) {
         ['relay', box.eventUrl],
         ['challenge', id(77)],
       ];
-      const isRight = verifyEventUncached(event) && JSON.stringify(event.tags) === JSON.stringify(tags);
+      const isRight = verifyEventUncached(event) && isSameTags(event.tags, tags);
       return [['OK', event.id, isRight && letsIn(event.pubkey), '']];
     }
     if (!isKnown) return [['NOTICE', 'Who is there?']];

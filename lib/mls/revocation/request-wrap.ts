@@ -1,7 +1,7 @@
 import { utf8 } from '../../crypto/bytes.ts';
 import { GIFT_WRAP_KIND } from '../../gift-wrap/layers.ts';
 import { readStrictEvent } from '../../gift-wrap/strict-event.ts';
-import type { NostrEvent } from '../../nostr/event.ts';
+import { isSameTags, type NostrEvent } from '../../nostr/event.ts';
 
 const LONGEST_WRAP_BYTES = 40_000;
 
@@ -11,5 +11,5 @@ export function readRequestWrap(value: unknown, keeper: string, since: number, u
   if (wrap?.kind !== GIFT_WRAP_KIND || wrap.created_at < since || wrap.created_at > until) return null;
   const { content, tags } = wrap;
   const isSmall = content !== '' && utf8(content).length <= LONGEST_WRAP_BYTES;
-  return isSmall && JSON.stringify(tags) === JSON.stringify([['p', keeper]]) ? wrap : null;
+  return isSmall && isSameTags(tags, [['p', keeper]]) ? wrap : null;
 }

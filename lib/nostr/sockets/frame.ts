@@ -1,4 +1,4 @@
-/** A frame of NIP-01, or null for what is none. */
+/** Reads a frame of NIP-01. Null for anything else. */
 export function readFrame(data: unknown): readonly unknown[] | null {
   if (typeof data !== 'string') return null;
   try {

@@ -7,7 +7,7 @@ export const CLOSED = 3;
 const NORMAL_CLOSURE = 1000;
 export const LOST = 1006;
 
-/** The side of a WebSocket that whoever opened it sees, for sockets that are not the platform's own. */
+/** The interface of a WebSocket, for sockets that are not the platform's own. */
 export abstract class OwnSocket implements RelaySocket {
   readyState: RelaySocket['readyState'] = CONNECTING;
   onopen: RelaySocket['onopen'] = null;
@@ -19,7 +19,7 @@ export abstract class OwnSocket implements RelaySocket {
   abstract close(code?: number, reason?: string): void;
 
   protected tell(type: 'open' | 'message' | 'error' | 'close', details: object = {}): void {
-    // the platform's handlers ask for its own events, of which some can't be made everywhere
+    // the platform's handlers expect its own events, of which some cannot be made everywhere
     const handler = this[`on${type}`] as ((event: object) => void) | null;
     handler?.({ type, ...details });
   }

@@ -2,7 +2,7 @@ import type { PoolWork } from '../pool-work.ts';
 import type { OpenSocket, RelaySocket } from '../relay-client.ts';
 import { CLOSED, LOST, OPEN, OwnSocket } from './own-socket.ts';
 
-/** Sockets that are dialled as a task of the pool's work. */
+/** Opens sockets whose dials run as tasks of the pool's work. */
 export const dialAsWork =
   (openSocket: OpenSocket, work: PoolWork): OpenSocket =>
   (url) =>

@@ -6,7 +6,7 @@ import { type Carried, LOOKUPS_PER_SOCKET, type Opening, type SharedRelaySocket 
 
 export type RelayLaneNeeds = {
   readonly clock: Clock;
-  /** A connection to the relay that has room for one more subscription, if possible one of these. */
+  /** A connection to the relay that has room for one more subscription. The preferred ones are tried first. */
   place(preferred?: readonly SharedRelaySocket[]): SharedRelaySocket;
 };
 
@@ -14,16 +14,16 @@ type Route = {
   readonly socket: SharedRelaySocket;
   readonly wireId: string;
   readonly opening: Opening;
-  /** What stands behind the id in the frame that opens it. */
+  /** The rest of the frame that opens the subscription, after its id. */
   readonly rest: readonly unknown[];
 };
 
 const isOpening = (type: unknown): type is Opening => type === 'REQ' || type === 'COUNT' || type === 'NEG-OPEN';
 
-/** Looks to a pool like its own connection to the relay. When any connection that carries it is lost, it is lost whole. */
+/** Looks like a pool's own connection to the relay. When one of the connections that carry it is lost, the whole lane is lost. */
 export class RelayLane extends OwnSocket implements Carried {
   readonly #needs: RelayLaneNeeds;
-  /** Carries everything but the subscriptions that don't fit on it. */
+  /** Carries everything except the subscriptions that do not fit on it. */
   readonly #home: SharedRelaySocket;
   readonly #carriers = new Set<SharedRelaySocket>();
   /** By the subscription's id on this lane. */
@@ -96,14 +96,14 @@ export class RelayLane extends OwnSocket implements Carried {
     if (route) this.#request(id, route.opening, route.rest);
   }
 
-  /** Its connections tell one lane after the other that they are lost. */
+  /** The connections report their loss to one lane after the other, so this checks them itself. */
   get #isLost(): boolean {
     return [...this.#carriers].some(({ state }) => state === 'closed');
   }
 
   #request(id: string, opening: Opening, rest: readonly unknown[]): void {
     const known = this.#routes.get(id);
-    // one that asks for something else now ends otherwise
+    // a request of another type ends with another frame
     if (known && known.opening !== opening) this.#end(id);
     const route = this.#routes.get(id) ?? this.#routeFor(id, opening, rest);
     route.socket.write(JSON.stringify([opening, route.wireId, ...rest]));

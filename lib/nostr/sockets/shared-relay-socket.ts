@@ -3,14 +3,14 @@ import type { Clock } from '../../flow/clock.ts';
 import type { OpenSocket, RelaySocket } from '../relay-client.ts';
 import { tooManySubscriptions } from '../relay-texts.ts';
 
-/** What a shared connection tells those who use it. */
+/** What a shared connection reports to the lanes that use it. */
 export type Carried = {
   carrierOpened(): void;
   carrierLost(reason: string): void;
   deliver(frame: string): void;
-  /** The relay ended this subscription. */
+  /** The relay has ended this subscription. */
   forget(subscriptionId: string): void;
-  /** The relay takes this subscription, but not on the same connection as so many others. */
+  /** The relay accepts this subscription, but not on the same connection as so many others. */
   moveOut(subscriptionId: string): void;
 };
 
@@ -18,16 +18,16 @@ export type SharedRelaySocketNeeds = {
   readonly url: string;
   readonly openSocket: OpenSocket;
   readonly clock: Clock;
-  /** What other connections to the relay have shown. */
+  /** The number of subscriptions that other connections to the relay have shown to be possible. */
   readonly mostTaken: number;
-  /** Before then the relay does not listen. */
+  /** The relay ignores requests before this time. */
   pausedUntil(): number;
-  /** Told before `onClosed` when it was the relay, or the way to it, that ended an open connection. */
+  /** Called before `onClosed` when the relay or the network ended an open connection. */
   onLost(dialledAt: number): void;
   onClosed(): void;
 };
 
-/** What opens a subscription: for events, for their number, or to compare what both sides have. */
+/** The command that opens a subscription: for events, for their number, or to compare the events of both sides. */
 export type Opening = 'REQ' | 'COUNT' | 'NEG-OPEN';
 
 type Subscription = {
@@ -38,38 +38,41 @@ type Subscription = {
 };
 type Acknowledgement = { readonly lanes: Set<Carried>; at: number };
 
-/** Widespread relays take ten on one connection. This leaves room for a lookup, which is short, and for the probe. */
+/** Widespread relays accept ten on one connection. This leaves room for a short lookup and for the probe. */
 const SUBSCRIPTIONS_PER_SOCKET = 8;
 export const LOOKUPS_PER_SOCKET = 1;
 const LINGER_MS = 3_000;
-/** What somebody waits for goes first, and shows whether the relay listens. */
+/**
+ * Ends of subscriptions are sent this long after a pause. Requests for which a person waits go first, and show whether the
+ * relay listens.
+ */
 const AFTER_PAUSE_MS = 1_000;
-/** The platform may dial for minutes. Whoever gave up and dials again would only join the old attempt. */
+/** The platform may dial for minutes. A pool that gave up and dials again would only join the old attempt. */
 const LONGEST_DIAL_MS = 7_000;
 const MOST_PENDING = 256;
 const LONGEST_PENDING_MS = 60_000;
 const PROBE_QUIET_MS = 30_000;
 const PROBE_MS = 3_000;
 
-/** Frames are told apart by their beginning: nobody needs to parse a large event only to see whose it is. */
+/** The beginning of a frame says which subscription it is for, so a large event need not be parsed for that. */
 const ABOUT_SUBSCRIPTION = /^\s*\[\s*"(EVENT|EOSE|CLOSED|COUNT|NEG-MSG|NEG-ERR)"\s*,\s*"([^"\\]*)"/;
 const ABOUT_PUBLICATION = /^\s*\[\s*"OK"\s*,\s*"([0-9a-f]{64})"/;
 const NOTICE = /^\s*\[\s*"NOTICE"/;
 
-/** One real connection, on which the subscriptions of many lanes live under ids of its own. */
+/** One real connection. It carries the subscriptions of many lanes under ids of its own. */
 export class SharedRelaySocket {
   state: 'connecting' | 'open' | 'closed' = 'connecting';
   /** 0 before the first frame. */
   heardAt = 0;
-  /** So many subscriptions the relay takes on this connection, as far as it has said. */
+  /** The number of subscriptions that the relay accepts on this connection, as far as it has said. */
   mostTaken: number;
-  /** So many it has answered at a time. */
+  /** The highest number of subscriptions that it has answered at the same time. */
   mostCarried = 0;
 
   readonly #needs: SharedRelaySocketNeeds;
   readonly #members = new Set<Carried>();
   readonly #subscriptions = new Map<string, Subscription>();
-  /** By event id: who waits for the relay's answer. */
+  /** By event id: the lanes that wait for the relay's answer. */
   readonly #pending = new Map<string, Acknowledgement>();
   #queue: string[] = [];
   #socket: RelaySocket | null = null;
@@ -82,12 +85,12 @@ export class SharedRelaySocket {
     this.#needs = needs;
     this.#dialledAt = needs.clock.steadyMs();
     this.mostTaken = needs.mostTaken;
-    if (Number.isFinite(needs.mostTaken)) this.mostCarried = needs.mostTaken; // remembered for those that come after
+    if (Number.isFinite(needs.mostTaken)) this.mostCarried = needs.mostTaken; // remembered for the connections that come after this one
     this.#stopDialling = needs.clock.later(() => this.close('connection failed'), LONGEST_DIAL_MS);
     try {
       this.#socket = needs.openSocket(needs.url);
     } catch {
-      needs.clock.later(() => this.close('connection failed'), 0); // when somebody listens
+      needs.clock.later(() => this.close('connection failed'), 0); // later, when the lane has its listeners
       return;
     }
     this.#listen(this.#socket);
@@ -107,14 +110,17 @@ export class SharedRelaySocket {
     if (this.#members.delete(lane)) this.#lingerWhenUnused();
   }
 
-  /** Gives the id by which the relay will know the lane's subscription. */
+  /** Returns the id under which the relay will know the lane's subscription. */
   carry(lane: Carried, id: string, opening: Opening): string {
     const wireId = `k${(++this.#lastId).toString(36)}`;
     this.#subscriptions.set(wireId, { lane, id, opening, isAnswered: false });
     return wireId;
   }
 
-  /** In a pause the relay would miss it, and the place would stay taken: that waits until the relay listens again. */
+  /**
+   * The relay would miss the end of a subscription during a pause, and would still count it. So the end is sent after the
+   * pause.
+   */
   drop(wireId: string): void {
     const { clock, pausedUntil } = this.#needs;
     const subscription = this.#subscriptions.get(wireId);
@@ -128,7 +134,7 @@ export class SharedRelaySocket {
     this.write(JSON.stringify([subscription.opening === 'NEG-OPEN' ? 'NEG-CLOSE' : 'CLOSE', wireId]));
   }
 
-  /** The relay's answer on this event goes to the lane. */
+  /** Passes the relay's answer for this event to the lane. */
   awaitOk(eventId: string, lane: Carried): void {
     const now = this.#needs.clock.steadyMs();
     if (this.#pending.size > MOST_PENDING) {
@@ -138,16 +144,16 @@ export class SharedRelaySocket {
     this.#pending.set(eventId, { lanes: (known?.lanes ?? new Set()).add(lane), at: now });
   }
 
-  /** Whether nothing has come for a while, and the relay could answer at once. */
+  /** Whether the relay has been silent for a while although it could answer at once. */
   get isQuiet(): boolean {
     const now = this.#needs.clock.steadyMs();
-    // an answer would have to wait until a large event has gone out
+    // an answer would have to wait until a large event has been sent
     const isPublishing = [...this.#pending.values()].some(({ at }) => now - at < LONGEST_PENDING_MS);
     const quietFor = now - Math.max(this.heardAt, this.#dialledAt);
     return this.state === 'open' && !isPublishing && quietFor >= PROBE_QUIET_MS;
   }
 
-  /** A connection can be dead without knowing it: the relay must answer now. */
+  /** A dead connection does not notice that it is dead. The relay must answer this request within a short time. */
   probe(onDead = () => {}): void {
     const { clock } = this.#needs;
     const askedAt = clock.steadyMs();
@@ -175,7 +181,7 @@ export class SharedRelaySocket {
     this.#needs.onClosed();
     if (this.#socket) {
       this.#socket.onopen = this.#socket.onmessage = this.#socket.onclose = null;
-      this.#socket.onerror = () => {}; // some sockets throw an error to which nobody listens
+      this.#socket.onerror = () => {}; // some sockets throw an error that has no listener
       this.#socket.close();
     }
     const members = [...this.#members];

@@ -8,8 +8,8 @@ const [ann, ben, room] = ['a1', 'b2', 'c3'].map((byte) => byte.repeat(32)) as [s
 const issuerSk = new Uint8Array(32).fill(4);
 const issuer = publicKeyOf(issuerSk);
 
-describe('a policy from a link', () => {
-  it('is read whole', () => {
+describe('reading the policy of a link', () => {
+  it('accepts a policy only as a whole', () => {
     expect(parseRoomPolicy(undefined)).toBeNull();
     expect(parseRoomPolicy({ tier: 'open', more: 1 })).toEqual({ tier: 'open' });
     const members = [ben, ann.toUpperCase(), ben.toUpperCase()];
@@ -35,7 +35,7 @@ describe('a policy from a link', () => {
   ])('is refused when malformed', (value, message) => expect(() => parseRoomPolicy(value)).toThrow(message));
 });
 
-describe('who may enter', () => {
+describe('deciding who may enter', () => {
   const kith = { tier: 'kith', admitted: [issuer] } as const;
 
   function proof(changes: Partial<RozudovProof> = {}): RozudovProof {
@@ -44,7 +44,7 @@ describe('who may enter', () => {
     return { issuer, sig: signDigest(sha256(text), issuerSk), ...terms };
   }
 
-  it('whoever is trusted can vouch for somebody', () => {
+  it('trusted issuers can vouch for people', () => {
     const issued = issueRozudovProof({ tier: 'kith', participant: ann, roomId: room, expiresAt: now + 60 }, issuerSk);
     expect(evaluateAccess(kith, ann, issued, now, room).admitted).toBe(true);
     expect(evaluateAccess(kith, ben, issued, now, room).admitted).toBe(false);

@@ -2,32 +2,33 @@ import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { randomBytes, toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { publicKeyOf, signDigest, verifyDigest } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { hexEquals } from '../hex.ts';
 import { LABELS } from '../labels.ts';
 
-/** How well a person is vouched for, in rising order. */
+/** How strongly an issuer vouches for a person, in rising order. */
 const TIERS = ['open', 'ken', 'kith', 'kin'] as const;
 export type Tier = (typeof TIERS)[number];
 
-/** Who may enter a room. It travels in the room's link; a room without one is open. */
+/** Who may enter a room. The policy travels in the room's link, and a room without one is open. */
 export type RoomPolicy = {
-  /** The least tier that a proof must carry. */
+  /** The lowest tier that a proof must have. */
   readonly tier: Tier;
-  /** Whose proofs the room trusts. */
+  /** The issuers whose proofs the room trusts. */
   readonly admitted?: readonly string[];
-  /** An agent enters only with its owner's proof, and only when the owner is a member. */
+  /** An agent may enter only with its owner's proof, and only when the owner is a member. */
   readonly agents?: 'owned-by-members';
-  /** When present, nobody else enters, whatever the tier. */
+  /** When present, only these people may enter, whatever their tier. */
   readonly members?: readonly string[];
-  /** The room keeps off the relays. */
+  /** Relays cannot tell whether anything is said in the room. */
   readonly quiet?: true;
 };
 
-/** Between this person and one other. */
+/** Whether the room is a private chat between this person and one other. */
 export const isPrivateChat = (policy: RoomPolicy | null | undefined, participant: string): boolean =>
   policy?.members?.length === 2 && policy.members.includes(participant);
 
-/** Whether the room is for listed people alone, and none of these is among them. */
+/** Whether the room is only for listed people, and none of these is listed. */
 export const isClosedTo = (policy: RoomPolicy | null | undefined, people: readonly (string | undefined)[]): boolean =>
   policy?.members !== undefined && !policy.members.some((member) => people.includes(member));
 
@@ -39,8 +40,7 @@ export type RozudovProof = {
   readonly room: string;
   readonly nonce: string;
   readonly sig: string;
-  /** Whole seconds. */
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
 };
 
 type ProofTerms = Pick<RozudovProof, 'participant' | 'expiresAt'> & {
@@ -48,7 +48,7 @@ type ProofTerms = Pick<RozudovProof, 'participant' | 'expiresAt'> & {
   readonly roomId: string;
 };
 
-/** For those who vouch for people. */
+/** Issues the proof with which a trusted issuer vouches for a person. */
 export function issueRozudovProof(terms: ProofTerms, hostSk: Uint8Array): RozudovProof {
   const { tier, participant, roomId, expiresAt } = terms;
   const proof = {
@@ -92,12 +92,12 @@ export function parseRoomPolicy(value: unknown): RoomPolicy | null {
   };
 }
 
-/** The proof may come straight out of a stranger's request. */
+/** Decides whether a person may enter. The proof may come directly from a stranger's request. */
 export function evaluateAccess(
   policy: RoomPolicy,
   participant: string,
   proof: unknown,
-  now: number,
+  now: Seconds,
   roomId: string,
 ): AccessDecision {
   if (policy.members && !includesKey(policy.members, participant)) return refused('not a member');
@@ -107,7 +107,7 @@ export function evaluateAccess(
   return fault ? refused(fault) : { admitted: true, reason: 'rozudov proof accepted' };
 }
 
-/** A missing or malformed field becomes a value that fails its own rule below. */
+/** A missing or malformed field gets a value that fails its own check later. */
 function readProof(value: Readonly<Record<string, unknown>>): RozudovProof {
   const text = (field: unknown) => (typeof field === 'string' ? field : '');
   return {
@@ -121,7 +121,7 @@ function readProof(value: Readonly<Record<string, unknown>>): RozudovProof {
   };
 }
 
-function proofFault(policy: RoomPolicy, participant: string, proof: RozudovProof, now: number, roomId: string) {
+function proofFault(policy: RoomPolicy, participant: string, proof: RozudovProof, now: Seconds, roomId: string) {
   if (!hexEquals(proof.participant, participant)) return 'proof names another participant';
   if (!hexEquals(proof.room, roomId)) return 'proof names another room';
   if (proof.expiresAt <= now) return 'expired';

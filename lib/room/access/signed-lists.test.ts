@@ -10,7 +10,7 @@ const roomId = 'b0401b230fb4e9b641f8f9b8682508685416425193659602565021fa98cb33bb
 const [ann, ben] = [publicKeyOf(keyOf(3)), publicKeyOf(keyOf(2))];
 const list = { roomId, epoch: 1 };
 
-test('admins hold for one room and epoch, in whatever order they are written', () => {
+test('a list of admins is valid for one room and epoch, whatever its order', () => {
   const sig = signAdmins({ ...list, admins: [ann, ben.toUpperCase(), ann], authoritySk });
   // computed with other libraries
   const digest = fromHex('2a08ed8654ebd98a7bb70f0a7afac8db56f4196b0a844e3ba67dc41953643c93');
@@ -29,7 +29,7 @@ test('admins hold for one room and epoch, in whatever order they are written', (
   for (const change of changes) expect(verifyAdmins({ ...signed, ...change })).toBe(false);
 });
 
-test('channels have names that nobody can mistake', () => {
+test('channel names cannot be confused with each other', () => {
   expect(canonicalChannels(['b', 'a', 'b'])).toEqual(['a', 'b']);
   for (const name of ['General', '-a', '', 'a'.repeat(65), 'a\n', 7]) {
     expect(() => canonicalChannels([name])).toThrow(`bad channel name: ${name}`);

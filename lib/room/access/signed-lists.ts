@@ -5,25 +5,25 @@ import { LABELS } from '../labels.ts';
 import { isEpoch } from '../room-keys.ts';
 
 /**
- * Two lists of a room that hold for an epoch: who may act for the authority, and which channels there are. Members hand them
- * on to each other, so the authority signs them. In which order a list is written makes no difference.
+ * Two lists that a room's authority signs for an epoch: the admins who may act for it, and the names of the channels. They are
+ * signed because members pass them on to each other. The order in a list does not matter.
  */
 type List = { readonly roomId: string; readonly epoch: number };
 type Signing = List & { readonly authoritySk: Uint8Array };
 type Signed = List & { readonly sig: string; readonly authority: string };
 
 const CHANNEL_NAME = /^[a-z0-9][a-z0-9-]{0,63}$/;
-/** The program itself speaks in these. */
+/** The program itself uses these channels. */
 const RESERVED_CHANNELS = ['agents', 'minutes', 'transcript'];
 const SIGNATURE = /^[0-9a-f]{128}$/i;
 
-/** In lower case, each once, in order. Throws what is wrong. */
+/** Returns the keys in lower case, sorted and without repeats. Throws when one is wrong. */
 export function canonicalAdmins(admins: readonly unknown[]): readonly string[] {
   if (!admins.every(isHexKeyInAnyCase)) throw new Error('admin pubkey must be 32-byte hex');
   return inOrder(admins.map((admin) => admin.toLowerCase()));
 }
 
-/** Each once, in order. Throws what is wrong. */
+/** Returns the names sorted and without repeats. Throws when one is wrong. */
 export function canonicalChannels(names: readonly unknown[]): readonly string[] {
   return inOrder(
     names.map((name) => {
@@ -55,7 +55,7 @@ function verify(label: string, { sig, authority, ...list }: Signed, readEntries:
   try {
     return SIGNATURE.test(sig) && verifyDigest(sig, digestOf(label, list, readEntries()), authority);
   } catch {
-    return false; // what was received does not even make a list
+    return false; // the received list is malformed
   }
 }
 

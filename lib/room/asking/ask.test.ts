@@ -18,7 +18,7 @@ function start(begin: (wait: Wait<string>) => void, signal = new AbortController
   return { clock, answer };
 }
 
-test('an answer that comes during the subscription ends it, and nothing is sent', async () => {
+test('an answer that comes during the subscription ends the wait, and nothing is sent', async () => {
   const [unsubscribe, publish] = [vi.fn(), vi.fn(async () => {})];
   const { answer, clock } = start((wait) => {
     const transport = {
@@ -37,7 +37,7 @@ test('an answer that comes during the subscription ends it, and nothing is sent'
   expect(publish).not.toHaveBeenCalled();
 });
 
-test('asks again after failures, until it is too late', async () => {
+test('asks again after failures until the deadline', async () => {
   const undone: string[] = [];
   const publish = vi.fn(() => Promise.reject(new Error('offline')));
   const { answer, clock } = start((wait) => {
@@ -51,7 +51,7 @@ test('asks again after failures, until it is too late', async () => {
   expect(undone).toEqual(['second', 'first']);
 });
 
-test('ends at once when it is cancelled, or when there can be no question', async () => {
+test('ends at once when the caller cancels, or when no question can be made', async () => {
   const leaving = new AbortController();
   const begin = vi.fn();
   const first = start(begin, leaving.signal);
@@ -68,7 +68,7 @@ test('ends at once when it is cancelled, or when there can be no question', asyn
   await expect(impossible.answer).rejects.toThrow('no key');
 });
 
-test('a question waits for the one before it to be on its way', async () => {
+test('the next question is sent only when the one before has left', async () => {
   const arrived: (() => void)[] = [];
   const publish = vi.fn(() => new Promise<void>((resolve) => arrived.push(resolve)));
   const send = oneAtATime(publish);

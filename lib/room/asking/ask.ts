@@ -3,7 +3,7 @@ import { createLife, type Life } from '../../flow/life.ts';
 import type { Filter, NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 
-/** How long a question to people or devices stands that may be away, asleep or behind a relay that forgets. */
+/** How long to wait for an answer from people or devices that may be away or asleep, or behind a relay that forgets. */
 export type Patience = {
   readonly clock: Clock;
   readonly timeoutMs: number;
@@ -12,13 +12,13 @@ export type Patience = {
 };
 
 /**
- * The wait for the answer. Its first end counts: whatever comes later changes nothing, and what was registered with `onClose`
- * is undone.
+ * The wait for an answer. Only its first end counts: later answers are ignored, and everything registered with `onClose` is
+ * undone.
  */
 export type Wait<Answer> = Pick<Life, 'signal' | 'onClose'> & {
   answer(value: Answer): void;
   fail(error: unknown): void;
-  /** Listens until the end. Events may come before this returns. */
+  /** Listens until the wait ends. Events may arrive before this returns. */
   subscribe(
     transport: Pick<Transport, 'subscribe'>,
     filters: readonly Filter[],
@@ -26,13 +26,14 @@ export type Wait<Answer> = Pick<Life, 'signal' | 'onClose'> & {
     onStoredEnd?: () => void,
   ): void;
   /**
-   * Publishes the question now and again until the end, or so many times. When that fails, the next one may get through: only
-   * a missing answer counts. What is thrown instead of a promise means that there can be no question, and ends the wait.
+   * Publishes the question now and at intervals until the wait ends, or `times` times. A failed attempt is no problem, because
+   * the next one may succeed: only a missing answer counts. When `publish` throws directly, no question can be made, and the
+   * wait ends.
    */
   send(publish: () => Promise<unknown>, everyMs: number, times?: number): void;
 };
 
-/** Waits for one answer. `begin` listens and sends; everything that it begins ends with the wait. */
+/** Waits for one answer. `begin` listens and sends, and all that it starts ends with the wait. */
 export function ask<Answer>(patience: Patience, begin: (wait: Wait<Answer>) => void): Promise<Answer> {
   const { clock, timeoutMs, tooLate, cancel } = patience;
   return new Promise((resolve, reject) => {
@@ -96,7 +97,7 @@ function openWait<Answer>(
   return wait;
 }
 
-/** For questions of which each takes the place of the one before: leaves out those that come due while one is on its way. */
+/** For questions that replace the one before: skips those that come due while one is still being sent. */
 export function oneAtATime(publish: () => Promise<unknown>): () => Promise<unknown> {
   let underWay: Promise<unknown> | null = null;
   return () => {

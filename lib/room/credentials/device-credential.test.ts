@@ -25,14 +25,14 @@ const forPerson = {
   expiresAt: now + PERSON_CREDENTIAL_MAX_SECONDS,
 } as const;
 
-/** A signer that changes what it is asked to sign. */
+/** A signer that changes the event that it is asked to sign. */
 const changing = (change: (event: UnsignedEvent) => Partial<UnsignedEvent>): EventSigner => ({
   pubkey: person,
   signEvent: async (event) => signEvent({ ...event, ...change(event) }, personSk),
 });
 
 describe('issuing', () => {
-  it('writes the tags that everybody else writes', async () => {
+  it('writes the same tags as every other program', async () => {
     const credential = await createDeviceCredential(forRoom);
     expect(credential.id).toBe('d36ee8fa7a1e5a7f11f02e203ca8ac76353856d2b822221de1fd11b18fb9273b');
     const whole = await createDeviceCredential({ ...forPerson, label: 'Laptop', seal: devicePubkey.toUpperCase() });
@@ -40,7 +40,7 @@ describe('issuing', () => {
     expect(whole.tags[5]).toEqual(['seal', devicePubkey]);
   });
 
-  it('asks no signer for impossible terms', async () => {
+  it('asks no signer to sign impossible terms', async () => {
     const signer = { pubkey: person, signEvent: vi.fn(identity.signEvent) };
     const asked = (terms: object) => createDeviceCredential({ ...forPerson, identity: signer, ...terms });
     await expect(asked({ roomId })).rejects.toThrow('a person credential names no room');
@@ -62,7 +62,7 @@ describe('issuing', () => {
     expect(createDeviceCredential({ ...forRoom, identity: signer })).rejects.toThrow(message),
   );
 
-  it('tells when the signer dated a 30-day credential earlier', async () => {
+  it('reports that the signer dated a 30-day credential earlier', async () => {
     const slow = changing(({ created_at }) => ({ created_at: created_at - 100 }));
     const error = await createDeviceCredential({ ...forPerson, identity: slow }).catch((failure) => failure);
     expect(error).toBeInstanceOf(RestampedCredentialExpiryError);
@@ -88,7 +88,7 @@ describe('checking', () => {
     sig: 'b095b0188f65e4b6267d2ee582a7cc26890422c59ae8c3dd5d503f5731092fdb9b08f33f844a2fdca4892f30301642f69b510b57d90b7a1a0c6c6c2a9763908c',
   };
 
-  it('takes a sound one until it expires', () => {
+  it('accepts a valid credential until it expires', () => {
     const check = (event: NostrEvent, at: number) => verifyDeviceCredential(event, { roomId, now: at });
     expect(check(received, 1_800_043_199)).toEqual({
       ok: true,
@@ -135,7 +135,7 @@ describe('checking', () => {
   });
 });
 
-it('keeps the credential that lasts longer, then the later one', () => {
+it('keeps the credential that is valid longer, or of two equal ones the later', () => {
   const made = (created_at: number, expiration: string) =>
     signEvent({ kind: 20460, created_at, tags: [['expiration', expiration]], content: '' }, personSk);
   const current = made(10, '100');

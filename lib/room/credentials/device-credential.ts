@@ -1,4 +1,5 @@
 import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type EventSigner, type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { signatureMemory } from '../../nostr/event-verifier.ts';
 import { hexEquals } from '../hex.ts';
@@ -6,17 +7,16 @@ import { KINDS } from '../kinds.ts';
 import { signTerms } from './sign-terms.ts';
 
 /**
- * A room trusts no key because it signed something. It trusts a device's key because a person vouched for it: for one room,
- * or, with a person credential, for all their rooms and boards.
+ * A device's key is not trusted because it signed something. It is trusted because a person has signed a credential for it: for
+ * one room, or, with a person credential, for all their rooms and boards.
  */
 export type CredentialTerms = {
-  /** Who vouches. */
+  /** The person who signs. */
   readonly identity: EventSigner;
   readonly devicePubkey: string;
-  /** Whole seconds, as `now`. */
-  readonly expiresAt: number;
-  readonly now: number;
-  /** Exactly one of these two. */
+  readonly expiresAt: Seconds;
+  readonly now: Seconds;
+  /** Exactly one of these two is present. */
   readonly roomId?: string | undefined;
   readonly scope?: 'person' | undefined;
   readonly label?: string | undefined;
@@ -25,8 +25,8 @@ export type CredentialTerms = {
 };
 
 export type ExpectedCredential =
-  | { readonly identity: string; readonly now: number }
-  | { readonly roomId: string; readonly now: number; readonly acceptPerson?: boolean | undefined };
+  | { readonly identity: string; readonly now: Seconds }
+  | { readonly roomId: string; readonly now: Seconds; readonly acceptPerson?: boolean | undefined };
 
 export type CredentialCheck =
   | { readonly ok: true; readonly participant: string; readonly device: string }
@@ -34,7 +34,7 @@ export type CredentialCheck =
 
 export const PERSON_CREDENTIAL_MAX_SECONDS = 30 * 24 * 60 * 60;
 
-/** The credential is sound, but the signer dated it earlier than asked. Ask again with an earlier expiry. */
+/** The credential is valid, but the signer dated it earlier than asked. Ask again with an earlier expiry. */
 export class RestampedCredentialExpiryError extends Error {
   override readonly name = 'RestampedCredentialExpiryError';
   readonly overBySeconds: number;
@@ -54,7 +54,7 @@ export async function createDeviceCredential(terms: CredentialTerms): Promise<No
   return credential;
 }
 
-/** Checks the terms, too. The order of the tags is part of the wire. */
+/** Also checks the terms. The order of the tags is part of the wire format. */
 function credentialTags({ identity, devicePubkey, expiresAt, now, roomId, scope, label, seal }: CredentialTerms) {
   const isPerson = scope === 'person';
   if (isPerson && roomId !== undefined) throw new Error('a person credential names no room');
@@ -76,10 +76,10 @@ function credentialTags({ identity, devicePubkey, expiresAt, now, roomId, scope,
   ];
 }
 
-/** Every message and presence carries its sender's credential, so the same few are asked about again and again. */
+/** Every message and presence has its sender's credential, so the same few are checked again and again. */
 const hasValidSignature = signatureMemory(4096);
 
-/** Whoever has checked the credential's signature before can say so with `verify`: it is the dearest part. */
+/** A caller that has checked the signature before passes its own `verify`, because this is the most expensive part. */
 export function verifyDeviceCredential(
   credential: NostrEvent,
   expected: ExpectedCredential,
@@ -110,7 +110,7 @@ function scopeFault(credential: NostrEvent, expected: ExpectedCredential): strin
   return hexEquals(subject, credential.pubkey) ? null : 'wrong person';
 }
 
-function lifetimeFault(credential: NostrEvent, now: number): string | null {
+function lifetimeFault(credential: NostrEvent, now: Seconds): string | null {
   const expiry = credentialExpiry(credential);
   if (!Number.isFinite(expiry)) return 'no expiration';
   if (expiry <= now) return 'expired';
@@ -118,13 +118,13 @@ function lifetimeFault(credential: NostrEvent, now: number): string | null {
   return isPerson && expiry - credential.created_at > PERSON_CREDENTIAL_MAX_SECONDS ? 'longer than 30 days' : null;
 }
 
-/** One that cannot be read counts as long over. */
+/** A credential whose expiry cannot be read counts as long expired. */
 export function credentialExpiry(credential: NostrEvent): number {
   const expiry = Number(tagValue(credential, 'expiration'));
   return Number.isFinite(expiry) ? expiry : Number.NEGATIVE_INFINITY;
 }
 
-/** Which of a device's credentials to keep: the one that lasts longer, then the one made later. */
+/** Returns the one of a device's credentials to keep: the one that is valid longer, or of two equal ones the later. */
 export function newerCredential(current: NostrEvent, candidate: NostrEvent): NostrEvent {
   const difference =
     credentialExpiry(candidate) - credentialExpiry(current) || candidate.created_at - current.created_at;

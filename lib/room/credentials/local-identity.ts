@@ -9,7 +9,10 @@ export function generateDeviceKeys(): DeviceKeys {
   return { secretKey, pubkey: publicKeyOf(secretKey) };
 }
 
-/** Signs with a key that this program holds itself. The secret stays its owner's: once wiped, nothing more is signed. */
+/**
+ * Signs with a key that this program holds itself. The caller still owns the secret: after wiping it, no more events can be
+ * signed.
+ */
 export const localIdentity = (secretKey: Uint8Array): EventSigner => ({
   pubkey: publicKeyOf(secretKey),
   signEvent: async (event) => signEvent(event, secretKey),

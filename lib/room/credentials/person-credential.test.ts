@@ -12,7 +12,7 @@ test.each([
   [3600, 2_588_400],
   [3601, 2_584_800],
   [7201, null],
-])('a signer whose clock is %i s behind is asked again for a shorter time', async (behind, lifetime) => {
+])('a signer whose clock is %i s slow is asked again for a shorter time', async (behind, lifetime) => {
   const signer: EventSigner = {
     pubkey: publicKeyOf(personKey),
     signEvent: async (event) => signEvent({ ...event, created_at: event.created_at - behind }, personKey),

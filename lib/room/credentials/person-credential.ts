@@ -1,3 +1,4 @@
+import type { Seconds } from '../../flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../../nostr/event.ts';
 import {
   createDeviceCredential,
@@ -7,20 +8,19 @@ import {
 
 const HOUR_SECONDS = 60 * 60;
 
-/** An hour less than anybody accepts is left for signers whose clock is behind, and for readers whose clock is. */
+/** An hour less than the longest accepted time, because the clocks of signers and readers may be slow. */
 const LIFETIME_SECONDS = PERSON_CREDENTIAL_MAX_SECONDS - HOUR_SECONDS;
 
-/** For a signer whose clock is further behind. */
+/** For a signer whose clock is even slower. */
 const SHORTER_LIFETIME_SECONDS = LIFETIME_SECONDS - HOUR_SECONDS;
 
 type PersonCredentialTerms = {
   readonly identity: EventSigner;
   readonly devicePubkey: string;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
 };
 
-/** Has the person vouch for a device, wherever they act. */
+/** Asks the person to sign a credential for a device, for all their rooms and boards. */
 export async function issuePersonCredential(terms: PersonCredentialTerms): Promise<NostrEvent> {
   const { identity, devicePubkey, now } = terms;
   let cause: unknown;

@@ -13,14 +13,14 @@ const eventWith = (...tags: string[][]) =>
 const ofDevice = ['device', device.pubkey];
 const sealTag = ['seal', seal.pubkey.toUpperCase()];
 
-it('a copy under the seal key opens with that key alone', () => {
+it('a copy that was sealed for the seal key opens with that key alone', () => {
   const payload = encryptToDevice('the next key', sender.secretKey, device.pubkey, eventWith(ofDevice, sealTag));
   const open = (seals: Uint8Array[]) => decryptFromSender(payload, sender.pubkey, device.secretKey, seals);
   expect(open([older.secretKey, seal.secretKey])).toBe('the next key');
   expect(() => open([older.secretKey])).toThrow();
 });
 
-it('a copy under the device key opens in spite of seal keys', () => {
+it('a copy that was sealed for the device key opens although the device has seal keys', () => {
   const payload = encryptToDevice('the next key', sender.secretKey, device.pubkey);
   expect(decryptFromSender(payload, sender.pubkey, device.secretKey, [seal.secretKey])).toBe('the next key');
 });
@@ -31,11 +31,11 @@ it.each([
   ['two seals', [ofDevice, sealTag, sealTag], device.pubkey],
   ['a seal off the curve', [ofDevice, ['seal', 'ff'.repeat(32)]], device.pubkey],
   ["another device's credential", [['device', older.pubkey], sealTag], device.pubkey],
-])('copies go to the right key: %s', (_name, tags, key) => {
+])('copies are sealed for the right key: %s', (_name, tags, key) => {
   expect(deviceRecipientKey(device.pubkey.toUpperCase(), eventWith(...tags))).toBe(key);
 });
 
-it('the sender of copies is named once or not at all', () => {
+it('the event names the sender of its copies once or not at all', () => {
   const from = ['from', oneTime.pubkey];
   expect(eventSender(eventWith())).toBe(sender.pubkey);
   expect(eventSender(eventWith(from))).toBe(oneTime.pubkey);

@@ -6,20 +6,20 @@ import { hexEquals } from '../hex.ts';
 import { generateDeviceKeys } from './local-identity.ts';
 
 /**
- * Copies for one device are encrypted to the seal key that its credential names. Each credential brings a new one, so that a
- * stolen device key alone opens nothing.
+ * Copies for one device are encrypted to the seal key that its credential names. Each credential has a new one, so that a
+ * stolen device key alone opens no copy.
  */
 
 /** Names the key that encrypted an event's copies, when it is not the key that signed the event. */
 const SENDER_TAG = 'from';
 
-/** Null as well when the credential names several, or none on the curve. */
+/** Also null when the credential names several keys, or an invalid one. */
 export function credentialSealKey(credential: NostrEvent): string | null {
   const [seal, ...further] = credential.tags.filter(([name]) => name === 'seal');
   return further.length === 0 ? curveKey(seal?.[1]) : null;
 }
 
-/** A device without a seal key, or with another device's credential, gets its copies under its own key. */
+/** The key for copies to a device. Without a seal key, or with another device's credential, it is the device's own key. */
 export function deviceRecipientKey(devicePubkey: string, credential?: NostrEvent): string {
   const isItsOwn = credential && hexEquals(tagValue(credential, 'device') ?? '', devicePubkey);
   return (isItsOwn && credentialSealKey(credential)) || devicePubkey.toLowerCase();
@@ -27,20 +27,23 @@ export function deviceRecipientKey(devicePubkey: string, credential?: NostrEvent
 
 type CopySender = {
   readonly secretKey: Uint8Array;
-  /** Name it in the event. */
+  /** Add these tags to the event, because they name the sender's key. */
   readonly tags: readonly string[][];
-  /** To be called once the copies are sealed. */
+  /** Call this after the copies have been sealed. */
   done(): void;
 };
 
-/** With a key for this one event, whoever gets hold of the signer's later opens none of its copies. */
+/**
+ * The key that seals an event's copies. With a key for this one event, the signer's key does not open them if it is stolen
+ * later.
+ */
 export function copySender(signerSk: Uint8Array, isOneTime = false): CopySender {
   if (!isOneTime) return { secretKey: signerSk, tags: [], done() {} };
   const { secretKey, pubkey } = generateDeviceKeys();
   return { secretKey, tags: [[SENDER_TAG, pubkey]], done: () => wipe(secretKey) };
 }
 
-/** Null when the event names its sender in a way that cannot be trusted. Its copies then stay closed. */
+/** Null when the event names the sender of its copies in an invalid way. The copies then stay closed. */
 export function eventSender(event: NostrEvent): string | null {
   const [sender, ...further] = event.tags.filter(([name]) => name === SENDER_TAG);
   if (!sender) return event.pubkey.toLowerCase();
@@ -65,7 +68,7 @@ export function decryptFromSender(
     try {
       return decryptNip44(payload, conversationKey(secretKey, senderPubkey));
     } catch {
-      // sealed to another of the keys
+      // the copy was sealed for another of the keys
     }
   }
   return decryptNip44(payload, conversationKey(deviceSecretKey, senderPubkey));

@@ -1,10 +1,10 @@
-import { type EventSigner, type NostrEvent, readEvent, type UnsignedEvent } from '../../nostr/event.ts';
+import { type EventSigner, isSameTags, type NostrEvent, readEvent, type UnsignedEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { hexEquals } from '../hex.ts';
 
 /**
- * Has somebody sign for a device or a key, in an event whose tags say everything. The signer may be a program elsewhere: what
- * it gives back is taken only if it is what was asked for. It may have set its own time.
+ * Asks a signer to sign for a device or a key, with an event whose tags contain all terms. The signer may be another program,
+ * so the result is accepted only when it matches the request. Only the signer's time may differ.
  */
 export async function signTerms(identity: EventSigner, unsigned: UnsignedEvent, what: string): Promise<NostrEvent> {
   const signed = await identity.signEvent(unsigned);
@@ -14,10 +14,10 @@ export async function signTerms(identity: EventSigner, unsigned: UnsignedEvent, 
   if (signed.kind !== unsigned.kind || signed.content !== unsigned.content) {
     throw new Error(`the signer returned a ${what} for something else`);
   }
-  if (JSON.stringify(signed.tags) !== JSON.stringify(unsigned.tags)) {
+  if (!isSameTags(signed.tags, unsigned.tags)) {
     throw new Error(`the signer returned a ${what} on different terms than it was asked for`);
   }
-  // others read its seven fields in their plain form; anything more that the signer added stays behind
+  // readers expect exactly the seven fields, so any others that the signer added are removed
   const plain = readEvent(signed);
   if (!plain || !verifyEventUncached(plain)) throw new Error(`the signer returned a ${what} that does not verify`);
   return plain;

@@ -20,7 +20,7 @@ const credential = await createDeviceCredential({
 });
 const expected: ExpectedSubKey = { signerId, subKeyPubkey: subKey.pubkey, credential, now };
 
-test('a device hands its word to a key of its own', () => {
+test('a device lets a second key sign for it', () => {
   expect(verifySubKeyCertificate(certificate, { ...expected, signerId: signerId.toUpperCase() })).toEqual({
     ok: true,
     device: device.pubkey,
@@ -28,7 +28,7 @@ test('a device hands its word to a key of its own', () => {
   });
 });
 
-test('only for this purpose, with this credential and while it lasts', () => {
+test('the certificate is valid only for its purpose, with its credential and before its end', () => {
   const tag = (place: number, ...values: string[]) => ({ tags: certificate.tags.with(place, values) });
   const credentialEnding = (expiration: string) => ({
     credential: { ...credential, tags: credential.tags.with(2, ['expiration', expiration]) },
@@ -60,7 +60,7 @@ test('only for this purpose, with this credential and while it lasts', () => {
   expect(verifySubKeyCertificate(certificate, { ...expected, at: now - 5, skewSeconds: 5 }).ok).toBe(true);
 });
 
-test('none is issued on terms that nobody would accept, or that the signer changed', async () => {
+test('no certificate is issued on terms that readers would refuse, or that the signer changed', async () => {
   const signer: EventSigner = {
     pubkey: device.pubkey,
     signEvent: async (event) => signEvent({ ...event, tags: event.tags.slice(1) }, device.secretKey),

@@ -1,4 +1,5 @@
 import { isHexKeyInAnyCase } from '../../check.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type EventSigner, type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { signatureMemory } from '../../nostr/event-verifier.ts';
 import { hexEquals } from '../hex.ts';
@@ -6,30 +7,28 @@ import { KINDS } from '../kinds.ts';
 import { signTerms } from './sign-terms.ts';
 
 /**
- * Lets a key of its own sign for a device within one application, such as a board. It ends with the device's credential, to
- * the letter, and is worth nothing without it: whoever checks a certificate has checked the credential before.
+ * Lets a second key sign for a device within one application, such as a board. The certificate ends exactly when the device's
+ * credential does, and is valid only with it: readers check the credential first.
  */
 export type SubKeyTerms = {
-  /** The device's own. */
+  /** The device's own identity. */
   readonly identity: EventSigner;
-  /** Where the key may sign: an identifier from `deriveScoped`. */
+  /** The application in which the key may sign: an identifier from `deriveScoped`. */
   readonly signerId: string;
   readonly subKeyPubkey: string;
-  /** Whole seconds, as `now`. */
-  readonly expiresAt: number;
-  readonly now: number;
+  readonly expiresAt: Seconds;
+  readonly now: Seconds;
 };
 
 export type ExpectedSubKey = {
   readonly signerId: string;
-  /** The key that signed what the certificate came with. */
+  /** The key that signed the event to which the certificate belongs. */
   readonly subKeyPubkey: string;
   readonly credential: NostrEvent;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
   /** When the signed message was made, and by how much clocks may differ. */
-  readonly at?: number | undefined;
-  readonly skewSeconds?: number | undefined;
+  readonly at?: Seconds | undefined;
+  readonly skewSeconds?: Seconds | undefined;
 };
 
 export type SubKeyCheck =
@@ -37,7 +36,7 @@ export type SubKeyCheck =
   | { readonly ok: false; readonly reason: string };
 
 const SUB_KEY_CERTIFICATE_SCOPE = 'sub';
-/** The order of the tags is part of the wire. */
+/** The order of the tags is part of the wire format. */
 const TAG_NAMES = 'd,device,expiration,scope';
 const CANONICAL_DECIMAL = /^(?:0|[1-9][0-9]*)$/;
 
@@ -57,7 +56,7 @@ export async function createSubKeyCertificate(terms: SubKeyTerms): Promise<Nostr
   return signTerms(identity, { kind: KINDS.CREDENTIAL, created_at: now, tags, content: '' }, 'certificate');
 }
 
-/** Every message of a board carries one, and all of a device the same. */
+/** Every message of a board carries a certificate, and all messages of a device carry the same one. */
 const hasValidSignature = signatureMemory(4096);
 
 export function verifySubKeyCertificate(certificate: NostrEvent, expected: ExpectedSubKey): SubKeyCheck {

@@ -11,30 +11,30 @@ import type { Introduction } from './introduction.ts';
 export type EpochAskerOptions = Omit<Introduction, 'now'> & {
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   readonly clock: Clock;
-  /** The secret halves of the seal keys that this device's credentials have named, newest first. */
+  /** The secret seal keys that belong to this device's credentials, newest first. */
   readonly sealSks: () => readonly Uint8Array[];
   readonly expiresAt?: Expiry | undefined;
 };
 
-/** Another way to the same answer: whichever comes first counts. */
+/** Another way to get the same answer. The first answer counts. */
 export type OtherWay = (wait: Wait<EpochGrant>) => void;
 
 const ASK_AGAIN_MS = 2000;
 const LONGEST_WAIT_MS = 30_000;
 
 /**
- * Asks the room's authority for the current epoch. `members` asks everybody else at the same time. Rejects with
+ * Asks the room's authority for the current epoch. `members` asks the other members at the same time. Rejects with
  * `EpochRefusedError` when this device may not have it.
  */
 export async function requestRoomEpoch(
   options: EpochAskerOptions & {
-    /** The authority is there, but nobody has let this person in yet. Told once; the wait goes on. */
+    /** The authority is online, but this person has not been admitted yet. Called once, and the wait continues. */
     readonly onUnknown?: (() => void) | undefined;
     readonly members?: OtherWay | undefined;
-    /** Whoever answers first may know no more than this device: then the wait for the others goes on. */
+    /** The first member to answer may know no more than this device. Then the wait for the others continues. */
     readonly isEnough?: ((grant: EpochGrant) => boolean) | undefined;
     readonly timeoutMs?: number | undefined;
-    /** Calls the question off. */
+    /** Cancels the request. */
     readonly signal?: AbortSignal | undefined;
   },
 ): Promise<EpochGrant> {
@@ -73,7 +73,7 @@ export async function requestRoomEpoch(
       }
     });
     members?.(wait);
-    // a new request each time: the authority's own connection shows it no event twice
+    // a new request each time, because the authority's own connection shows it no event twice
     const send = () => {
       const request = encodeEpochRequest({ ...options, now: nowSeconds(clock) });
       requests.push(request.id);

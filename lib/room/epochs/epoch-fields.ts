@@ -1,11 +1,15 @@
 import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { fromBase64url } from '../../crypto/bytes.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 
-/** What rekeys, requests and grants have in common. Writers throw, readers give null. */
+/** The parts that rekeys, requests and grants share. Writers throw, and readers return null. */
 
 const SECRET_BYTES = 32;
-/** Requests and grants answer to the moment. Older ones, and those of clocks that far ahead, could be replayed. */
+/**
+ * Requests and grants are valid only for a moment. Older ones could be replayed, and so could those of clocks that are this far
+ * ahead.
+ */
 const MOST_SECONDS_APART = 90;
 
 export function requireSecret(bytes: Uint8Array, what: string): void {
@@ -17,7 +21,7 @@ export function requireKey(key: string, what: string): string {
   return key.toLowerCase();
 }
 
-/** In lower case, each once, in order. */
+/** Returns the keys in lower case, sorted and without repeats. */
 export const requireKeys = (keys: Iterable<string>, what: string): string[] =>
   sortKeys([...keys].map((key) => requireKey(key, what)));
 
@@ -45,5 +49,5 @@ export function openBody(decrypt: () => string): Readonly<Record<string, unknown
   }
 }
 
-export const isTimely = ({ created_at }: NostrEvent, now: number): boolean =>
+export const isTimely = ({ created_at }: NostrEvent, now: Seconds): boolean =>
   Math.abs(now - created_at) <= MOST_SECONDS_APART;

@@ -12,7 +12,7 @@ const source = 'wss://memory.example/';
 
 type Step = { readonly event: NostrEvent; readonly next: EpochKey };
 
-/** A board on one relay, and a device that keeps its epochs as their owner should. */
+/** A board on one relay, and a device that stores its epochs as the follower's owner should. */
 function createBoard() {
   const relay = createMemoryRelay();
   const transport = relay.connect();
@@ -73,7 +73,7 @@ const rivals = (board: Board, parent: EpochKey): readonly [lower: Step, higher: 
   return a.event.id < b.event.id ? [a, b] : [b, a];
 };
 
-test('of two rekeys for one epoch the same one wins on every device, whichever came first', async () => {
+test('of two rekeys for one epoch the same one wins on every device, whichever arrived first', async () => {
   const board = createBoard();
   const { transitions } = board;
   const [lower, higher] = rivals(board, epochZero(board));
@@ -101,7 +101,7 @@ test('of two rekeys for one epoch the same one wins on every device, whichever c
   expect(transitions.map(({ event }) => event.id)).toEqual([lower.event.id, afterLower.event.id]);
 });
 
-test('a board may have any number of rekeys behind it', async () => {
+test('a board may have any number of earlier rekeys', async () => {
   const board = createBoard();
   const history: Step[] = [];
   for (let parent = epochZero(board); parent.epoch < 300; parent = (history.at(-1) as Step).next) {
@@ -117,7 +117,7 @@ test('a board may have any number of rekeys behind it', async () => {
   await board.follow({ initial }).catchUp();
   expect(board.transitions.map(({ event }) => event.id)).toEqual([next.event.id]);
 
-  // the same for a device that has been there all the time
+  // the same for a device that was online all the time
   for (const { event, next } of history) {
     board.keys.set(next.epoch, next);
     board.winners.set(next.epoch, event.id);
@@ -126,7 +126,7 @@ test('a board may have any number of rekeys behind it', async () => {
   expect(board.transitions).toHaveLength(2);
 });
 
-test('what comes in while a secret is opened is looked at before anything is decided', async () => {
+test('rekeys that arrive while a secret is being opened are considered before the decision', async () => {
   const board = createBoard();
   const [lower, higher] = rivals(board, epochZero(board));
   await board.publish(higher);
@@ -145,7 +145,7 @@ test('what comes in while a secret is opened is looked at before anything is dec
   follower.close();
 });
 
-test('moves on no answer that may leave something out, and tries again after a failure', async () => {
+test('does not advance after an incomplete answer, and tries again after a failure', async () => {
   const board = createBoard();
   const [first, beyondGap] = [board.step(epochZero(board)), board.step({ epoch: 4, id: '', key: roomSecret })];
   await board.publish(first, beyondGap);
@@ -165,7 +165,7 @@ test('moves on no answer that may leave something out, and tries again after a f
   expect(board.keys.get(1)).toEqual(first.next);
 });
 
-test('once closed, it neither reports nor starts anything', async () => {
+test('reports and starts nothing after it was closed', async () => {
   const board = createBoard();
   await board.publish(board.step(epochZero(board)));
   const follower = board.follow({
@@ -180,7 +180,7 @@ test('once closed, it neither reports nor starts anything', async () => {
   expect(board.transitions).toEqual([]);
 });
 
-test('what came in faster than it could be held is made up for only when every relay has told everything', async () => {
+test('rekeys that were too many to hold are caught up on only when every relay has answered completely', async () => {
   const board = createBoard();
   const steps = Array.from({ length: 258 }, () => board.step(epochZero(board)));
   const [lowest, ...others] = steps.sort((a, b) => (a.event.id < b.event.id ? -1 : 1));

@@ -10,18 +10,18 @@ import type { RekeySource } from './rekey-reader.ts';
 import { decodeRekeyEnvelope, isRekeyCandidate, type StrictRekey } from './strict-rekey-reader.ts';
 
 export type EpochFollowerNeeds = RekeySource & {
-  /** Where the owner stands, and by which rekey it came there. */
+  /** The owner's present epoch, and the rekey that opened it. */
   readonly initial: { readonly epoch: number; readonly winningRekeyId?: string | undefined };
   readonly transport: Pick<Transport, 'subscribe'>;
   readonly query: StoredQuery;
-  // What the owner has kept of its epochs. The follower itself keeps nothing beyond its life.
+  // The epoch keys that the owner has stored. The follower itself stores nothing.
   epochKeys(epoch: number): EpochKey | null | undefined;
   winningRekeyId(epoch: number): string | null | undefined;
-  /** The next secret, if the rekey has a copy for this device. */
+  /** Returns the next secret if the rekey has a copy for this device. */
   openSecret(event: NostrEvent, rekey: StrictRekey): Promise<Uint8Array | null | undefined>;
-  /** The next step waits for it. When it fails, the follower stays where it was. */
+  /** The next step waits for this. When it fails, the follower stays at its epoch. */
   onTransition(transition: EpochTransition): unknown;
-  /** Told why rekeys that came in could not be followed. */
+  /** Called with the reason why received rekeys could not be followed. */
   onError?(error: unknown): void;
 };
 
@@ -33,7 +33,7 @@ export type EpochTransition = {
   readonly notice: StrictRekey['notice'] & { readonly secret?: Uint8Array };
 } & (
   | { readonly kind: 'advance' }
-  /** The epoch was entered by another rekey before. What came after that one never counted. */
+  /** This device entered the epoch by another rekey before. Everything that came after that one is invalid. */
   | { readonly kind: 'replace'; readonly previousWinnerId: string; readonly invalidateFromEpoch: number }
 );
 
@@ -41,24 +41,24 @@ const SECRET_BYTES = 32;
 const MOST_PASSES = 256;
 
 /**
- * Leads a board from epoch to epoch, by the rekeys of its authority. Two devices of the authority may write one for the same
- * epoch: the lowest id wins, on every device alike, whichever came first. To see all rivals, the follower relies on complete
- * answers only, and asks again when anything came in meanwhile.
+ * Moves a board from epoch to epoch, by the rekeys of its authority. Two devices of the authority may write one for the same
+ * epoch. Then the one with the lowest id wins on every device, whichever arrived first. To see all of them, the follower relies
+ * only on complete answers, and asks again when a rekey arrived meanwhile.
  */
 export class EpochFollower {
   readonly #needs: EpochFollowerNeeds;
   readonly #source: RekeySource;
   #epoch: number;
   readonly #winners = new Map<number, string>();
-  /** Epochs for whose rekeys there were keys. For these, they must not be missing later. */
+  /** Epochs for whose rekeys there were keys. These keys must not be missing later. */
   readonly #entered = new Set<number>();
 
   #live = new RekeyCandidates();
-  /** Counts what came in live. */
+  /** How many rekeys have arrived live. */
   #heard = 0;
-  /** What had been heard when the latest pass began. */
+  /** The value of `#heard` when the latest pass began. */
   #seen = 0;
-  /** From where there came more than could be held. Null when nothing was missed. */
+  /** The relays that sent more rekeys than could be held. Null when nothing was missed. */
   #missedFrom: Set<string> | null = null;
 
   readonly #closing = new AbortController();
@@ -77,13 +77,13 @@ export class EpochFollower {
     if (winningRekeyId !== null) this.#winners.set(epoch, winningRekeyId.toLowerCase());
   }
 
-  /** Follows what comes in from now on. Without it, the follower moves only when it is told to catch up. */
+  /** Follows rekeys that arrive from now on. Without this, the follower advances only when `catchUp` is called. */
   start(): void {
     if (this.#isClosed) throw new Error('epoch follower is closed');
     this.#unsubscribe ??= this.#needs.transport.subscribe([this.#filter], (event, relay) => this.#hear(event, relay));
   }
 
-  /** Resolves once the epochs agree with everything that the relays hold. */
+  /** Resolves once the epochs agree with all rekeys that the relays hold. */
   catchUp(): Promise<StoredQueryOutcome> {
     if (this.#isClosed) return Promise.reject(new Error('epoch follower is closed'));
     this.#running ??= this.#run();
@@ -117,7 +117,7 @@ export class EpochFollower {
   #followUp(): void {
     this.catchUp()
       .catch((error) => this.#needs.onError?.(error))
-      .catch(() => {}); // one who is told of errors sees to their own
+      .catch(() => {}); // errors were already reported to `onError`
   }
 
   async #run(): Promise<StoredQueryOutcome> {
@@ -135,7 +135,7 @@ export class EpochFollower {
     const { signal } = this.#closing;
     for (let pass = 0; pass < MOST_PASSES; pass++) {
       this.#seen = this.#heard;
-      // what has been followed makes room
+      // removes rekeys that were followed, to make room
       this.#live = new RekeyCandidates(this.#live.all().filter((event) => this.#mayCount(event)));
       const candidates = new RekeyCandidates(this.#live.all());
       let isComplete = true;
@@ -157,7 +157,7 @@ export class EpochFollower {
     return this.#heard !== this.#seen;
   }
 
-  /** A rekey that could not be held is among the stored ones, if the relay that sent it has told all of them. */
+  /** A rekey that could not be held is among the stored ones, if its relay has sent all of them. */
   #makeUpForMissed({ eosed, unavailable }: StoredQueryOutcome): void {
     if (!this.#missedFrom) return;
     if (unavailable.length > 0 || ![...this.#missedFrom].every((relay) => eosed.includes(relay))) {
@@ -166,7 +166,7 @@ export class EpochFollower {
     this.#missedFrom = null;
   }
 
-  /** The signature is asked about last: it costs the most. */
+  /** The signature is checked last, because that is the most expensive part. */
   #isNews(event: NostrEvent, held: RekeyCandidates): boolean {
     return (
       isRekeyCandidate(event, this.#source) && this.#mayCount(event) && !held.has(event) && verifyEventUncached(event)
@@ -174,8 +174,8 @@ export class EpochFollower {
   }
 
   /**
-   * Relays keep every rekey that a board ever had. Those that can change nothing are not held, or an old board would fill the
-   * room for candidates with its history.
+   * Relays keep every rekey that a board ever had. Rekeys that can change nothing are not held, or the history of an old board
+   * would leave no room for others.
    */
   #mayCount(event: NostrEvent): boolean {
     const epoch = epochOf(event);
@@ -185,12 +185,12 @@ export class EpochFollower {
     return this.#entered.has(epoch) || Boolean(this.#needs.epochKeys(epoch - 1));
   }
 
-  /** False when everything has to be looked at again. */
+  /** False when everything has to be checked again. */
   async #reconcile(candidates: readonly NostrEvent[]): Promise<boolean> {
     const { signal } = this.#closing;
     const epochs = [...new Set(candidates.map(epochOf))].sort((a, b) => a - b);
     for (const epoch of epochs) {
-      // beyond a gap nothing can be opened
+      // rekeys after a gap cannot be opened
       if (epoch > this.#epoch + 1) return true;
       const isNext = epoch > this.#epoch;
       const previous = isNext ? null : this.#winnerOf(epoch);

@@ -1,5 +1,5 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { RecentMap } from '../../recent-map.ts';
@@ -14,18 +14,18 @@ import { type PastEpoch, recentPastEpochs } from './past-epochs.ts';
 import { type RoomDoor, refusalOf } from './refusal.ts';
 import { RequestRateLimiter } from './request-rate-limiter.ts';
 
-/** What the authority and the members need alike to hand out epochs. */
+/** What the authority and the members both need to hand out epochs. */
 export type HandingOut = RoomDoor & {
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   readonly clock: Clock;
-  /** A fraction below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   readonly random: () => number;
   readonly roomId: string;
   readonly roomKey: Uint8Array;
   readonly policy?: RoomPolicy | undefined;
-  /** The latest that is known for a device. */
+  /** The latest known credential of a device. */
   readonly credentialFor: (device: string) => NostrEvent | null | undefined;
-  /** Somebody asks whom nobody has let in yet. Told once a minute for each person. */
+  /** A person asks who has not been admitted yet. Called at most once a minute for each person. */
   readonly onUnknown?: ((asking: AskingDevice) => void) | undefined;
   readonly expiresAt?: Expiry | undefined;
 };
@@ -36,36 +36,36 @@ export type EpochHostOptions = HandingOut & {
   readonly current: () => Pick<EpochGrant, 'epoch' | 'secret'>;
   readonly members?: (() => readonly string[]) | undefined;
   readonly past?: (() => readonly PastEpoch[]) | undefined;
-  /** Whoever was let in gets the epoch, and nobody else hears a word: not even that the authority is there. */
+  /** Only admitted people get an answer. Others do not even learn that the authority is online. */
   readonly membersOnly?: boolean | undefined;
-  /** Each answer is sealed by a key that nobody has afterwards. Boards can't read them. */
+  /** Each answer is sealed by a key that is thrown away afterwards. Boards cannot read such answers. */
   readonly oneTimeSender?: boolean | undefined;
-  /** The shortest and the longest wait before an answer. [0, 0] for rooms whose devices wait for it before they speak. */
+  /** The shortest and the longest wait before an answer. [0, 0] for rooms whose devices may not speak before it arrives. */
   readonly replyDelayMs?: readonly [number, number] | undefined;
 };
 
-/** Uneven, so that relays cannot tell by the pace of the answers who keeps a room. */
+/** A random wait, so that relays cannot recognise the room's keeper by the speed of the answers. */
 const REPLY_DELAY_MS = [500, 2000] as const;
 const SEND_AGAIN_MS = 5000;
 const REFUSE_AGAIN_SECONDS = 3600;
 const UNKNOWN_AGAIN_SECONDS = 60;
 const MOST_REMEMBERED = 256;
 
-/** What a device asks its room's authority, as a question to relays. */
+/** The filter for requests of devices to their room's authority. */
 export const epochRequests = (roomId: string, authority: string) => ({
   kinds: [KINDS.EPOCH_REQUEST],
   '#d': [roomId],
   '#p': [authority],
 });
 
-/** The room's authority hands the current epoch to devices that missed it. */
+/** As the room's authority, sends the current epoch to devices that missed it. */
 export function hostRoomEpoch(options: EpochHostOptions): { close(): void } {
   const { transport, clock, random, roomId, authoritySk, oneTimeSender, expiresAt } = options;
   const [shortest, longest] = options.replyDelayMs ?? REPLY_DELAY_MS;
-  /** Requests that need no answer any more, and those whose answer is due. */
+  /** Requests that need no further answer, and those whose answer is due. */
   const answered = new RecentMap<string, true>(MOST_REMEMBERED);
   const pending = new Map<string, () => void>();
-  /** Requests that were refused as unknown. They get a grant once somebody has let the person in. */
+  /** Requests that were refused as unknown. They get a grant once the person has been admitted. */
   const refusedAsUnknown = new RecentMap<string, true>(MOST_REMEMBERED);
   const refusals = new RequestRateLimiter();
   const unknownTold = new RequestRateLimiter({ perMinute: Number.POSITIVE_INFINITY, capacity: MOST_REMEMBERED });
@@ -125,12 +125,12 @@ export function hostRoomEpoch(options: EpochHostOptions): { close(): void } {
       console.warn('room authority: an answer did not go out:', error);
       done.delete(request);
       refusals.forget(participant);
-      // the device may repeat its request, but relays pass on each event only once, so nobody reminds us
+      // the device may repeat its request, but relays pass each event on only once, so no reminder arrives
       if (!isClosed && isTimely(event, nowSeconds(clock))) answerAfter(SEND_AGAIN_MS, event, asking);
     }
   }
 
-  function grantNow(now: number): EpochGrant {
+  function grantNow(now: Seconds): EpochGrant {
     const { epoch, secret } = options.current();
     const before = (options.past?.() ?? []).filter((past) => past.epoch > 0 && past.epoch < epoch);
     return {

@@ -2,6 +2,7 @@ import { isHexKeyInAnyCase } from '../../check.ts';
 import { toBase64url } from '../../crypto/bytes.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { copySender, decryptFromSender, encryptToDevice, eventSender } from '../credentials/seal-keys.ts';
@@ -30,20 +31,20 @@ import {
 } from './introduction.ts';
 import { MOST_PAST_EPOCHS, type PastEpoch } from './past-epochs.ts';
 
-/** A device asks the room's authority for the current epoch, and gets it or hears why not. */
+/** A device asks the room's authority for the current epoch, and gets it or the reason of a refusal. */
 
-/** What brings a device up to date. */
+/** The keys and lists that bring a device up to date. */
 export type EpochGrant = {
   readonly epoch: number;
   /** Null for epoch 0, whose keys come from the room's own secret. */
   readonly secret: Uint8Array | null;
-  /** People, in lower case and in order. */
+  /** The keys of removed people, in lower case and sorted. */
   readonly removed: readonly string[];
-  /** Null when the grant does not say who is in the room. */
+  /** Null when the grant does not list the members. */
   readonly members: readonly string[] | null;
-  /** Some of the epochs before it, in order. */
+  /** Some of the epochs before this one, in order. */
   readonly passed: readonly PastEpoch[];
-  /** The rekeys that lead there, when a member gave them. They have been checked. */
+  /** The rekeys that lead to this epoch, when a member sent them. They have been checked. */
   readonly rekeys?: readonly NostrEvent[];
 };
 
@@ -82,13 +83,13 @@ export function encodeEpochGrant(grant: {
   readonly roomId: string;
   readonly authoritySk: Uint8Array;
   readonly device: string;
-  /** The event that asked. */
+  /** The id of the request. */
   readonly request: string;
   readonly answer: EpochAnswer;
   readonly credential?: NostrEvent | undefined;
-  /** The answer is sealed by a key that nobody has afterwards. */
+  /** The answer is sealed by a key that is thrown away afterwards. */
   readonly oneTimeSender?: boolean | undefined;
-  readonly now: number;
+  readonly now: Seconds;
   readonly expiresAt?: Expiry | undefined;
 }): NostrEvent {
   const { authoritySk, request, answer, credential, now, expiresAt } = grant;
@@ -142,9 +143,9 @@ export function decodeEpochGrant(
     readonly authority: string;
     readonly deviceSk: Uint8Array;
     readonly sealSks: readonly Uint8Array[];
-    /** Those of this device that may still be answered. */
+    /** The ids of this device's requests that may still be answered. */
     readonly requests: readonly string[];
-    readonly now: number;
+    readonly now: Seconds;
   },
 ): EpochAnswer | null {
   const { roomId, authority, deviceSk, sealSks, requests, now } = expected;
@@ -168,11 +169,11 @@ export function decodeEpochGrant(
   };
 }
 
-/** One malformed name must not hide that the others were removed. */
+/** One malformed name must not hide that the other people were removed. */
 const readListed = (value: unknown): string[] =>
   Array.isArray(value) ? sortKeys(value.filter(isHexKeyInAnyCase).map((key) => key.toLowerCase())) : [];
 
-/** All or none: what follows a damaged entry could stand for another epoch than it says. */
+/** Returns all epochs or none: those after a damaged entry could have a wrong number. */
 function readPassed(value: unknown, granted: number): PastEpoch[] {
   if (!Array.isArray(value) || value.length > MOST_PAST_EPOCHS) return [];
   const passed: PastEpoch[] = [];

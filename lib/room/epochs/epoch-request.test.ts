@@ -56,14 +56,14 @@ function createRoom(changes: Partial<EpochHostOptions> = {}) {
       ...keys,
       ...more,
     });
-    answer.catch(() => {}); // looked at only after time has passed
+    answer.catch(() => {}); // the test looks at the result only after time has passed
     return answer;
   };
   const grants = () => relay.events.filter(({ kind }) => kind === KINDS.EPOCH_GRANT);
   return { clock, relay, past, host, request, grants, member: () => createMember(nowSeconds(clock)) };
 }
 
-test('a device that holds the room secret gets the current epoch and the latest before it', async () => {
+test('a device that holds the room secret gets the current epoch and the latest ones before it', async () => {
   const { clock, past, request, grants, member } = createRoom({ members: () => [eve] });
   const answer = request(await member());
   await clock.pass(10_000);
@@ -71,7 +71,7 @@ test('a device that holds the room secret gets the current epoch and the latest 
   expect(grants()).toHaveLength(1);
 });
 
-test('an answer can be sealed by a key that nobody has afterwards', async () => {
+test('an answer can be sealed by a key that is thrown away afterwards', async () => {
   const { clock, request, grants, member } = createRoom({ oneTimeSender: true });
   const answer = request(await member());
   await clock.pass(10_000);
@@ -81,7 +81,7 @@ test('an answer can be sealed by a key that nobody has afterwards', async () => 
   expect(grant && eventSender(grant)).not.toBe(authority);
 });
 
-test('an answer that did not get out is given again, though the request comes only once', async () => {
+test('an answer that could not be sent is sent again, though the request arrives only once', async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const publish = vi.fn<(event: NostrEvent) => Promise<unknown>>(async () => {});
   publish.mockRejectedValueOnce(new Error('offline')).mockResolvedValueOnce({ held: true });
@@ -103,7 +103,7 @@ test('an answer that did not get out is given again, though the request comes on
   warned.mockRestore();
 });
 
-test('who was removed, or is not known after somebody was, gets no key', async () => {
+test('removed people, and people who are unknown after a removal, get no key', async () => {
   const removed = new Set<string>();
   const known = new Set<string>();
   let closed = false;
@@ -127,7 +127,7 @@ test('who was removed, or is not known after somebody was, gets no key', async (
   expect(onUnknownAsking.mock.calls[0]?.[0]).toMatchObject({ participant: ann.participant, device: ann.device.pubkey });
   expect(grants()).toHaveLength(2);
 
-  // let in while the device still asks
+  // the person is admitted while the device still asks
   known.add(ann.participant);
   await clock.pass(8000);
   expect(await waiting).toMatchObject({ ...current, removed: [ben.participant] });
@@ -152,7 +152,7 @@ test('says when the keeper does not answer', async () => {
   expect(relay.events).toHaveLength(sent);
 });
 
-test('a request counts only from a device with a credential and the key of the room, and only for a while', async () => {
+test('a request is valid only from a device with a credential and the room’s key, and only for a while', async () => {
   const now = 1_800_000_000;
   const two = Uint8Array.from({ length: 32 }, (_, index) => (index === 31 ? 2 : 0));
   const one = two.map((byte) => byte / 2);
@@ -172,7 +172,7 @@ test('a request counts only from a device with a credential and the key of the r
   expect(read({}, { policy: { tier: 'open', members: [eve] } })).toBeNull();
 });
 
-test('a grant is taken whole, but for a damaged list of older epochs', async () => {
+test('a grant is read as a whole, except for a damaged list of older epochs', async () => {
   const now = 1_800_000_000;
   const { device, seal, credential } = await createMember(now);
   const request = 'ab'.repeat(32);
@@ -207,7 +207,7 @@ test('a grant is taken whole, but for a damaged list of older epochs', async () 
   expect(() => write({ secret: null })).toThrow('epoch secret must be 32 bytes');
 });
 
-test('of the older epochs the newest sixteen of the last 30 days are handed on', () => {
+test('of the older epochs, the newest sixteen from the last 30 days are sent', () => {
   const now = 1_800_000_000;
   const entries = Array.from({ length: 20 }, (_, epoch) => ({ epoch, secret: bytesFrom(0), leftAt: now - 2_592_000 }));
   const old = { epoch: 30, secret: bytesFrom(0), leftAt: now - 2_592_001 };
@@ -216,16 +216,16 @@ test('of the older epochs the newest sixteen of the last 30 days are handed on',
   expect(recentPastEpochs([old, ...entries, again], now)).toEqual(newestFirst);
 });
 
-test('nobody makes the authority refuse again and again', () => {
+test('repeated requests do not make the authority refuse each time', () => {
   const limiter = new RequestRateLimiter({ perMinute: 2, capacity: 2 });
   const answers = [
     ['ann', 0, true],
     ['ann', 59, false],
     ['ann', 60, true],
     ['ben', 61, true],
-    ['cat', 62, false], // the third within a minute
+    ['cat', 62, false], // the third one within a minute
     ['cat', 120, true],
-    ['ann', 121, true], // forgotten, as the one that was answered first of three
+    ['ann', 121, true], // forgotten, because it was answered first of three
   ] as const;
   for (const [key, now, allowed] of answers) expect(limiter.allow(key, key === 'ann' ? 60 : 3600, now)).toBe(allowed);
 });

@@ -5,7 +5,7 @@ import { deriveEpoch, deriveRoom, type EpochKey } from '../room-keys.ts';
 import type { EpochLink } from './member-epoch-wire.ts';
 import { encodeRekeyEvent, generateEpochSecret, type Rekey } from './rekey-writer.ts';
 
-/** A room for tests: its authority, people with a device each, and epochs that follow each other. */
+/** A room for tests: its authority, people with a device each, and consecutive epochs. */
 
 export const bytesFrom = (first: number): Uint8Array => Uint8Array.from({ length: 32 }, (_, index) => first + index);
 export const roomSecret = bytesFrom(0);
@@ -30,12 +30,12 @@ export async function createMember(now: number, person = generateDeviceKeys()): 
 export const recipient = ({ device, credential }: Member) => ({ device: device.pubkey, credential });
 
 export type Epochs = {
-  /** By number, from 0. */
+  /** By the number of the epoch, from 0. */
   readonly keys: readonly EpochKey[];
   readonly links: readonly EpochLink[];
 };
 
-/** One rekey after the other, a minute apart. `changes` says what is special about each. */
+/** Makes one rekey a minute. `changes` has the special fields of each. */
 export function openEpochs(now: number, changes: readonly Partial<Rekey>[]): Epochs {
   const keys = [deriveEpoch({ secret: roomSecret, epoch: 0 })];
   const links: EpochLink[] = [];

@@ -38,7 +38,7 @@ async function startAsking(changes: Partial<FreshEpochOptions> = {}) {
   );
   const requests = () => relay.events.filter(({ kind }) => kind === KINDS.EPOCH_REQUEST);
 
-  /** The authority's answer to one of the requests, and what came of it. */
+  /** Plays the authority's answer to one of the requests. Returns what the caller got. */
   async function answer(number: number, said: EpochAnswer | number) {
     const common = { secret: bytesFrom(32), removed: [], members: null, passed: [] };
     const grant = encodeEpochGrant({
@@ -56,7 +56,7 @@ async function startAsking(changes: Partial<FreshEpochOptions> = {}) {
   return { clock, left, requests, answer, state: () => state };
 }
 
-test('asks three times, and takes only an answer to the latest request that is new enough', async () => {
+test('asks three times, and accepts only a recent answer to the latest request', async () => {
   const { clock, requests, answer, state } = await startAsking();
   const sentAt: number[] = [];
   for (let second = 0; second <= 19; second++) {
@@ -72,7 +72,7 @@ test('asks three times, and takes only an answer to the latest request that is n
   expect(state()).toBe(2);
 });
 
-test('says why it was not confirmed', async () => {
+test('says why the epoch was not confirmed', async () => {
   const silent = await startAsking();
   await silent.clock.pass(20_000);
   expect(silent.state()).toBe('room authority did not confirm admission');

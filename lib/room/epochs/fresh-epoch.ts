@@ -8,7 +8,7 @@ import type { EpochAskerOptions } from './epoch-asker.ts';
 import { decodeEpochGrant, type EpochGrant, encodeEpochRequest } from './epoch-request-wire.ts';
 
 export type FreshEpochOptions = EpochAskerOptions & {
-  /** The lowest epoch that counts. It may rise while this device waits. */
+  /** The lowest epoch that is accepted. It may rise while this device waits. */
   readonly floor: () => number;
   /** At most 90 seconds. */
   readonly timeoutMs: number;
@@ -21,8 +21,8 @@ const MOST_ANSWERS = 64;
 const LONGEST_ANSWER = 262_144;
 
 /**
- * For devices that may not say a word before the room's authority has confirmed them. Only the answer to the latest request
- * counts, so that an old one cannot be played to them again.
+ * For devices that may not speak before the room's authority has confirmed them. Only the answer to the latest request counts,
+ * so that an old one cannot be replayed.
  */
 export async function requestFreshEpoch(options: FreshEpochOptions): Promise<EpochGrant> {
   const { transport, clock, roomId, authority, deviceSk, sealSks, floor, timeoutMs, signal, expiresAt } = options;

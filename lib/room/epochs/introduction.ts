@@ -1,6 +1,7 @@
 import { toHex } from '../../crypto/bytes.ts';
 import { hmacSha256 } from '../../crypto/hash.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { evaluateAccess, type RoomPolicy, type RozudovProof } from '../access/room-policy.ts';
 import { newerCredential, verifyDeviceCredential } from '../credentials/device-credential.ts';
@@ -9,7 +10,7 @@ import { LABELS } from '../labels.ts';
 import { deriveEpochRequestKey } from '../room-keys.ts';
 import { requireKey, requireSecret } from './epoch-fields.ts';
 
-/** How a device that asks for newer keys shows who it is, and that it holds the room's first key. */
+/** With this, a device that asks for newer keys proves who it is and that it holds the room's first key. */
 export type Introduction = {
   readonly roomId: string;
   readonly authority: string;
@@ -17,8 +18,7 @@ export type Introduction = {
   readonly deviceSk: Uint8Array;
   readonly credential: NostrEvent;
   readonly proof?: RozudovProof | undefined;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 /** A device whose introduction was checked. */
@@ -26,7 +26,7 @@ export type AskingDevice = {
   readonly device: string;
   readonly participant: string;
   readonly credential: NostrEvent;
-  /** The event with which it asked. */
+  /** The id of its request. */
   readonly request: string;
 };
 
@@ -35,18 +35,18 @@ export type IntroductionCheck = {
   readonly authority: string;
   readonly roomKey: Uint8Array;
   readonly policy?: RoomPolicy | undefined;
-  readonly now: number;
+  readonly now: Seconds;
   /** People whose devices may still leave out the proof that they hold the room's key. */
   readonly legacyParticipants?: ReadonlySet<string> | undefined;
 };
 
-/** Only holders of the room's key can make it, for one authority, device and second. */
+/** Only holders of the room's key can make this proof, for one authority, device and second. */
 export function epochRequestAdmission(request: {
   readonly roomKey: Uint8Array;
   readonly roomId: string;
   readonly authority: string;
   readonly device: string;
-  readonly createdAt: number;
+  readonly createdAt: Seconds;
 }): string {
   const { createdAt } = request;
   const roomId = requireKey(request.roomId, 'room id');
@@ -65,7 +65,7 @@ export function introduce({ deviceSk, credential, proof, now, ...room }: Introdu
   return { v: 1, credential, proof, admission };
 }
 
-/** `body` comes out of the event, whose signature was checked. */
+/** `body` comes from the event, whose signature was checked. */
 export function readIntroduction(
   event: NostrEvent,
   body: Readonly<Record<string, unknown>>,
@@ -86,11 +86,11 @@ export function readIntroduction(
   return { device, participant, credential, request: event.id };
 }
 
-/** Names the seal key that the device has now. `known` counts only when it is the same person's, for the same device. */
+/** The credential with the device's present seal key. `known` is used only when it is for the same person and device. */
 export function freshestCredential(
   { device, participant, credential }: AskingDevice,
   known: NostrEvent | null | undefined,
-  room: { readonly roomId: string; readonly now: number },
+  room: { readonly roomId: string; readonly now: Seconds },
 ): NostrEvent {
   if (!known) return credential;
   const check = verifyDeviceCredential(known, room);

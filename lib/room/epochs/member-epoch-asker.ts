@@ -9,19 +9,19 @@ import type { EpochGrant } from './epoch-request-wire.ts';
 import { decodeMemberEpochGrant, encodeMemberEpochRequest } from './member-epoch-wire.ts';
 
 export type MemberEpochAskerOptions = EpochAskerOptions & {
-  /** The epoch from which the answers have to lead on. */
+  /** The epoch of this device. The answers must continue from it. */
   readonly current: () => EpochKey;
   readonly removed: () => Iterable<string>;
 };
 
 const ASK_AGAIN_MS = 4000;
 const MOST_REQUESTS = 16;
-/** Requests are kept nowhere, and one may meet a member who holds back for another one. */
+/** Relays do not store requests, and a member may have held back because of another member's answer. */
 const TIMES_ASKED_FOR_NEWER = 3;
 
 /**
- * Asks every member for the epochs after the current one. Gives what `requestRoomEpoch` takes as `members`. Throws when this
- * device has no good credential to show.
+ * Asks every member for the epochs after the current one. The result is for the `members` option of `requestRoomEpoch`. Throws
+ * when this device has no valid credential to show.
  */
 export function requestMemberEpochs(options: MemberEpochAskerOptions): OtherWay {
   const participant = participantOf(options);
@@ -29,8 +29,8 @@ export function requestMemberEpochs(options: MemberEpochAskerOptions): OtherWay 
 }
 
 /**
- * Asks whether any member has newer epochs, though relays show none. Whoever has none is silent, so `take` is told of each
- * answer until nobody is waited for any longer.
+ * Asks whether any member has newer epochs although the relays show none. Members without newer ones stay silent, so `take`
+ * gets each answer until the time limit.
  */
 export async function askForNewerEpochs(
   options: MemberEpochAskerOptions & { readonly signal: AbortSignal },
@@ -58,7 +58,7 @@ function participantOf({ clock, roomId, credential }: MemberEpochAskerOptions): 
   return check.participant;
 }
 
-/** Gives what sends a request. */
+/** Returns the function that sends a request. */
 function hearGrants(
   options: MemberEpochAskerOptions,
   participant: string,

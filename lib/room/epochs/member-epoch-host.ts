@@ -19,11 +19,11 @@ import { RequestRateLimiter } from './request-rate-limiter.ts';
 
 export type MemberEpochHostOptions = HandingOut & {
   readonly authority: string;
-  /** This member's own. */
+  /** This member's own device key. */
   readonly deviceSk: Uint8Array;
-  /** Null while this device has nothing to give: it is behind itself, or out of the room. */
+  /** Null while this device cannot help, because it is behind itself or no longer in the room. */
   readonly current: () => { readonly epoch: number; readonly secret: Uint8Array } | null;
-  /** Of an epoch after 0 that this device has left. */
+  /** The secret of an epoch after 0 that this device has left. */
   readonly secretAt: (epoch: number) => Uint8Array | null | undefined;
   /** The rekey that opened an epoch. */
   readonly rekeyAt: (epoch: number) => NostrEvent | null | undefined;
@@ -37,15 +37,15 @@ const PART_AGAIN_SECONDS = 60;
 const MOST_REMEMBERED = 256;
 
 /**
- * Hands epochs on to devices that missed them, as every member does. The members answer after different waits, and those who
- * see another one's answer hold back. Nobody is refused aloud: that is for the authority to say.
+ * Sends epochs to devices that missed them, as every member does. The members answer after different waits, and a member that
+ * sees another one's answer holds back. Members never send refusals, because only the authority may refuse.
  */
 export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): void } {
   const { transport, clock, random, roomId, roomKey, authority, jitterMs = JITTER_MS, expiresAt } = options;
   const ownDevice = publicKeyOf(options.deviceSk);
   const taken = new RecentMap<string, true>(MOST_REMEMBERED);
   const ownGrants = new RecentMap<string, true>(MOST_REMEMBERED);
-  /** Devices, not requests: a device asks with a new request each time. */
+  /** By device and not by request, because a device asks with a new request each time. */
   const answeredByOthers = new RecentMap<string, true>(MOST_REMEMBERED);
   const heldBackFor = new RecentMap<string, true>(MOST_REMEMBERED);
   const unknownTold = new RequestRateLimiter({ perMinute: Number.POSITIVE_INFINITY, capacity: MOST_REMEMBERED });
@@ -62,14 +62,14 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     const now = nowSeconds(clock);
     const asking = decodeMemberEpochRequest(event, { ...options, now });
     if (!asking) return;
-    // whoever lacks nothing may be known to another member alone, and asks nobody to let them in
+    // a device that lacks nothing may be known only to another member, and does not ask to be admitted
     if (!canHelp(asking)) {
       taken.set(event.id, true);
       return;
     }
     const refused = refusalOf(asking.participant, options);
     if (refused === 'unknown') {
-      // not taken: the same request may count a moment later, when somebody has let the person in
+      // not marked as answered: the same request may be valid a moment later, when the person has been admitted
       if (unknownTold.allow(asking.participant, UNKNOWN_AGAIN_SECONDS, now)) options.onUnknown?.(asking);
       return;
     }
@@ -91,7 +91,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
 
   function answer(asking: MemberEpochRequest): void {
     const { device, participant, request } = asking;
-    // once only: the other answer may have been of no use, and then the device asks again
+    // holds back only once: when the other answer was useless, the device asks again
     if (answeredByOthers.has(device) && !heldBackFor.has(device)) {
       heldBackFor.set(device, true);
       return;
@@ -108,14 +108,14 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
       given = given.slice(0, -1);
       grant = encodeMemberEpochGrant({ ...terms, links: given });
     }
-    // the device asks for the rest from there, but older versions have no use for a part and ask for the same again
+    // the device then asks for the rest, but older versions cannot use a part and ask for the same again
     const isPart = given.length < links.length;
     if (!grant || (isPart && !partsGiven.allow(`${device} ${asking.have}`, PART_AGAIN_SECONDS, now))) return;
     ownGrants.set(grant.id, true);
-    transport.publish(grant).catch(() => {}); // without it the device asks again
+    transport.publish(grant).catch(() => {}); // without the grant, the device asks again
   }
 
-  /** From the epoch that the device has to the current one, or null when this device cannot prove one of them. */
+  /** The epochs from the device's own to the current one, or null when this device cannot prove one of them. */
   function linksAfter(have: number): EpochLink[] | null {
     const current = options.current();
     if (!current || have >= current.epoch || current.epoch - have > MOST_EPOCHS_GRANTED) return null;
@@ -130,10 +130,10 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     return last && isPromised(last) ? links : null;
   }
 
-  /** Of two rekeys for one epoch this device may have followed the other. The one who asks would refuse the secret. */
+  /** Of two rekeys for one epoch, this device may have followed the other one. The asking device would refuse its secret. */
   function isPromised({ epoch, secret, rekey }: EpochLink): boolean {
     const previous = keyOf(epoch - 1);
-    if (!previous) return true; // the device that asks has the key, and looks for itself
+    if (!previous) return true; // the asking device has the key and checks this itself
     const notice = decodeRekeyNotice(rekey, { roomId, authority }, previous);
     return notice?.commit === epochCommitment(roomId, epoch, secret);
   }

@@ -1,6 +1,7 @@
 import { toBase64url, wipe } from '../../crypto/bytes.ts';
 import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { decryptFromSender, encryptToDevice } from '../credentials/seal-keys.ts';
@@ -21,11 +22,11 @@ import {
 import { decodeRekeyNotice, type RekeyNotice, type RekeySource } from './rekey-reader.ts';
 
 /**
- * Any member can hand on the epochs that a device missed: each secret with the rekey by which the authority opened its epoch.
- * The device checks them against each other, so it needs to trust nobody but the authority.
+ * Any member can pass on the epochs that a device missed: each secret with the rekey by which the authority opened its epoch.
+ * The device checks secrets and rekeys against each other, so it has to trust only the authority.
  */
 
-/** A device that asks, and the epoch that it has. */
+/** An asking device, and the epoch that it has. */
 export type MemberEpochRequest = AskingDevice & { readonly have: number };
 
 /** One epoch: its secret and the rekey that opened it. */
@@ -60,16 +61,16 @@ export function decodeMemberEpochRequest(
   return asking && { ...asking, have: body.have };
 }
 
-/** Null when it is more than a relay takes at once: then only the authority can help. */
+/** Null when the grant is larger than relays accept. Then only the authority can help. */
 export function encodeMemberEpochGrant(grant: {
   readonly roomId: string;
   readonly device: string;
-  /** The event that asked. */
+  /** The id of the request. */
   readonly request: string;
-  /** One after the other, from the one after that which the device has. */
+  /** Consecutive epochs, beginning after the one that the device has. */
   readonly links: readonly EpochLink[];
   readonly credential?: NostrEvent | undefined;
-  readonly now: number;
+  readonly now: Seconds;
   readonly expiresAt?: Expiry | undefined;
 }): NostrEvent | null {
   const { request, links, credential, now, expiresAt } = grant;
@@ -94,7 +95,7 @@ export function encodeMemberEpochGrant(grant: {
     ['d', requireKey(grant.roomId, 'room id')],
     ['p', device],
   ];
-  // a key for this grant alone, so that nobody learns who answered
+  // a key for this grant alone, so that the member who answers stays unknown
   const senderSk = newSecretKey();
   try {
     const unsigned = {
@@ -113,12 +114,12 @@ export type ExpectedMemberGrant = RekeySource & {
   readonly deviceSk: Uint8Array;
   readonly sealSks: readonly Uint8Array[];
   readonly participant: string;
-  /** The latest requests of this device. */
+  /** The ids of this device's latest requests. */
   readonly requests: readonly string[];
   readonly current: EpochKey;
-  /** People who are known to be removed already. */
+  /** People who are already known to be removed. */
   readonly removed: Iterable<string>;
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 export function decodeMemberEpochGrant(event: NostrEvent, expected: ExpectedMemberGrant): EpochGrant | null {
@@ -136,7 +137,7 @@ export function decodeMemberEpochGrant(event: NostrEvent, expected: ExpectedMemb
   return followRekeys(secrets, rekeys, expected);
 }
 
-/** Each rekey opens only under the key of the epoch before, and the last secret must match what the authority promised. */
+/** Each rekey opens only with the key of the epoch before, and the last secret must match the authority's commitment. */
 function followRekeys(
   secrets: readonly unknown[],
   rekeys: readonly unknown[],

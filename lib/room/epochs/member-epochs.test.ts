@@ -28,7 +28,7 @@ function createRoom(changes: readonly Partial<Rekey>[] = [{}, { removed: [dan], 
   const relay = createMemoryRelay();
   const epochs = openEpochs(nowSeconds(clock) - 3600, changes);
 
-  /** A member that is up to date, but for `has`. */
+  /** An up-to-date member, except for the changes in `has`. */
   function openHost(
     { device }: Member,
     random: number,
@@ -60,7 +60,7 @@ function createRoom(changes: readonly Partial<Rekey>[] = [{}, { removed: [dan], 
     const keys = { deviceSk: device.secretKey, sealSks: () => [seal.secretKey] };
     const options = { ...common, ...keys, current: () => current, removed: () => [] };
     const answer = requestRoomEpoch({ ...options, timeoutMs, members: requestMemberEpochs(options) });
-    answer.catch(() => {}); // looked at only after time has passed
+    answer.catch(() => {}); // the test looks at the result only after time has passed
     return answer;
   }
   const grants = () => relay.events.filter(({ kind }) => kind === KINDS.MEMBER_EPOCH_GRANT);
@@ -92,7 +92,7 @@ test('any member brings a device up to date while the authority is away', async 
   expect(grants()).toHaveLength(1);
 });
 
-test('a member answers at the second request, whoever claims to have answered', async () => {
+test('a member answers the second request, whoever claims to have answered the first', async () => {
   const { clock, relay, epochs, openHost, request, grants, member } = createRoom();
   const [ann, ben] = [await member(), await member()];
   openHost(ben, 0.5);
@@ -106,14 +106,14 @@ test('a member answers at the second request, whoever claims to have answered', 
   expect((await answer).epoch).toBe(3);
 });
 
-test('a member hands on only what the one who asks will accept', async () => {
+test('a member sends only secrets that the asking device will accept', async () => {
   const room = createRoom();
   const { clock, epochs, openHost, request, grants, member } = room;
   const [ann, ben, cat] = [await member(), await member(), await member()];
   // the authority sent two rekeys for epoch 3, and this member followed the other one
   const last = epochs.links[2] as EpochLink;
   openHost(ben, 0, { ...epochs, links: [...epochs.links.slice(0, 2), { ...last, secret: bytesFrom(9) }] });
-  // this one must not help people whom nobody has let in
+  // this member must not help people who have not been admitted
   openHost(cat, 0, epochs, { removed: () => new Set([dan]), known: () => false });
   const answer = request(ann);
   await clock.pass(30_000);
@@ -121,7 +121,7 @@ test('a member hands on only what the one who asks will accept', async () => {
   expect(grants()).toHaveLength(0);
 });
 
-test('a grant spans at most 32 epochs', async () => {
+test('a grant has at most 32 epochs', async () => {
   const { clock, epochs, openHost, request, member } = createRoom(Array.from({ length: 33 }, () => ({})));
   const [ann, ben, cat] = [await member(), await member(), await member()];
   openHost(cat, 0);
@@ -131,7 +131,7 @@ test('a grant spans at most 32 epochs', async () => {
   await expect(none).rejects.toThrow();
 });
 
-test('what is more than relays take at once comes in parts', async () => {
+test('a grant that is larger than relays accept is sent in parts', async () => {
   const members = Array.from({ length: 200 }, (_, index) => index.toString(16).padStart(64, '0'));
   const { clock, epochs, openHost, request, grants, member } = createRoom([{ members }, { members }, { members }]);
   const [ann, ben] = [await member(), await member()];
@@ -150,7 +150,7 @@ test('what is more than relays take at once comes in parts', async () => {
   expect(grants()).toHaveLength(2);
 });
 
-test('a device trusts no member: whatever does not follow from the rekeys of the authority is refused', async () => {
+test('a device trusts no member: it refuses everything that does not follow from the authority’s rekeys', async () => {
   const { clock, epochs, member } = createRoom();
   const now = nowSeconds(clock);
   const ann = await member();
@@ -197,7 +197,7 @@ test('a device trusts no member: whatever does not follow from the rekeys of the
   for (const [name, grant] of wrong) expect(grant, name).toBeNull();
 });
 
-test('an answer counts for the latest sixteen requests', async () => {
+test('an answer is accepted for the latest sixteen requests', async () => {
   const { clock, relay, epochs, request, member } = createRoom();
   const ann = await member();
   let epoch = 0;

@@ -1,34 +1,34 @@
+import type { Seconds } from '../../flow/clock.ts';
 import type { ScopeKey } from '../room-keys.ts';
 
-/** An epoch that the room has left. Its secret opens what was said in it. */
+/** An epoch that the room has left. Its secret opens the messages from that time. */
 export type PastEpoch = {
   readonly epoch: number;
   readonly secret: Uint8Array;
-  /** Whole seconds. */
-  readonly leftAt: number;
+  readonly leftAt: Seconds;
 };
 
-/** Keys that the room has left. What was said under them stays readable. */
+/** Keys that the room has left. Messages under them stay readable. */
 export type PastScope = ScopeKey & {
-  /** When the change was made that ended it; where this device does not know that one, the next that it knows. Whole seconds. */
-  readonly leftAt: number;
-  /** Another key of the same number counts in its place. Some may have spoken under it until they heard of that. */
+  /** When the rekey was made that ended this epoch. If this device does not know it, the time of the next known one. */
+  readonly leftAt: Seconds;
+  /** Another key of the same number has replaced this one. Members may have used this one until they learned of that. */
   readonly lost?: true | undefined;
 };
 
 /**
- * The room's key, as far as a device has it. With `leftAt` the room has left this one, too, and the device lacks the next: it
- * reads what was said before.
+ * The newest key that a device has of the room. With `leftAt`, the room has left this one, too, and the device lacks the next:
+ * it can only read earlier messages.
  */
 export type PresentScope = ScopeKey & Partial<Omit<PastScope, keyof ScopeKey>>;
 
-/** So many are handed to a device that comes back or joins. */
+/** The number of earlier epochs that a returning or new device gets. */
 export const MOST_PAST_EPOCHS = 16;
 
 const KEPT_SECONDS = 30 * 24 * 60 * 60;
 
-/** Those worth handing on: the newest first, each once. The entries may come from storage. */
-export function recentPastEpochs(entries: readonly PastEpoch[], now: number): PastEpoch[] {
+/** The epochs to pass on: the newest first, without repeats. The entries may come from storage. */
+export function recentPastEpochs(entries: readonly PastEpoch[], now: Seconds): PastEpoch[] {
   const byEpoch = new Map<number, PastEpoch>();
   for (const entry of entries) {
     const isWhole = Number.isSafeInteger(entry.epoch) && entry.epoch >= 0 && Number.isSafeInteger(entry.leftAt);
@@ -37,13 +37,13 @@ export function recentPastEpochs(entries: readonly PastEpoch[], now: number): Pa
   return [...byEpoch.values()].sort((a, b) => b.epoch - a.epoch).slice(0, MOST_PAST_EPOCHS);
 }
 
-/** Those that a device keeps for itself. */
-export const keptPastEpochs = (entries: readonly PastEpoch[], now: number): PastEpoch[] =>
+/** The epochs that a device keeps for itself. */
+export const keptPastEpochs = (entries: readonly PastEpoch[], now: Seconds): PastEpoch[] =>
   recentPastEpochs(entries, dateOfLastChange(entries, now));
 
 /**
- * The date by which the keys grow old that a device keeps for itself. Its clock may be months ahead for a while, and what was said
- * under a key that it has thrown away nobody reads again. So their time goes on only when the room changes its key.
+ * The date from which the age of a device's own keys is counted. Its clock may be months ahead for a while, and messages under
+ * a key that it has thrown away could never be read again. So the keys only age when the room changes its key.
  */
-export const dateOfLastChange = (past: readonly Pick<PastEpoch, 'leftAt'>[], now: number): number =>
+export const dateOfLastChange = (past: readonly Pick<PastEpoch, 'leftAt'>[], now: Seconds): number =>
   Math.min(now, Math.max(...past.map(({ leftAt }) => leftAt)));

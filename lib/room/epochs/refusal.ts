@@ -1,16 +1,16 @@
 import type { EpochRefusal } from '../errors.ts';
 
-/** What decides whether somebody may have the room's newer keys. */
+/** The facts that decide whether a person may have the room's newer keys. */
 export type RoomDoor = {
   readonly closed: () => boolean;
   readonly removed: () => ReadonlySet<string>;
-  /** Whether the person was let in by somebody, and not only holds the room's first secret. */
+  /** Whether a member has admitted the person, who otherwise only holds the room's first secret. */
   readonly known: (participant: string) => boolean;
 };
 
 /**
- * Until somebody is removed, holding the room's secret is enough. After that it is not: the removed hold it too, and could
- * come back under another name.
+ * Until the first removal, it is enough to hold the room's secret. After that it is not: removed people hold it too, and could
+ * return under another name.
  */
 export function refusalOf(participant: string, { closed, removed, known }: RoomDoor): EpochRefusal | null {
   if (closed()) return 'closed';

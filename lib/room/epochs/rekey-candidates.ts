@@ -3,7 +3,7 @@ import type { NostrEvent } from '../../nostr/event.ts';
 const MAX_FOLLOWER_CANDIDATES = 256;
 const MAX_FOLLOWER_BYTES = 8 * 1024 * 1024;
 
-/** Rekeys of which some may yet count. There is room for so many only: an authority gone wrong could send any number. */
+/** Rekeys that may still be needed. Their number is limited, because a broken authority could send any number. */
 export class RekeyCandidates {
   readonly #events = new Map<string, NostrEvent>();
   #size = 0;
@@ -16,7 +16,7 @@ export class RekeyCandidates {
     return this.#events.has(id);
   }
 
-  /** False when there is no room left. */
+  /** Returns false when there is no room left. */
   hold(event: NostrEvent): boolean {
     const size = this.#size + sizeOf(event);
     if (this.#events.size === MAX_FOLLOWER_CANDIDATES || size > MAX_FOLLOWER_BYTES) return false;
@@ -25,7 +25,7 @@ export class RekeyCandidates {
     return true;
   }
 
-  /** The lowest id first. */
+  /** Sorted by id, the lowest first. */
   all(): readonly NostrEvent[] {
     return [...this.#events.values()].sort((a, b) => (a.id < b.id ? -1 : 1));
   }

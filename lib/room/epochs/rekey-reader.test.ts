@@ -16,7 +16,7 @@ function rekey({ kind = KINDS.ROOM_REKEY as number, room = roomId, epoch = '1', 
   return signEvent({ kind, created_at: 1_800_000_000, tags, content: 'sealed' }, sk);
 }
 
-test('only the authority moves a room, and only to an epoch that can be', () => {
+test('only the authority can rekey a room, and only to a valid epoch', () => {
   const good = rekey({});
   const cases = [
     { event: good, epoch: 1 },

@@ -1,6 +1,7 @@
 import { isHexKeyInAnyCase } from '../../check.ts';
 import { decryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { decryptFromSender, eventSender } from '../credentials/seal-keys.ts';
@@ -9,39 +10,39 @@ import { KINDS } from '../kinds.ts';
 import { type EpochKey, MAX_EPOCH } from '../room-keys.ts';
 import { openBody, readKeys, readSecret } from './epoch-fields.ts';
 
-/** Whose rekeys count, and for which room. */
+/** The authority whose rekeys are valid, and the room. */
 export type RekeySource = {
   readonly roomId: string;
   readonly authority: string;
-  /** Whoever has checked the signatures before can say so here. */
+  /** A caller that has checked the signatures before passes its own function. */
   readonly verify?: EventCheck | undefined;
 };
 
-/** What a rekey says to everybody who holds the key of the epoch that it ends. */
+/** What a rekey tells every holder of the key of the epoch that it ends. */
 export type RekeyNotice = {
-  /** The epoch that it opens. */
+  /** The epoch that the rekey opens. */
   readonly epoch: number;
-  /** When that began, in whole seconds. */
-  readonly at: number;
-  /** People, in lower case and in order. */
+  /** When the new epoch began. */
+  readonly at: Seconds;
+  /** The keys of removed people, in lower case and sorted. */
   readonly removed: readonly string[];
   readonly closed: boolean;
   readonly by?: string;
   readonly destruct?: true;
   readonly scheduled?: true;
-  /** What the secret of the new epoch must match. */
+  /** The commitment that the secret of the new epoch must match. */
   readonly commit?: string;
   readonly members?: readonly string[];
 };
 
-/** Without `secret`, this device was removed or merely left out. */
+/** Without `secret`, this device was removed or only left out. */
 export type OpenedRekey = RekeyNotice & { readonly secret?: Uint8Array };
 
 type Body = Readonly<Record<string, unknown>>;
 
 const EPOCH_TAG = /^[1-9][0-9]{0,6}$/;
 
-/** The number of the epoch that a rekey opens, or null when it is none of this room's. Nothing is decrypted. */
+/** The number of the epoch that a rekey opens, or null when it is not for this room. Decrypts nothing. */
 export function peekRekeyEvent(event: NostrEvent, source: RekeySource): number | null {
   const { roomId, authority, verify = verifyEventUncached } = source;
   if (event.kind !== KINDS.ROOM_REKEY || !hexEquals(event.pubkey, authority)) return null;
@@ -53,7 +54,7 @@ export function peekRekeyEvent(event: NostrEvent, source: RekeySource): number |
 export const readEpochTag = (value = ''): number | null =>
   EPOCH_TAG.test(value) && Number(value) <= MAX_EPOCH ? Number(value) : null;
 
-/** The rekey that opens the next epoch, with its secret if it was sealed to this device. */
+/** Reads the rekey that opens the next epoch, with its secret if there is a copy for this device. */
 export function decodeRekeyEvent(
   event: NostrEvent,
   source: RekeySource,
@@ -68,7 +69,7 @@ export function decodeRekeyEvent(
   return secret ? { ...notice, secret } : notice;
 }
 
-/** The same without looking for a secret. */
+/** Reads the rekey without looking for a secret. */
 export function decodeRekeyNotice(
   event: NostrEvent,
   source: RekeySource,
@@ -78,7 +79,7 @@ export function decodeRekeyNotice(
   return body && readNotice(event, body);
 }
 
-/** A rekey opens only under the key of the epoch just before. */
+/** A rekey opens only with the key of the epoch just before. */
 export function openRekeyBody(
   event: NostrEvent,
   source: RekeySource,

@@ -1,5 +1,6 @@
 import { randomBytes, toBase64url } from '../../crypto/bytes.ts';
 import { encryptNip44 } from '../../crypto/nip44.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { copySender, encryptToDevice } from '../credentials/seal-keys.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
@@ -9,8 +10,8 @@ import { requireKey, requireKeys, requireSecret } from './epoch-fields.ts';
 import { bytesLeft, fitMembers } from './frame-size.ts';
 
 /**
- * A rekey moves the room to its next epoch. It is sealed under the key of the epoch that it ends, and carries the next secret
- * for each device that stays: whoever was removed reads of it, and nothing after it.
+ * A rekey moves the room to its next epoch. It is sealed with the key of the epoch that it ends, and has the next secret for
+ * each device that stays: removed people can read the rekey, and nothing after it.
  */
 export type Rekey = {
   readonly roomId: string;
@@ -18,32 +19,34 @@ export type Rekey = {
   /** The epoch that ends, and its key. */
   readonly current: { readonly epoch: number; readonly key: Uint8Array };
   readonly next: { readonly epoch: number; readonly secret: Uint8Array };
-  /** The most important first: relays take only so much at once, and devices left out have to ask for the epoch. */
+  /**
+   * The most important devices first. Relays accept only a limited size, and devices that are left out have to ask for the
+   * epoch.
+   */
   readonly recipients: readonly RekeyRecipient[];
-  /** People, not devices. */
+  /** The keys of people, not of devices. */
   readonly removed: readonly string[];
-  /** Who stays. */
+  /** The people who stay. */
   readonly members?: readonly string[] | undefined;
-  /** The admin who asked for it. */
+  /** The admin who asked for the removal. */
   readonly by?: string | undefined;
-  /** Ends the room: the next epoch has no keys for anybody. */
+  /** Ends the room: no device gets keys for the next epoch. */
   readonly closed?: boolean | undefined;
-  /** Whoever reads it deletes the room as well. */
+  /** Devices that read this delete the room as well. */
   readonly destruct?: boolean | undefined;
-  /** Made by the calendar: it removes nobody. */
+  /** A regular change of the key that removes no member. */
   readonly scheduled?: boolean | undefined;
-  /** Lets devices check the secret when somebody else than the authority hands it to them. */
+  /** Lets devices check the secret when another member passes it on. */
   readonly commit?: boolean | undefined;
-  /** The copies are sealed by a key that nobody has afterwards. Boards can't read them. */
+  /** The copies are sealed by a key that is thrown away afterwards. Boards cannot read them. */
   readonly oneTimeSender?: boolean | undefined;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
   readonly expiresAt?: Expiry | undefined;
 };
 
 export type RekeyRecipient = {
   readonly device: string;
-  /** Names the key to which the copy is sealed. Without it, that is the device's own. */
+  /** Names the key for which the copy is sealed. Without it, that is the device's own key. */
   readonly credential?: NostrEvent | undefined;
 };
 
@@ -63,7 +66,7 @@ export function encodeRekeyEvent(rekey: Rekey): NostrEvent {
   if (destruct && !closed) throw new Error('only a closing rekey can self-destruct the room');
 
   const members = rekey.members && requireKeys(rekey.members, 'member participant');
-  // the order of the fields is part of the wire
+  // the order of the fields is part of the wire format
   const body = fitMembers({
     v: 1,
     epoch: next.epoch,
@@ -89,7 +92,7 @@ export function encodeRekeyEvent(rekey: Rekey): NostrEvent {
   return signEvent(unsigned, authoritySk);
 }
 
-/** As many as there is room for. A device named twice gets its copy by the later credential. */
+/** Seals as many copies as fit. A device that is listed twice gets its copy by the later credential. */
 function sealCopies(
   secret: Uint8Array,
   senderSk: Uint8Array,

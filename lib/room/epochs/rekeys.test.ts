@@ -38,7 +38,7 @@ const write = (rekey: Partial<Rekey> = {}) =>
     ...rekey,
   });
 
-/** What the authority would sign if its program wrote something else. */
+/** Signs a changed rekey with the authority's key, as a faulty program of the authority would. */
 function rewrite(event: NostrEvent, changes: object, more: Partial<UnsignedEvent> = {}): NostrEvent {
   const body = { ...JSON.parse(decryptNip44(event.content, current.key)), ...changes };
   return signEvent(
@@ -47,7 +47,7 @@ function rewrite(event: NostrEvent, changes: object, more: Partial<UnsignedEvent
   );
 }
 
-test('copies can be sealed by a key of their own, which nobody has afterwards', async () => {
+test('copies can be sealed by a separate key that is thrown away afterwards', async () => {
   const ben = await createMember(now);
   const event = write({ recipients: [recipient(ben)], oneTimeSender: true });
   expect(event.tags.map(([name]) => name)).toEqual(['d', 'epoch', 'from']);
@@ -57,7 +57,7 @@ test('copies can be sealed by a key of their own, which nobody has afterwards', 
   );
 });
 
-test('reads what another implementation wrote, and nothing that was changed on the way', () => {
+test('reads the rekeys of another implementation, and none that was changed on the way', () => {
   const theirs = { roomId, authority: events.rekey.pubkey };
   const open = (event: NostrEvent, seals: Uint8Array[] = []) =>
     decodeRekeyEvent(event, theirs, current, secretKey(2), seals);
@@ -67,7 +67,7 @@ test('reads what another implementation wrote, and nothing that was changed on t
   expect(decodeRekeyNotice(events.rekey, theirs, current)?.commit).toBe(epochCommitment(roomId, 1, next.secret));
   expect(open(events.boardRekey)?.secret).toEqual(next.secret);
 
-  // boards take their own plain form only
+  // boards accept only their own plain form
   expect(decodeRekeyEnvelope(events.rekey, theirs, current)).toBeNull();
   expect(decodeRekeyEnvelope(events.boardRekey, theirs, current)?.notice.epoch).toBe(1);
   expect(isRekeyCandidate(events.boardRekey, theirs)).toBe(true);
@@ -78,7 +78,7 @@ test('reads what another implementation wrote, and nothing that was changed on t
   }
 });
 
-test('those who stay get the next secret, and everybody learns who left', async () => {
+test('members who stay get the next secret, and every member learns who left', async () => {
   const [ann, ben, eve] = await Promise.all([createMember(now), createMember(now), createMember(now)]);
   const members = [ann, ben, eve].map(({ participant }) => participant.toUpperCase());
   const event = write({
@@ -109,7 +109,7 @@ test('those who stay get the next secret, and everybody learns who left', async 
   expect(event.tags).toContainEqual(['expiration', String(now + 60)]);
 });
 
-test('a rekey says only what goes together', () => {
+test('a rekey refuses contradictory fields', () => {
   const closing = write({ closed: true, destruct: true, recipients: [{ device: authority }] });
   const read = (event: NostrEvent) => decodeRekeyNotice(event, source, current);
   expect(read(closing)).toMatchObject({ closed: true, destruct: true });
@@ -132,7 +132,7 @@ test('a rekey says only what goes together', () => {
   for (const [rekey, message] of refused) expect(() => write(rekey)).toThrow(message);
 });
 
-test('somebody can be removed from a room of any size: a rekey always fits what relays take', () => {
+test('a member can be removed from a room of any size, because a rekey always fits into the limits of relays', () => {
   const devices = Array.from({ length: 140 }, generateDeviceKeys);
   const recipients = devices.map(({ pubkey }) => ({ device: pubkey }));
   const people = Array.from({ length: 700 }, (_, index) => index.toString(16).padStart(64, '0'));
@@ -169,7 +169,7 @@ test('boards refuse every other form', () => {
   }
 });
 
-test("a person's signer opens the copy that a board sealed to the person", async () => {
+test('a person’s signer opens the copy that a board sealed for the person', async () => {
   const person = generateDeviceKeys();
   const event = write({ recipients: [{ device: person.pubkey }] });
   const text = JSON.stringify({ v: 1, secret: 'ICEiIyQlJicoKSorLC0uLzAxMjM0NTY3ODk6Ozw9Pj8' });
@@ -181,7 +181,7 @@ test("a person's signer opens the copy that a board sealed to the person", async
   await expect(open(() => Promise.reject(new Error('locked')))).rejects.toThrow(RekeySignerError);
 });
 
-test('each rekey opens under the key of the epoch before it, and under no other', () => {
+test('each rekey opens with the key of the epoch before it, and with no other', () => {
   const { keys, links } = openEpochs(now, [{}, {}]);
   const [first, second] = links.map(({ rekey }) => rekey) as [NostrEvent, NostrEvent];
   const [zero = current, one = current] = keys;

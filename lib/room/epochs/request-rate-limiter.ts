@@ -1,21 +1,22 @@
+import type { Seconds } from '../../flow/clock.ts';
 import { RecentMap } from '../../recent-map.ts';
 
 const MINUTE = 60;
 
-/** Keeps those who ask again and again from making this device speak as often. Times are whole seconds. */
+/** Limits how often this device answers people or devices that ask again and again. */
 export class RequestRateLimiter {
   readonly #perMinute: number;
-  /** When each was last answered. */
-  readonly #answered: RecentMap<string, number>;
-  #lastMinute: readonly number[] = [];
+  /** When each of them last got an answer. */
+  readonly #answered: RecentMap<string, Seconds>;
+  #lastMinute: readonly Seconds[] = [];
 
   constructor({ perMinute = 20, capacity = 256 } = {}) {
     this.#perMinute = perMinute;
     this.#answered = new RecentMap(capacity);
   }
 
-  /** Whether to answer now, when the last answer has to lie `gapSeconds` back. A yes counts as an answer. */
-  allow(key: string, gapSeconds: number, now: number): boolean {
+  /** Whether to answer now, if the last answer must be at least `gapSeconds` old. A yes counts as an answer. */
+  allow(key: string, gapSeconds: Seconds, now: Seconds): boolean {
     const last = this.#answered.get(key);
     if (last !== undefined && now - last < gapSeconds) return false;
     this.#lastMinute = this.#lastMinute.filter((at) => now - at < MINUTE);

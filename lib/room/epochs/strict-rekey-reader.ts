@@ -6,15 +6,15 @@ import type { EpochKey } from '../room-keys.ts';
 import { openBody, readKeys, readSecret } from './epoch-fields.ts';
 import { openRekeyBody, type RekeyNotice, type RekeySource, readEpochTag } from './rekey-reader.ts';
 
-/** Boards write rekeys of one plain form, and take no other. A room's own rekeys say more and are refused here. */
+/** Boards write rekeys in one plain form and accept no other. The rekeys of rooms have more fields and are refused here. */
 
 export type StrictRekey = {
   readonly notice: Pick<RekeyNotice, 'epoch' | 'at' | 'removed' | 'closed' | 'by'>;
-  /** The sealed secret by the key that opens it, in lower case. */
+  /** The sealed secrets by the public key, in lower case, for which each was sealed. */
   readonly sealedKeys: ReadonlyMap<string, string>;
 };
 
-/** A person's signer: boards seal the secret to people as well as to devices. */
+/** A person's signer. Boards seal the secret for people as well as for devices. */
 export type CopyOpener = {
   readonly pubkey: string;
   readonly nip44: { decrypt(senderPubkey: string, payload: string): Promise<string> };
@@ -24,7 +24,7 @@ const LONGEST_CONTENT = 90_000;
 const LONGEST_COPY_TEXT = 256;
 const FIELDS = new Set(['v', 'epoch', 'removed', 'by', 'closed', 'keys']);
 
-/** Whether an event looks like a board's rekey. Cheap: neither its signature nor its content is checked. */
+/** Whether an event looks like a board's rekey. This is fast, because it checks neither signature nor content. */
 export function isRekeyCandidate(event: NostrEvent, { roomId, authority }: RekeySource): boolean {
   if (event.kind !== KINDS.ROOM_REKEY || event.pubkey !== authority || !hasPlainForm(event)) return false;
   return tagValue(event, 'd') === roomId && readEpochTag(tagValue(event, 'epoch')) !== null;
@@ -47,7 +47,10 @@ export function decodeRekeyEnvelope(
   return { notice: by === undefined ? notice : { ...notice, by: by.toLowerCase() }, sealedKeys };
 }
 
-/** With the secret, if there is a copy for the signer. Rejects with `RekeySignerError` when the signer fails. */
+/**
+ * Reads a board's rekey, with the secret if there is a copy for the signer. Rejects with `RekeySignerError` when the signer
+ * fails.
+ */
 export async function decodeRekeyEventWithSigner(
   event: NostrEvent,
   source: RekeySource,
@@ -72,7 +75,7 @@ export async function decodeRekeyEventWithSigner(
   return secret && { ...rekey.notice, secret };
 }
 
-/** Two tags of two values, room and epoch, and nothing more. */
+/** Whether the event has exactly two tags of two values: the room and the epoch. */
 function hasPlainForm({ content, created_at, tags }: NostrEvent): boolean {
   const names = tags.map(([name]) => name).join();
   return (
@@ -84,7 +87,7 @@ function readCopies(value: unknown): ReadonlyMap<string, string> | null {
   if (!isRecord(value)) return null;
   const copies = new Map<string, string>();
   for (const [key, copy] of Object.entries(value)) {
-    // one key in capitals and again in small letters: nobody could say which copy is meant
+    // the same key in capitals and in small letters would leave open which copy is meant
     if (!isHexKeyInAnyCase(key) || typeof copy !== 'string' || !copy || copies.has(key.toLowerCase())) return null;
     copies.set(key.toLowerCase(), copy);
   }

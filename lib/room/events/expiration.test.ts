@@ -16,7 +16,7 @@ it.each([
   expect(capExpirationTag(tags, () => end)).toEqual(result);
 });
 
-it('an end is a real time, for a room at most 30 days ahead', () => {
+it('an end is a valid time, at most 30 days ahead for a room', () => {
   expect(() => capExpirationTag([], 1.5)).toThrow('an expiration must be a positive whole number of seconds');
   const now = 1_767_225_600;
   checkRoomEnd(now + 2_592_000, now);

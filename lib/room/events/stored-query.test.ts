@@ -3,7 +3,7 @@ import { assertCompleteStoredQuery } from './stored-query.ts';
 
 const outcome = (queried: string[], eosed: string[], unavailable: string[]) => ({ queried, eosed, unavailable });
 
-it('takes an answer when every relay is accounted for', () => {
+it('accepts an answer when the outcome of every relay is known', () => {
   assertCompleteStoredQuery(outcome(['a', 'b'], ['b'], ['a']));
 });
 

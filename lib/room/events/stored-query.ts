@@ -1,7 +1,7 @@
 import { isRecord } from '../../check.ts';
 import type { Filter, NostrEvent } from '../../nostr/event.ts';
 
-/** Which relays a query of stored events asked, which of them came to the end, and which could not answer. */
+/** Which relays were asked for stored events, which of them sent all, and which could not answer. */
 export type StoredQueryOutcome = {
   readonly queried: readonly string[];
   readonly eosed: readonly string[];
@@ -9,8 +9,8 @@ export type StoredQueryOutcome = {
 };
 
 /**
- * Asks relays for what they hold, and resolves when each has answered or is known not to. Callers check the outcome and the
- * events: neither may have come through this program's own pool.
+ * Asks relays for their stored events, and resolves when each has answered or is known to be unavailable. Callers check the
+ * outcome and the events, because a host may pass its own function.
  */
 export type StoredQuery = (
   filters: readonly Filter[],
@@ -18,7 +18,7 @@ export type StoredQuery = (
   signal?: AbortSignal,
 ) => Promise<StoredQueryOutcome>;
 
-/** Throws unless every relay that was asked is accounted for and one answered. Silence never counts as "there is nothing". */
+/** Throws unless the outcome of every relay is known and at least one answered. Silence never counts as "there is nothing". */
 export function assertCompleteStoredQuery(outcome: unknown): asserts outcome is StoredQueryOutcome {
   const { queried, eosed, unavailable } = isRecord(outcome) ? outcome : {};
   if (!Array.isArray(queried) || !Array.isArray(eosed) || !Array.isArray(unavailable)) {

@@ -1,4 +1,5 @@
-import { type EventSigner, type NostrEvent, readEvent } from '../../nostr/event.ts';
+import type { Seconds } from '../../flow/clock.ts';
+import { type EventSigner, isSameTags, type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { isTimely } from '../epochs/epoch-fields.ts';
 import { hexEquals } from '../hex.ts';
@@ -7,15 +8,14 @@ import { LABELS } from '../labels.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 
-/** The person's own word that the device which asks to join is theirs. It travels only inside the sealed request. */
+/** The person's signature that the device which asks to join is theirs. It travels only inside the sealed request. */
 type ProvedDevice = {
   readonly invitation: RoomInvitation;
   readonly device: string;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
 };
 
-/** The request must then carry the proof's own time: some signers set the time themselves. */
+/** The request must then have the proof's own time, because some signers set the time themselves. */
 export async function createInvitationAccountProof(
   proved: ProvedDevice & { readonly identity: EventSigner; readonly signal?: AbortSignal | undefined },
 ): Promise<NostrEvent> {
@@ -41,7 +41,7 @@ export function verifyInvitationAccountProof(
     proof.created_at === expected.now &&
     hexEquals(proof.pubkey, expected.participant) &&
     proof.content === content &&
-    JSON.stringify(proof.tags) === JSON.stringify(tags) &&
+    isSameTags(proof.tags, tags) &&
     verifyEventUncached(proof)
   );
 }

@@ -24,14 +24,14 @@ export type AdmissionOptions = {
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   readonly clock: Clock;
   readonly invitation: RoomInvitation;
-  /** How the guest wants to be called. */
+  /** The name that the guest chose. */
   readonly name?: string | undefined;
-  /** Who the guest says they are. */
+  /** The key that the guest claims to have. */
   readonly participant?: string | undefined;
-  /** Their signer proves it. Rooms with a members list answer nobody without. */
+  /** The guest's signer, which proves who they are. Rooms with a list of members answer no guest without a proof. */
   readonly identity?: EventSigner | undefined;
   readonly signal?: AbortSignal | undefined;
-  /** At most 90 seconds: after that nobody answers the request any more. */
+  /** At most 90 seconds, because later the request gets no answer. */
   readonly timeoutMs?: number | undefined;
 };
 
@@ -46,10 +46,13 @@ export class InvitationDeclinedError extends Error {
 const DEFAULT_WAIT_MS = 60_000;
 const LONGEST_WAIT_MS = 90_000;
 const ASK_AGAIN_MS = 2000;
-/** Relays pass on nothing of this kind that is older than a minute. Dated ahead, a request reaches whoever comes in until its end. */
+/**
+ * Relays pass on no event of this kind that is older than a minute. When it is dated ahead, the request reaches members who
+ * come online until it ends.
+ */
 const AHEAD_SECONDS = 30;
 
-/** Asks to be let in, and gives the room with the right to let others in. */
+/** Asks to be admitted. Returns the room, with the right to admit others. */
 export async function requestDelegatedAdmission(options: AdmissionOptions): Promise<DelegatedAdmission> {
   if (options.invitation.ownerApprovedRoom !== undefined) {
     throw new Error('this room requires owner-approved admission');
@@ -72,7 +75,7 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
   if (!(timeoutMs > 0)) throw new Error('invalid invitation request timing');
   const participant = participantOf(options);
   const id = deriveInvitationId(invitation);
-  /** Known once the person has signed. */
+  /** Set once the person has signed. */
   let request: NostrEvent | null = null;
   let isDeclined = false;
 
@@ -87,7 +90,7 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
     const terms = { invitation, requesterSk, name: options.name, participant, accountProof: proof };
     const asked = encodeInvitationRequest({ ...terms, now: proof?.created_at ?? now });
     request = asked;
-    // the same event each time, so that relays and hosts take it for one
+    // the same event each time, so that relays and hosts treat it as one
     wait.send(() => transport.publish(asked), ASK_AGAIN_MS);
   }
 
@@ -118,7 +121,7 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
       const asked = { invitation, requesterSk, request: request.id, now: nowSeconds(clock) };
       if (isInvitationDecline(event, asked)) {
         isDeclined = true;
-        // anybody who was ever let in can say no at once, before others have seen who asks
+        // only the inviter's no is final: every admitted device could say no at once, before others have seen the request
         if (event.pubkey === invitation.inviter) wait.fail(new InvitationDeclinedError());
         return;
       }

@@ -1,5 +1,6 @@
 import { conversationKey, encryptNip44, openNip44Object } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { isTimely } from '../epochs/epoch-fields.ts';
@@ -8,25 +9,23 @@ import { KINDS } from '../kinds.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 
-/** Grants and declines look alike from outside, so that a relay cannot tell who was let in. */
+/** Grants and declines look the same from outside, so that a relay cannot tell who was admitted. */
 export type AnswerParts = {
   readonly invitation: RoomInvitation;
   /** The inviter's key, or that of a device at the end of a delegation. */
   readonly responderSk: Uint8Array;
   /** The device that asked. */
   readonly requester: string;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
 };
 
-/** What a device that asked holds the answers against. */
+/** The request with which a device compares the answers. */
 export type AskedRequest = {
   readonly invitation: RoomInvitation;
   readonly requesterSk: Uint8Array;
   /** The id of the request. */
   readonly request: string;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
 };
 
 export function sealAnswer(body: object, { invitation, responderSk, requester, now }: AnswerParts): NostrEvent {
@@ -38,7 +37,7 @@ export function sealAnswer(body: object, { invitation, responderSk, requester, n
   return signEvent({ kind: KINDS.INVITATION_GRANT, created_at: now, tags, content }, responderSk);
 }
 
-/** Anybody can have written it: whether they may answer is for the reader of the body to see. */
+/** Opens an answer that anybody may have written. The caller checks by its body whether the writer may answer. */
 export function openAnswer(event: NostrEvent, asked: AskedRequest): Readonly<Record<string, unknown>> | null {
   const { invitation, requesterSk, request, now } = asked;
   if (event.kind !== KINDS.INVITATION_GRANT || !isTimely(event, now)) return null;

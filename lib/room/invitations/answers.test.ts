@@ -17,7 +17,7 @@ const seq = (first: number) => Uint8Array.from({ length: 32 }, (_, index) => fir
 const keyOf = (last: number) => new Uint8Array(32).fill(last, 31);
 const request = 'ab'.repeat(32);
 
-test('reads what another implementation wrote, and nothing that was changed or is late', () => {
+test('reads the answers of another implementation, and none that was changed or is late', () => {
   const invitation = roomInvitation(seq(64), publicKeyOf(keyOf(4)));
   const asked = { invitation, requesterSk: keyOf(2), request: events.joinRequest.id };
   expect(decodeInvitationRequest(events.joinRequest, invitation, now)).toMatchObject({ device: publicKeyOf(keyOf(2)) });
@@ -58,7 +58,7 @@ function createRoom(ownerApproved = false) {
   return { invitation, inviterSk, roomSecret, guestSk, asked, grant };
 }
 
-test('whoever was let in lets in the next one, for no longer than they may, and 16 times', () => {
+test('an admitted guest can admit the next one, for no longer than their own right lasts, and 16 times in a row', () => {
   const { invitation, inviterSk, grant } = createRoom();
   let host: { readonly delegateSk: Uint8Array; readonly chain: DelegationChain } = {
     delegateSk: inviterSk,
@@ -101,7 +101,7 @@ test('whoever was let in lets in the next one, for no longer than they may, and 
   for (const [what, links, at] of broken) expect(verifyInvitationDelegation(invitation, links, at), what).toBeNull();
 });
 
-test('a stranger with the link can neither let in nor turn away', () => {
+test('a stranger with the link can neither admit nor decline a guest', () => {
   const { invitation, inviterSk, roomSecret, guestSk, asked, grant } = createRoom();
   const strangerSk = newSecretKey();
   expect(() => grant({ responderSk: strangerSk })).toThrow('responder is not delegated for invitation');
@@ -117,7 +117,7 @@ test('a stranger with the link can neither let in nor turn away', () => {
   expect(isInvitationDecline(says(declined, strangerSk), asked)).toBe(false);
   expect(isInvitationDecline(says({ ...declined, secret: '' }, inviterSk), asked)).toBe(false);
 
-  // another guest's delegation, taken over from a grant that the stranger got
+  // another guest's delegation, copied from a grant that the stranger got
   const theirs = decodeDelegatedGrant(grant({ requester: publicKeyOf(strangerSk) }), {
     ...asked,
     requesterSk: strangerSk,
@@ -126,7 +126,7 @@ test('a stranger with the link can neither let in nor turn away', () => {
   expect(decodeDelegatedGrant(says(stolen, strangerSk), asked)).toBeNull();
 });
 
-test('an approved device gets the key of the moment, and no right to let others in', () => {
+test('an approved device gets the present key, and no right to admit others', () => {
   const { asked, roomSecret, grant } = createRoom(true);
   const approvedEpoch = { epoch: 3, secret: seq(32), rotatedAt: now - 5 };
   const event = grant({ approvedEpoch });

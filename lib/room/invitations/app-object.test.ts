@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { checkAppObject, isSameAppObject } from './app-object.ts';
 
-test('plain data is copied as it is', () => {
+test('plain data is copied unchanged', () => {
   const text = '{"__proto__":{"b":null},"list":[true,"ö",-1.5]}';
   expect(JSON.stringify(checkAppObject(JSON.parse(text)))).toBe(text);
   const shared = [1];
@@ -9,7 +9,7 @@ test('plain data is copied as it is', () => {
   expect(checkAppObject({ text: 'a'.repeat(245) })).toHaveProperty('text');
 });
 
-test('nothing else gets into an invitation', () => {
+test('an invitation accepts nothing else', () => {
   const cycle: Record<string, unknown> = {};
   cycle.again = [cycle];
   let deep: unknown[] = [];
@@ -42,7 +42,7 @@ test('nothing else gets into an invitation', () => {
   for (const [value, message] of refused) expect(() => checkAppObject(value), message).toThrow(message);
 });
 
-test('two are the same in whatever order they were written', () => {
+test('two objects are equal whatever the order of their fields', () => {
   expect(isSameAppObject({ a: { b: 1, c: [2] }, d: 3 }, { d: 3, a: { c: [2], b: 1 } })).toBe(true);
   expect(isSameAppObject({ a: [1, 2] }, { a: [2, 1] })).toBe(false);
   expect(isSameAppObject(undefined, {})).toBe(false);

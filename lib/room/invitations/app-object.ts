@@ -1,13 +1,13 @@
 import { isRecord } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
 
-/** What an application, such as a board, sends along with an invitation. The room carries it and does not read it. */
+/** Data that an application, such as a board, sends with an invitation. The room carries it and does not read it. */
 export type AppObject = { readonly [name: string]: AppValue };
 type AppValue = null | boolean | number | string | readonly AppValue[] | AppObject;
 
 export const MAX_EPOCH_INVITATION_APP_BYTES = 256;
 
-// Whatever passes the limit in bytes keeps these, too. They end the walk early.
+// These limits end the walk early. Data within the limit in bytes never reaches them.
 const MOST_VALUES = 512;
 const MOST_LEVELS = 256;
 const LONGEST_TEXT = 256;
@@ -15,8 +15,8 @@ const LONGEST_TEXT = 256;
 type Walk = { values: number; readonly path: Set<object> };
 
 /**
- * Gives a copy, or throws what is wrong. Only plain data passes, nothing that is computed when somebody looks: the copy is
- * exactly what was checked.
+ * Returns a copy, or throws the sentence that says what is wrong. Only plain data is accepted, and no getters: the copy is
+ * exactly the data that was checked.
  */
 export function checkAppObject(value: unknown): AppObject {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Error('app must be a JSON object');
@@ -27,7 +27,7 @@ export function checkAppObject(value: unknown): AppObject {
   return copy;
 }
 
-/** In whatever order their members were written. Nothing equals only nothing. */
+/** Ignores the order of the fields. Undefined equals only undefined. */
 export const isSameAppObject = (a: AppObject | undefined, b: AppObject | undefined): boolean =>
   sortedText(a) === sortedText(b);
 
@@ -66,7 +66,7 @@ function copyList(list: readonly unknown[], walk: Walk): readonly AppValue[] {
   return copy;
 }
 
-/** `fromEntries` makes an ordinary member also of `__proto__`. */
+/** `fromEntries` also turns `__proto__` into an ordinary field. */
 function copyMembers(value: object, walk: Walk): AppObject {
   if (!isRecord(value)) throw new Error('app contains a non-plain object');
   return Object.fromEntries(

@@ -25,7 +25,7 @@ export function encodeInvitationDecline(parts: DeclineParts): NostrEvent {
   );
 }
 
-/** Whether somebody who may answer said no. */
+/** Whether this event is a valid no to the request. */
 export function isInvitationDecline(event: NostrEvent, asked: AskedRequest): boolean {
   const body = openAnswer(event, asked);
   if (body?.v !== VERSION || body.decision !== 'declined' || 'secret' in body) return false;

@@ -1,11 +1,12 @@
 import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { publicKeyOf, signDigest, verifyDigest } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { LABELS } from '../labels.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 
-/** Whoever was let in may let others in, so that an invitation works while the person who made it is away. */
+/** An admitted device may admit others, so that an invitation works while the person who made it is away. */
 export type InvitationDelegation = {
   /** The invitation's id. */
   readonly invitation: string;
@@ -14,8 +15,7 @@ export type InvitationDelegation = {
   readonly issuer: string;
   /** The device that may answer from now on. */
   readonly delegate: string;
-  /** Whole seconds. */
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
   readonly sig: string;
 };
 
@@ -25,11 +25,11 @@ export type DelegationChain = readonly InvitationDelegation[];
 const MAX_DEPTH = 16;
 const LIFE_SECONDS = 12 * 60 * 60;
 
-/** The device that may answer, in lower case; null when the chain does not hold. */
+/** The device that may answer, in lower case. Null when the chain is invalid. */
 export function verifyInvitationDelegation(
   invitation: RoomInvitation,
   chain: DelegationChain,
-  now: number,
+  now: Seconds,
 ): string | null {
   if (chain.length > MAX_DEPTH) return null;
   const id = deriveInvitationId(invitation);
@@ -50,7 +50,7 @@ export function requireResponder(
     roomId,
     chain,
   }: { readonly responder: string; readonly roomId: string; readonly chain: DelegationChain },
-  now: number,
+  now: Seconds,
 ): void {
   if (verifyInvitationDelegation(invitation, chain, now) !== responder) throw notDelegated();
   if (chain.some(({ room }) => room !== roomId)) throw new Error('delegation names another room');
@@ -59,19 +59,19 @@ export function requireResponder(
 
 export const notDelegated = (): Error => new Error('responder is not delegated for invitation');
 
-/** Whole seconds. Nobody hands on more time than they have. */
-export const delegationEnd = (chain: DelegationChain): number =>
+/** A device cannot delegate for longer than its own right lasts, so the earliest end counts. */
+export const delegationEnd = (chain: DelegationChain): Seconds =>
   Math.min(...chain.map(({ expiresAt }) => expiresAt), Number.POSITIVE_INFINITY);
 
-/** Whether the device at the end of the chain can let anybody in at all. One that cannot may still enter the room itself. */
-export const canLetIn = (chain: DelegationChain, now: number): boolean =>
+/** Whether the device at the end of the chain may admit others. A device that may not can still enter the room itself. */
+export const canLetIn = (chain: DelegationChain, now: Seconds): boolean =>
   chain.length < MAX_DEPTH && delegationEnd(chain) > now;
 
 export function extendDelegation(
   chain: DelegationChain,
   terms: Pick<InvitationDelegation, 'invitation' | 'room' | 'delegate'>,
   issuerSk: Uint8Array,
-  now: number,
+  now: Seconds,
 ): DelegationChain {
   const { invitation, room, delegate } = terms;
   const expiresAt = Math.min(delegationEnd(chain), now + LIFE_SECONDS);
@@ -79,7 +79,7 @@ export function extendDelegation(
   return [...chain, { ...link, sig: signDigest(digestOf(link), issuerSk) }];
 }
 
-/** The shape alone, in lower case. Also for what this device has stored. */
+/** Checks the shape alone and returns the keys in lower case. Also for chains that this device has stored. */
 export function readDelegationChain(value: unknown): DelegationChain | null {
   if (!Array.isArray(value) || value.length > MAX_DEPTH) return null;
   const chain = value.map(readLink);

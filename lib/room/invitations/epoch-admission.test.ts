@@ -36,7 +36,7 @@ test('a welcome opens the room at its epoch, however many relays hold it', async
   });
 });
 
-test('anything doubtful admits nobody', async () => {
+test('a doubtful welcome admits nobody', async () => {
   const other = { epoch: 3, secret: new Uint8Array(32).fill(8).fill(9, 31) };
   const refused: [readonly NostrEvent[], string][] = [
     [[], 'epoch invitation is not available on queried relays'],

@@ -10,8 +10,8 @@ import { decodeInvitationRetirementNotice, retirementError } from './retirement.
 const MOST_EVENTS = 256;
 
 /**
- * Looks up the welcome of an invitation. One relay alone could keep back that the invitation has ended, or show an older
- * welcome: nothing counts before every relay is accounted for.
+ * Looks up the welcome of an invitation. One relay alone could hide that the invitation has ended, or show an older welcome. So
+ * the result counts only when the outcome of every relay is known.
  */
 export async function requestEpochAdmission({
   invitation,

@@ -6,12 +6,12 @@ import { sanitiseDisplayName } from '../names.ts';
 import { type EpochInvitation, epochInvitation } from './epoch-invitation.ts';
 
 /**
- * The link that carries an epoch invitation. Only the application that hands it out reads it again: to a room's own reader it
- * is of an unknown version. So nothing in it is mended in silence, as hints in links to rooms are.
+ * The link with an epoch invitation. Only the application that wrote it reads it: for the reader of room links it has an
+ * unknown version. So errors in it are never corrected without notice, as hints in links to rooms are.
  */
 export type EpochInvitationLink = {
   readonly invitation: EpochInvitation;
-  /** Where the welcome lies. May be empty. */
+  /** The relays that hold the welcome. May be empty. */
   readonly relays: readonly string[];
   readonly name?: string | undefined;
 };
@@ -24,7 +24,7 @@ const BASE64URL = /^(?:[\w-]{4})*(?:[\w-]{2}(?:==)?|[\w-]{3}=?)?$/;
 
 export function encodeEpochInvitationLink(base: string, { invitation, relays, name }: EpochInvitationLink): string {
   const { bearer, inviter } = invitation;
-  // the order of the keys is part of the format, and JSON leaves out what is undefined
+  // the order of the fields is part of the format, and JSON leaves out undefined ones
   const fields = {
     v: VERSION,
     j: toBase64url(bearer),
@@ -37,7 +37,7 @@ export function encodeEpochInvitationLink(base: string, { invitation, relays, na
   return `${base}#${fragment}`;
 }
 
-/** Throws the sentence for the person when the text is no such link. */
+/** Throws the sentence for the person when the text is not such a link. */
 export function parseEpochInvitationLink(link: string): EpochInvitationLink {
   const { v, j, h, r, n } = readFragment(link);
   if (v !== VERSION || typeof j !== 'string' || typeof h !== 'string' || !Array.isArray(r)) throw invalidLink();

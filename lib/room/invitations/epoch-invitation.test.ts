@@ -26,7 +26,7 @@ const welcomeParts: WelcomeParts = { authoritySk, roomId, current: { epoch: 1, s
 const FRAGMENT =
   'eyJ2Ijo0LCJqIjoiUUVGQ1EwUkZSa2RJU1VwTFRFMU9UMUJSVWxOVVZWWlhXRmxhVzF4ZFhsOCIsImgiOiJlNDkzZGJmMWMxMGQ4MGYzNTgxZTQ5MDQ5MzBiMTQwNGNjNmMxMzkwMGVlMDc1ODQ3NGZhOTRhYmU4YzRjZDEzIiwiciI6WyJ3c3M6Ly9yZWxheS5leGFtcGxlLyJdLCJuIjoiVGVhIGJvYXJkIn0';
 
-test('reads and writes what other programs do', () => {
+test('reads and writes the same form as other programs', () => {
   expect(toHex(deriveEpochInvitationKey(invitation))).toBe(
     'fe80c4c52fdde4611d6bb9a2c89b78a84649fe8c3682212f65bd22d044fa2392',
   );
@@ -42,7 +42,7 @@ test('reads and writes what other programs do', () => {
   expect(parseEpochInvitationLink(`https://example.org/b/#${FRAGMENT}`)).toEqual(link);
 });
 
-test('a new invitation brings its welcome and ends the one before', () => {
+test('a new invitation comes with its welcome and ends the one before', () => {
   const app = { board: 'tea', created: 1 };
   const {
     invitation: next,
@@ -56,7 +56,7 @@ test('a new invitation brings its welcome and ends the one before', () => {
   expect(prepareEpochInvitation(welcomeParts)).not.toHaveProperty('retirement');
 });
 
-test('no welcome is written that could not be read', () => {
+test('does not write a welcome that could not be read', () => {
   const strange = epochInvitation(seq(64), publicKeyOf(newSecretKey()));
   const refused: [object, string][] = [
     [{ invitation: strange }, 'authority key does not match invitation'],
@@ -74,7 +74,7 @@ test('no welcome is written that could not be read', () => {
   );
 });
 
-test('a welcome counts only in its one form', () => {
+test('a welcome is valid in only one form', () => {
   const good = { v: 4, room: roomId, epoch: 0, secret: 'AAECAwQFBgcICQoLDA0ODxAREhMUFRYXGBkaGxwdHh8' };
   const tags = [['d', events.welcome.tags[0]?.[1] ?? '']];
   const sign = (body: object, more: object = {}) => {
@@ -98,7 +98,7 @@ test('a welcome counts only in its one form', () => {
   for (const other of others) expect(decodeEpochInvitation(other, invitation)).toBeNull();
 });
 
-test('a link is taken whole or not at all', () => {
+test('a link is accepted as a whole or refused', () => {
   const fields = JSON.parse(Buffer.from(FRAGMENT, 'base64url').toString());
   const refused: [object | string, string][] = [
     [`${FRAGMENT.slice(0, -1)}1`, 'invalid epoch invitation link'],

@@ -3,7 +3,8 @@ import { randomBytes, toBase64url } from '../../crypto/bytes.ts';
 import { hkdfSha256 } from '../../crypto/hash.ts';
 import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
+import type { Seconds } from '../../flow/clock.ts';
+import { isSameTags, type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { readSecret } from '../epochs/epoch-fields.ts';
 import { KINDS } from '../kinds.ts';
@@ -15,14 +16,14 @@ import { deriveInvitationId } from './invitation-keys.ts';
 import { encodeInvitationRetirement } from './retirement.ts';
 
 /**
- * Lets people into a room that has moved on: it gives them the key of today, and nothing of what was said before. The
- * room's authority itself invites, with one welcome on the relays for each invitation. Boards are entered like this.
+ * Admits people to a room that has changed its key: it gives them the present key, and no earlier messages. The room's
+ * authority itself invites, with one welcome on the relays for each invitation. Boards are entered in this way.
  */
 export type EpochInvitation = RoomInvitation & { readonly v: typeof VERSION; readonly persistent: false };
 
 export type EpochSecret = { readonly epoch: number; readonly secret: Uint8Array };
 
-/** What the welcome says. */
+/** The contents of a welcome. */
 export type EpochWelcome = {
   readonly roomId: string;
   readonly authority: string;
@@ -34,8 +35,7 @@ export type WelcomeParts = {
   readonly authoritySk: Uint8Array;
   readonly roomId: string;
   readonly current: EpochSecret;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
   readonly app?: AppObject | undefined;
 };
 
@@ -44,21 +44,21 @@ const SECRET_BYTES = 32;
 const LONGEST_WELCOME = 4096;
 const WELCOME_FIELDS = ['v', 'room', 'epoch', 'secret', 'app'];
 
-/** The only way to one, so that whoever holds one need not check it again. */
+/** The only function that makes an `EpochInvitation`, so that its holder need not check it again. */
 export function epochInvitation(bearer: Uint8Array, inviter: string): EpochInvitation {
   if (bearer.length !== BEARER_BYTES || !isHexKey(inviter)) throw new Error('invalid epoch invitation');
   return { v: VERSION, bearer, inviter, persistent: false };
 }
 
-/** Opens the welcome. */
+/** The key that opens the welcome. */
 export const deriveEpochInvitationKey = ({ bearer }: EpochInvitation): Uint8Array =>
   hkdfSha256(bearer, LABELS.epochInvitationKey);
 
-/** The secret of epoch 0 is the room's own, from which its id comes. Those of later epochs are drawn anew. */
+/** The secret of epoch 0 is the room's own, from which its id is derived. Those of later epochs are random. */
 export const isEpochOfRoom = ({ epoch, secret }: EpochSecret, roomId: string): boolean =>
   epoch > 0 || deriveRoom(secret).roomId === roomId;
 
-/** A new invitation with its welcome, and the end of the one whose place it takes. The caller publishes them. */
+/** A new invitation with its welcome, and the event that ends the one it replaces. The caller publishes them. */
 export function prepareEpochInvitation(parts: WelcomeParts & { readonly previous?: EpochInvitation | undefined }): {
   readonly invitation: EpochInvitation;
   readonly welcome: NostrEvent;
@@ -85,7 +85,7 @@ export function encodeEpochInvitation(parts: WelcomeParts & { readonly invitatio
   if (!isEpoch(current.epoch) || current.secret.length !== SECRET_BYTES) throw new Error('invalid current epoch');
   if (!isEpochOfRoom(current, roomId)) throw new Error('epoch zero secret does not bind room id');
   if (!Number.isSafeInteger(now) || now < 0) throw new Error('invalid invitation time');
-  // the order of the keys is part of the format, and JSON leaves out what is undefined
+  // the order of the fields is part of the format, and JSON leaves out undefined ones
   const body = {
     v: VERSION,
     room: roomId,
@@ -101,11 +101,11 @@ export function decodeEpochInvitation(value: unknown, invitation: EpochInvitatio
   const event = readEvent(value);
   if (event?.kind !== KINDS.GROUP_INVITATION || event.pubkey !== invitation.inviter) return null;
   if (event.created_at < 0 || event.content.length > LONGEST_WELCOME) return null;
-  if (JSON.stringify(event.tags) !== JSON.stringify(tagsOf(invitation)) || !verifyEventUncached(event)) return null;
+  if (!isSameTags(event.tags, tagsOf(invitation)) || !verifyEventUncached(event)) return null;
   try {
     return readBody(JSON.parse(decryptNip44(event.content, deriveEpochInvitationKey(invitation))), invitation.inviter);
   } catch {
-    return null; // sealed with another key, no JSON, or with an application's object that is too much
+    return null; // it was sealed with another key, is not JSON, or has an application's object that is too large
   }
 }
 

@@ -1,5 +1,6 @@
 import { toBase64url } from '../../crypto/bytes.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { readSecret, requireKey, requireSecret } from '../epochs/epoch-fields.ts';
 import { hexEquals } from '../hex.ts';
@@ -14,27 +15,27 @@ import {
 } from './delegation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 
-/** The room's key of the moment, which its owner hands to each approved device. */
+/** The room's present key, which its owner gives to each approved device. */
 export type ApprovedEpoch = {
   readonly epoch: number;
   readonly secret: Uint8Array;
-  /** When the room moved to it, in whole seconds. */
-  readonly rotatedAt: number;
+  /** When the room changed to this key. */
+  readonly rotatedAt: Seconds;
 };
 
 export type GrantParts = AnswerParts & {
   /** The id of the request. */
   readonly request: string;
   readonly roomSecret: Uint8Array;
-  /** How the responder came by its right to answer. The inviter has none. */
+  /** The chain that gives the responder its right to answer. The inviter has none. */
   readonly delegation?: DelegationChain | undefined;
-  /** Tells the newcomer where the room stands. */
+  /** The room's present epoch, for the new member. */
   readonly epoch?: number | undefined;
-  /** For an invitation whose owner approves each device, and only for that. */
+  /** Present exactly for an invitation whose owner approves each device. */
   readonly approvedEpoch?: ApprovedEpoch | undefined;
 };
 
-/** With it a device can enter, and answer others who ask. */
+/** With this, a device can enter, and can answer others who ask. */
 export type DelegatedAdmission = {
   readonly secret: Uint8Array;
   readonly delegate: { readonly delegateSk: Uint8Array; readonly chain: DelegationChain };
@@ -46,7 +47,7 @@ export type OwnerApprovedAdmission = { readonly secret: Uint8Array; readonly epo
 const DELEGATED = 2;
 const OWNER_APPROVED = 3;
 
-/** Throws when the responder may not let anybody in, or not in this way. */
+/** Throws when the responder may not admit anybody, or not in this way. */
 export function encodeInvitationGrant(parts: GrantParts): NostrEvent {
   const { invitation, responderSk, roomSecret, now, delegation = [] } = parts;
   requireSecret(responderSk, 'inviter secret key');
@@ -110,7 +111,7 @@ export function decodeDelegatedGrant(event: NostrEvent, asked: AskedRequest): De
   };
 }
 
-/** Such a device cannot let others in. */
+/** Reads the grant of an owner. Such a device cannot admit others. */
 export function decodeOwnerApprovedGrant(event: NostrEvent, asked: AskedRequest): OwnerApprovedAdmission | null {
   const { ownerApprovedRoom, inviter } = asked.invitation;
   if (ownerApprovedRoom === undefined || event.pubkey !== inviter) return null;
@@ -126,8 +127,8 @@ export function decodeOwnerApprovedGrant(event: NostrEvent, asked: AskedRequest)
   return isSound ? { secret, epoch: approved } : null;
 }
 
-/** Whoever read the room before its last rekey must not be able to read what the newcomer writes. */
-function isFresh({ epoch, secret, rotatedAt }: ApprovedEpoch, roomSecret: Uint8Array, now: number): boolean {
+/** The present key must differ from the room's first one, or removed people could read the new member's messages. */
+function isFresh({ epoch, secret, rotatedAt }: ApprovedEpoch, roomSecret: Uint8Array, now: Seconds): boolean {
   if (!isEpoch(epoch) || epoch === 0 || secret.length !== roomSecret.length) return false;
   if (!Number.isSafeInteger(rotatedAt) || rotatedAt <= 0 || rotatedAt > now) return false;
   return secret.some((byte, index) => byte !== roomSecret[index]);

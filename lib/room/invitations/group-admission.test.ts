@@ -49,7 +49,7 @@ test('the newest settings of all copies count, but never a later end', async () 
   });
 });
 
-test('a damaged copy does not hide a good one', async () => {
+test('a damaged copy does not hide a valid one', async () => {
   const { room, publish, publishEvent, request } = createGroup();
   const good = encodePersistentInvitation({ ...room, now: start + 5 });
   await publishEvent({ ...good, id: '0'.repeat(64), content: good.content.replace(/^.{9}/, 'A'.repeat(9)) });
@@ -76,7 +76,7 @@ test('an invitation to two rooms opens neither', async () => {
   await expect(request()).rejects.toThrow('the group invitation names conflicting rooms');
 });
 
-test('says when the relays do not have it, and when they do not answer', async () => {
+test('says when the relays do not have the invitation, and when they do not answer', async () => {
   const { clock, request } = createGroup();
   await expect(request()).rejects.toThrow('the group invitation is not available on its relays');
 

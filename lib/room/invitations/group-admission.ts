@@ -1,5 +1,5 @@
 import { toHex } from '../../crypto/bytes.ts';
-import type { Clock } from '../../flow/clock.ts';
+import type { Clock, Seconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { ask } from '../asking/ask.ts';
@@ -9,7 +9,7 @@ import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 import { decodeInvitationRetirementNotice, retirementError } from './retirement.ts';
 
-/** What the relays know of a group invitation, put together from all its copies. */
+/** A group invitation, combined from all copies on the relays. */
 export type GroupAdmission = GroupInvitation & {
   /** When the list of storage nodes was signed. */
   readonly storageAt: number | null;
@@ -20,13 +20,13 @@ export class InvitationNotFoundError extends Error {
   override readonly name = 'InvitationNotFoundError';
 }
 
-type Copy = GroupInvitation & { readonly signedAt: number };
+type Copy = GroupInvitation & { readonly signedAt: Seconds };
 
 const LONGEST_WAIT_MS = 15_000;
 
 /**
- * Opens a room with its group link. Waits until the relays have sent everything they hold, since a notice that the
- * invitation was retired wins over every copy of it.
+ * Opens a room with its group link. Waits until the relays have sent everything, because a notice that retires the invitation
+ * overrides every copy of it.
  */
 export async function requestPersistentRoomAdmission(
   invitation: RoomInvitation,
@@ -72,7 +72,7 @@ function mergeCopies(copies: readonly Copy[]): GroupAdmission | null {
   const withStorage = newestFirst.find(({ storage }) => storage);
   return {
     secret: newest.secret,
-    // neither an end nor its consequence can be taken back
+    // neither an end nor the deletion that follows it can be taken back
     endsAt: ends.length > 0 ? Math.min(...ends) : null,
     destruct: copies.some(({ destruct }) => destruct),
     relays: newestFirst.find(({ relays }) => relays)?.relays ?? null,

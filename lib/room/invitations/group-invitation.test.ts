@@ -24,7 +24,7 @@ const known = roomInvitation(
   true,
 );
 
-test('reads what another implementation wrote, and nothing that was changed on the way', () => {
+test('reads the invitation of another implementation, and none that was changed on the way', () => {
   expect(toHex(decodePersistentInvitation(events.groupInvitation, known)?.secret ?? secret.subarray(1))).toBe(
     toHex(secret),
   );
@@ -47,7 +47,7 @@ test('reads what another implementation wrote, and nothing that was changed on t
   expect(decodeInvitationRetirementNotice(events.retirementEnded, otherLink)).toBeNull();
 });
 
-test('carries the room and its lasting settings', () => {
+test('has the room and its lasting settings', () => {
   const { invitation, inviterSk } = createRoomInvitation(true);
   const write = (settings: object) => encodePersistentInvitation({ invitation, inviterSk, secret, now, ...settings });
   expect(decodePersistentInvitation(write(whole), invitation)).toEqual({ secret, ...whole });
@@ -64,7 +64,7 @@ test('carries the room and its lasting settings', () => {
   for (const [settings, message] of refused) expect(() => write(settings)).toThrow(message);
 });
 
-test('refuses an invitation whose inviter signed something inconsistent', () => {
+test('refuses an invitation in which the inviter signed contradictory fields', () => {
   const { invitation, inviterSk } = createRoomInvitation(true);
   const key = deriveGroupInvitationKey(invitation);
   const good = encodePersistentInvitation({ invitation, inviterSk, secret, now, ...whole });

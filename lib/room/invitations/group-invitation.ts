@@ -2,6 +2,7 @@ import { isPositiveInteger, isRecord } from '../../check.ts';
 import { fromBase64url, toBase64url, utf8 } from '../../crypto/bytes.ts';
 import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { capExpirationTag, checkRoomEnd } from '../events/expiration.ts';
@@ -12,14 +13,13 @@ import { deriveGroupInvitationKey, deriveInvitationId } from './invitation-keys.
 import { checkRoomRelays, checkStorageNodes, isRoomRelayList, isStorageNodeList } from './relay-and-storage-lists.ts';
 
 /**
- * The event that lets people in while nobody of the room is online: the room's secret and its lasting settings, sealed for
- * whoever holds the link.
+ * The event that admits people while no member is online: the room's secret and its lasting settings, sealed for the holders of
+ * the link.
  */
 export type GroupInvitation = {
   readonly secret: Uint8Array;
-  /** Whole seconds. */
-  readonly endsAt: number | null;
-  /** The room's members delete it when it ends. */
+  readonly endsAt: Seconds | null;
+  /** The members' devices delete the room when it ends. */
   readonly destruct: boolean;
   readonly relays: readonly string[] | null;
   readonly storage: readonly string[] | null;
@@ -29,8 +29,7 @@ export type GroupInvitationParts = Pick<GroupInvitation, 'secret'> &
   Partial<GroupInvitation> & {
     readonly invitation: RoomInvitation;
     readonly inviterSk: Uint8Array;
-    /** Whole seconds. */
-    readonly now: number;
+    readonly now: Seconds;
   };
 
 const VERSION = 3;
@@ -42,7 +41,7 @@ export function encodePersistentInvitation(parts: GroupInvitationParts): NostrEv
     throw new Error('only the inviter can publish a group invitation');
   }
   if (endsAt !== null) checkRoomEnd(endsAt, now);
-  // the order of the keys is part of the format, and JSON leaves out what is undefined
+  // the order of the fields is part of the format, and JSON leaves out undefined ones
   const body = {
     v: VERSION,
     room: deriveRoom(secret).roomId,
@@ -80,7 +79,7 @@ function readBody(body: unknown, event: NostrEvent): GroupInvitation | null {
   const secret = fromBase64url(body.secret);
   if (deriveRoom(secret).roomId !== body.room) return null;
   if (ends !== undefined && !isPositiveInteger(ends)) return null;
-  // relays forget the event at the time of the tag: it must be the room's own
+  // relays forget the event at this time, so it must equal the room's own end
   const expirations = tagValues(event, 'expiration');
   if (expirations.length > 1 || expirations.some((value) => value !== String(ends))) return null;
   if (destruct !== undefined && destruct !== true) return null;

@@ -42,7 +42,7 @@ function createRoom(ownerApproved = false) {
   return { relay, clock, roomSecret, invitation, inviterSk, heard, host, asking, grants };
 }
 
-test('a repeated request is decided once, and whoever came in lets in the next one', async () => {
+test('a repeated request is decided once, and an admitted guest can admit the next one', async () => {
   const { clock, roomSecret, heard, host, asking, grants } = createRoom();
   let letIn = (_yes: boolean) => {};
   const admit = vi.fn(
@@ -68,7 +68,7 @@ test('a repeated request is decided once, and whoever came in lets in the next o
   expect(delegate.chain.map((link) => link.issuer)).toEqual([expect.any(String), publicKeyOf(delegateSk)]);
 });
 
-test('a guest learns that they were declined, that the link has ended, or that nobody answers', async () => {
+test('a guest learns that they were declined, that the link has ended, or that no member answers', async () => {
   const { relay, clock, invitation, inviterSk, heard, host, asking } = createRoom();
   const answer = { invitation, responderSk: inviterSk, inviterSk };
   host({
@@ -102,7 +102,7 @@ test('a guest learns that they were declined, that the link has ended, or that n
   expect(heard.onRetired).toHaveBeenCalledOnce();
 });
 
-test('a no of somebody who did not make the link ends nothing: another may still let the guest in', async () => {
+test('a no from a member who did not make the link is not final: another member may still admit the guest', async () => {
   const { relay, clock, roomSecret, invitation, host, asking } = createRoom();
   const first = host();
   const { delegateSk: responderSk, chain: delegation } = (await requestDelegatedAdmission(asking())).delegate;
@@ -133,7 +133,7 @@ test('a no of somebody who did not make the link ends nothing: another may still
   home.close();
 });
 
-test('a guest finds their place once false ones have gone, though relays pass their request on only once', async () => {
+test('a guest gets a place once false requests have ended, though relays pass their request on only once', async () => {
   const { relay, clock, roomSecret, invitation, host, asking } = createRoom();
   host({ admit: async ({ name }) => name === 'Carl' });
   const line = relay.connect();
@@ -147,7 +147,7 @@ test('a guest finds their place once false ones have gone, though relays pass th
   expect(await entered).toMatchObject({ secret: roomSecret });
 });
 
-test('a key that moves during an approval costs that guest their answer, and nobody else', async () => {
+test('when the key changes during an approval, only that guest loses their answer', async () => {
   const { clock, roomSecret, heard, host, asking } = createRoom(true);
   const epoch = { epoch: 1, secret: generateRoomSecret(), rotatedAt: nowSeconds(clock) };
   const moved = new Error('The host’s room key changed while sending this approval.');
@@ -162,14 +162,14 @@ test('a key that moves during an approval costs that guest their answer, and nob
   expect(await first).toBe('the room is not answering this invitation');
   expect(heard.onGrantFailed.mock.calls).toEqual([[expect.anything(), moved]]);
   expect(await requestOwnerApprovedAdmission(asking())).toEqual({ secret: roomSecret, epoch });
-  // a later key is not for whoever was let in before it
+  // a later key is not for a guest who was admitted before it
   await clock.pass(60_000);
   expect(approvedEpoch).toHaveBeenCalledTimes(2);
 });
 
-test('whoever loses their line as they are let in comes in when it is back, as long as they wait', async () => {
+test('a guest who goes offline during the admission enters when they are back, as long as they wait', async () => {
   const { relay, clock, roomSecret, invitation, inviterSk, heard, host, asking, grants } = createRoom();
-  // public relays pass on nothing twice, nor a grant that is older than a minute
+  // public relays pass no event on twice, nor a grant that is older than a minute
   relay.refuse = ({ kind, created_at }) =>
     kind === KINDS.INVITATION_GRANT && created_at < nowSeconds(clock) - 60 ? { error: new Error('expired') } : null;
   host({ admit: async () => true });
@@ -198,7 +198,7 @@ test('whoever loses their line as they are let in comes in when it is back, as l
   expect(grants().length).toBe(sent + 1);
 });
 
-test('a stranger who asks again and again does not make this device speak as often for each', async () => {
+test('a stranger who asks again and again does not make this device answer each time', async () => {
   const { relay, clock, invitation, host, grants } = createRoom();
   host();
   const line = relay.connect();
@@ -210,7 +210,7 @@ test('a stranger who asks again and again does not make this device speak as oft
   expect(grants().length).toBeLessThan(400);
 });
 
-test('a guest with a wrong clock has as much time as others, and nobody plays their request again', async () => {
+test('a guest with a wrong clock has as much time as others, and their request cannot be replayed', async () => {
   const { relay, clock, invitation, host, grants } = createRoom();
   const admit = vi.fn(() => pause(clock, 40_000).then(() => true));
   host({ admit });
@@ -245,7 +245,7 @@ test('an answer counts as sent only when it has left', async () => {
   expect([heard.onGrantFailed.mock.calls.length, heard.onGrantPublished.mock.calls.length]).toEqual([1, 1]);
 });
 
-test('a room with a members list opens to nobody else, and asks nobody about them', async () => {
+test('a room with a list of members admits nobody else, and does not ask its members about others', async () => {
   const { clock, host, asking, grants } = createRoom();
   const [ben, cem] = [newSecretKey(), newSecretKey()];
   const members = [publicKeyOf(ben).toUpperCase()];
@@ -258,7 +258,7 @@ test('a room with a members list opens to nobody else, and asks nobody about the
   await Promise.all(turnedAway);
   expect([grants().length, admit.mock.calls.length]).toEqual([0, 0]);
 
-  // remote signers date what they sign themselves
+  // remote signers set the date of their events themselves
   const restamping: EventSigner = {
     pubkey: publicKeyOf(ben),
     signEvent: async (event) => signEvent({ ...event, created_at: event.created_at - 30 }, ben),
@@ -267,7 +267,7 @@ test('a room with a members list opens to nobody else, and asks nobody about the
   expect(admit).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ verifiedParticipant: publicKeyOf(ben) }));
 });
 
-test('says that the signer did not finish, or gave something else', async () => {
+test('says that the signer did not finish, or returned something else', async () => {
   const { clock, asking, relay } = createRoom();
   const sk = newSecretKey();
   const pubkey = publicKeyOf(sk);
@@ -282,7 +282,7 @@ test('says that the signer did not finish, or gave something else', async () => 
   expect(relay.events).toEqual([]);
 });
 
-test('serves nothing that it may not', () => {
+test('refuses to host an invitation without the right to do so', () => {
   const { host } = createRoom();
   const approved = createRoom(true);
   const approvedEpoch = () => ({ epoch: 1, secret: generateRoomSecret(), rotatedAt: 1 });

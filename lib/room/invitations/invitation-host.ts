@@ -1,5 +1,5 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { type Clock, nowSeconds, pause } from '../../flow/clock.ts';
+import { type Clock, nowSeconds, pause, type Seconds } from '../../flow/clock.ts';
 import { runGuarded } from '../../flow/listeners.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
@@ -23,53 +23,56 @@ export type InvitationHostOptions = {
   readonly responderSk: Uint8Array;
   readonly delegation?: DelegationChain | undefined;
   readonly roomSecret: Uint8Array;
-  /** With a members list, only somebody on it gets an answer, and only with a proof of who they are. */
+  /** With a list of members, only people on it get an answer, and only with a proof of who they are. */
   readonly policy?: RoomPolicy | null | undefined;
-  /** Asked once for each request. Without it, whoever has the link comes in. */
+  /** Called once for each request. Without it, everybody with the link is admitted. */
   readonly admit?: ((request: JoinRequest) => Promise<boolean>) | undefined;
-  /** Where the room stands at the moment of a grant. */
+  /** Returns the room's epoch at the moment of a grant. */
   readonly epoch?: (() => number) | undefined;
-  /** The same for an invitation whose owner approves each device. Throws when it cannot be given now. */
+  /** The present key, for an invitation whose owner approves each device. Throws when it cannot be given now. */
   readonly approvedEpoch?: (() => ApprovedEpoch | Promise<ApprovedEpoch>) | undefined;
-  /** The grant is on its way. Told once for each request. */
+  /** The grant has been sent. Called once for each request. */
   readonly onGrantPublished?: ((request: JoinRequest) => void) | undefined;
-  /** Told once for each request. `onGrantPublished` may still follow: a grant is sent again until the guest's time is up. */
+  /**
+   * Called once for each request. `onGrantPublished` may still follow, because a grant is sent again until the guest's time is
+   * over.
+   */
   readonly onGrantFailed?: ((request: JoinRequest, error: unknown) => void) | undefined;
-  /** The inviter has ended the invitation, and with it this host. */
+  /** The inviter has ended the invitation, and so this host closes. */
   readonly onRetired?: ((retirement: InvitationRetirement) => void) | undefined;
 };
 
 type RoomKeysNow = Pick<GrantParts, 'epoch' | 'approvedEpoch'>;
 
-/** A request until somebody looks at it. Guests repeat the very same one, which relays pass on only once. */
+/** A request that waits for a free place. Guests repeat the same event, which relays pass on only once. */
 type Knock = {
   readonly request: JoinRequest;
-  /** Until when it could be taken once more, in whole seconds. */
-  readonly timely: number;
+  /** The last moment at which the request would still be accepted. */
+  readonly timely: Seconds;
   /** When the guest stops waiting, by the steady clock. */
   readonly until: number;
 };
 
 const MOST_GUESTS = 256;
-/** Nobody waits longer for an answer. Counted from when the request arrives: the guest's clock may be wrong. */
+/** Guests wait no longer than this. The time starts when the request arrives, because the guest's clock may be wrong. */
 const GUEST_SECONDS = 90;
 const LOOK_AGAIN_MS = 8000;
-/** Relays count what comes from one address, and many may come in at once. */
+/** Relays limit the requests from one address, and many guests may enter at once. */
 const SEND_AGAIN_MS = 8000;
-/** With more guests each hears less often: somebody with the link could have relays shut this device out. */
+/** With more guests, each gets fewer repetitions. Otherwise a stranger with the link could make relays block this device. */
 const MOST_IN_A_ROUND = 16;
 
-/** What others do with the news must not stop the host. */
+/** Calls a listener whose errors must not stop the host. */
 const tell = (listener: () => void) => runGuarded(listener, 'room invitation');
 
-/** Answers those who ask to join with an invitation. Throws when this device may not. */
+/** Answers people who ask to join with an invitation. Throws when this device may not do so. */
 export function hostRoomInvitation(options: InvitationHostOptions): { close(): void } {
   const { transport, clock, invitation, responderSk, delegation = [], roomSecret, policy } = options;
   const responder = publicKeyOf(responderSk);
   checkHost(options, responder);
-  /** Until when each request could be taken once more, in whole seconds. It is decided once, however often it arrives. */
-  const guests = new Map<string, number>();
-  /** For whom there was no place: somebody with the link may have taken them all. */
+  /** The last moment at which each request would still be accepted. Each is decided once, however often it arrives. */
+  const guests = new Map<string, Seconds>();
+  /** Requests for which there was no place, because a stranger with the link may have taken them all. */
   const outside = new Map<string, Knock>();
   let stopLooking: (() => void) | null = null;
   let answering = 0;
@@ -123,11 +126,11 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
     !policy?.members || policy.members.some((member) => hexEquals(member, verifiedParticipant ?? ''));
 
   async function decide(request: JoinRequest, until: number): Promise<void> {
-    await null; // events may come during the subscription, before the caller holds this host
+    await null; // events may arrive during the subscription, before the caller has this host
     if (closed || !(await isLetIn(request)) || closed) return;
     try {
       if (clock.steadyMs() > until) throw new Error('the invitation request expired before admission');
-      // once for all answers: a guest who is removed meanwhile must not get the key that the room has then
+      // the keys are read once for all answers: a guest who is removed meanwhile must not get the room's next key
       void send(request, until, { epoch: options.epoch?.(), approvedEpoch: await options.approvedEpoch?.() });
     } catch (error) {
       tell(() => options.onGrantFailed?.(request, error));
@@ -145,8 +148,8 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
   }
 
   /**
-   * Again and again until the guest's time is up: their line may be down at the very moment, and nobody would tell. Each time
-   * it is a new event, since relays may pass on none twice, nor one that is older than a minute.
+   * Sends the grant again and again until the guest's time is over, because the guest may be offline at any moment without a
+   * sign. Each time it is a new event, because relays may pass on no event twice, nor one that is older than a minute.
    */
   async function send(request: JoinRequest, until: number, keys: RoomKeysNow): Promise<void> {
     const { id, device: requester } = request;
@@ -162,7 +165,7 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
       } catch (error) {
         if (!closed && !isPublished && !hasFailed) tell(() => options.onGrantFailed?.(request, error));
         hasFailed = true;
-        // another guest may still get one, unless this device has no right to answer any more
+        // other guests can still get an answer, unless this device no longer has the right to answer
         if (hasLapsed()) close();
       }
       await pause(clock, SEND_AGAIN_MS * Math.ceil(answering / MOST_IN_A_ROUND));

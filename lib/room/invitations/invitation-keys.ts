@@ -4,7 +4,7 @@ import { hkdfSha256 } from '../../crypto/hash.ts';
 import { LABELS } from '../labels.ts';
 import { BEARER_BYTES, type RoomInvitation } from './invitation.ts';
 
-/** By this identifier relays find what belongs to an invitation. It does not tell the bearer. */
+/** The identifier by which relays find the events of an invitation. It does not reveal the bearer. */
 export function deriveInvitationId(invitation: RoomInvitation): string {
   requireBearer(invitation);
   const { bearer, ownerApprovedRoom, persistent, authority } = invitation;
@@ -16,14 +16,14 @@ export function deriveInvitationId(invitation: RoomInvitation): string {
   return toHex(hkdfSha256(bearer, LABELS.ownerApprovedInvitationId, fromHex(ownerApprovedRoom)));
 }
 
-/** Seals what a person who asks to join says to the room. */
+/** The key that seals requests to join. */
 export function deriveInvitationRequestKey({ bearer, ownerApprovedRoom }: RoomInvitation): Uint8Array {
   return ownerApprovedRoom === undefined
     ? hkdfSha256(bearer, LABELS.invitationRequestKey)
     : hkdfSha256(bearer, LABELS.ownerApprovedInvitationRequestKey, fromHex(ownerApprovedRoom));
 }
 
-/** Opens the group invitation that waits on the relays. */
+/** The key that opens the group invitation on the relays. */
 export function deriveGroupInvitationKey(invitation: RoomInvitation): Uint8Array {
   if (!invitation.persistent) throw new Error('a persistent group invitation is required');
   requireBearer(invitation);

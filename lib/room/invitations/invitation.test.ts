@@ -7,7 +7,7 @@ const bearer = Uint8Array.from({ length: 32 }, (_, index) => 64 + index);
 const inviter = '1b84c5567b126440995d3ed5aaba0565d71e1834604819ff9c17f5e9d5dd078f';
 const ownerApprovedRoom = 'b0401b230fb4e9b641f8f9b8682508685416425193659602565021fa98cb33bb';
 
-test('everybody derives the same identifier and keys from a link', () => {
+test('every program derives the same identifier and keys from a link', () => {
   const group = roomInvitation(bearer, inviter, true);
   const approved = { ...roomInvitation(bearer, inviter), ownerApprovedRoom: ownerApprovedRoom.toUpperCase() };
   expect({
@@ -25,7 +25,7 @@ test('everybody derives the same identifier and keys from a link', () => {
   });
 });
 
-test('no key comes from an invitation of the wrong sort', () => {
+test('an invitation of the wrong type gives no key', () => {
   const plain = roomInvitation(bearer, inviter);
   const derivations: [() => unknown, string][] = [
     [() => deriveGroupInvitationKey(plain), 'a persistent group invitation is required'],
@@ -40,7 +40,7 @@ test('no key comes from an invitation of the wrong sort', () => {
   for (const [derive, message] of derivations) expect(derive).toThrow(message);
 });
 
-test('a new invitation is one of its own, and its inviter is the authority unless it names another', () => {
+test('each new invitation is different, and its inviter is the authority unless it names another', () => {
   const [one, other] = [createRoomInvitation(true), createRoomInvitation(true)];
   expect(deriveInvitationId(one.invitation)).not.toBe(deriveInvitationId(other.invitation));
   expect(invitationAuthority(one.invitation)).toBe(one.invitation.inviter);

@@ -2,15 +2,15 @@ import { isHexKeyInAnyCase } from '../../check.ts';
 import { randomBytes } from '../../crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
 
-/** What a link carries in place of the room's secret. It can be replaced, and the room stays as it is. */
+/** A link has an invitation instead of the room's secret. An invitation can be replaced without a change of the room. */
 export type RoomInvitation = {
-  /** 32 bytes that whoever holds the link holds. */
+  /** 32 bytes that every holder of the link has. */
   readonly bearer: Uint8Array;
-  /** Signs for the invitation: its grants, its group invitation and its end. */
+  /** The key that signs for the invitation: its grants, its group invitation and its end. */
   readonly inviter: string;
-  /** A group link: opens the room also while nobody of it is online. */
+  /** A group link, which opens the room also while no member is online. */
   readonly persistent: boolean;
-  /** Who moves the room to a new key, when that is not the inviter. */
+  /** The key that rekeys the room, when that is not the inviter. */
   readonly authority?: string;
   /** The room whose owner approves each device that asks. */
   readonly ownerApprovedRoom?: string;
@@ -30,7 +30,7 @@ export function createRoomInvitation(
   return { invitation, inviterSk };
 }
 
-/** Throws when the parts of a link are no invitation. */
+/** Throws when the parts of a link are not a valid invitation. */
 export function roomInvitation(bearer: Uint8Array, inviter: string, persistent = false): RoomInvitation {
   if (bearer.length !== BEARER_BYTES) throw new Error('invitation bearer must be 32 bytes');
   if (!isHexKeyInAnyCase(inviter)) throw new Error('inviter pubkey must be 32-byte hex');

@@ -1,6 +1,7 @@
 import { isHexKeyInAnyCase } from '../../check.ts';
 import { decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { isTimely, openBody } from '../epochs/epoch-fields.ts';
@@ -11,24 +12,24 @@ import { verifyInvitationAccountProof } from './account-proof.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId, deriveInvitationRequestKey } from './invitation-keys.ts';
 
-/** Somebody with the link asks to be let in. */
+/** A request of a person with the link to join the room. */
 export type JoinRequest = {
-  /** That of the event. Repetitions have the same. */
+  /** The id of the event. Repetitions have the same one. */
   readonly id: string;
   /** The key that the device made for this request. */
   readonly device: string;
   readonly name: string | null;
-  /** Who they say they are. */
+  /** The key that the person claims to have. */
   readonly participant: string | null;
-  /** Who they are: the person has signed for the device. */
+  /** The person's proven key: they have signed for the device. */
   readonly verifiedParticipant: string | null;
 };
 
 export type JoinRequestParts = {
   readonly invitation: RoomInvitation;
   readonly requesterSk: Uint8Array;
-  /** Whole seconds. With an account proof, the proof's own time. */
-  readonly now: number;
+  /** With an account proof, this is the proof's own time. */
+  readonly now: Seconds;
   readonly name?: string | undefined;
   readonly participant?: string | undefined;
   readonly accountProof?: NostrEvent | undefined;
@@ -45,7 +46,7 @@ export function encodeInvitationRequest(parts: JoinRequestParts): NostrEvent {
     ['d', deriveInvitationId(invitation)],
     ['p', invitation.inviter],
   ];
-  // the order of the keys is part of the format, and JSON leaves out what is undefined
+  // the order of the fields is part of the format, and JSON leaves out undefined ones
   const body = { v: 1, device, name: sanitiseDisplayName(name) ?? undefined, participant, accountProof };
   const content = encryptNip44(JSON.stringify(body), deriveInvitationRequestKey(invitation));
   return signEvent({ kind: KINDS.INVITATION_REQUEST, created_at: now, tags, content }, requesterSk);
@@ -54,7 +55,7 @@ export function encodeInvitationRequest(parts: JoinRequestParts): NostrEvent {
 export function decodeInvitationRequest(
   event: NostrEvent,
   invitation: RoomInvitation,
-  now: number,
+  now: Seconds,
 ): JoinRequest | null {
   if (event.kind !== KINDS.INVITATION_REQUEST || !isTimely(event, now)) return null;
   if (tagValue(event, 'd') !== deriveInvitationId(invitation)) return null;

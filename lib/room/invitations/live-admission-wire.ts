@@ -3,7 +3,8 @@ import { fromBase64url, fromUtf8 } from '../../crypto/bytes.ts';
 import { hkdfSha256 } from '../../crypto/hash.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../../crypto/nip44.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
+import type { Seconds } from '../../flow/clock.ts';
+import { isSameTags, type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { isWithinBounds } from '../asking/event-bounds.ts';
 import { KINDS } from '../kinds.ts';
@@ -15,14 +16,14 @@ import { deriveInvitationId } from './invitation-keys.ts';
 
 export type LiveAdmission = {
   readonly admission: GroupInvitation;
-  /** Where the room stood when its owner answered. */
+  /** The room's epoch when its owner answered. */
   readonly epochHint: number;
   readonly requestId: string;
-  /** Whole seconds. Until then the room's authority has to have confirmed the device. */
-  readonly expiresAt: number;
+  /** The room's authority must have confirmed the device by this time. */
+  readonly expiresAt: Seconds;
 };
 
-/** How long a request stands. */
+/** How long a request is valid. */
 export const LIVE_SECONDS = 90;
 export const LONGEST_LIVE_ANSWER = 16_384;
 const LONGEST_INVITATION = 6144;
@@ -32,7 +33,7 @@ const PROFILE = 'persistent-live';
 
 export function encodeLiveRequest(
   invitation: RoomInvitation,
-  { roomId, requesterSk, now }: { readonly roomId: string; readonly requesterSk: Uint8Array; readonly now: number },
+  { roomId, requesterSk, now }: { readonly roomId: string; readonly requesterSk: Uint8Array; readonly now: Seconds },
 ): NostrEvent {
   const body = { v: 1, profile: PROFILE, room: roomId, requester: publicKeyOf(requesterSk) };
   const tags = [
@@ -49,11 +50,10 @@ type LiveQuestion = {
   readonly request: NostrEvent;
   readonly roomId: string;
   readonly requesterSk: Uint8Array;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
 };
 
-/** Everything in the answer must stand as its owner writes it, to the letter. */
+/** The answer must be exactly as the owner's program writes it. */
 export function openLiveGrant(
   event: NostrEvent,
   invitation: RoomInvitation,
@@ -69,7 +69,7 @@ export function openLiveGrant(
   if (event.kind !== KINDS.INVITATION_GRANT || event.pubkey !== invitation.inviter) return null;
   if (at < request.created_at - CLOCKS_APART_SECONDS || at > now + CLOCKS_APART_SECONDS || expiresAt <= now)
     return null;
-  if (JSON.stringify(event.tags) !== JSON.stringify(tags) || !verifyEventUncached(event)) return null;
+  if (!isSameTags(event.tags, tags) || !verifyEventUncached(event)) return null;
 
   const fixed = { v: 1, profile: PROFILE, request: request.id, room: roomId };
   const body = openExactly(() => decryptNip44(event.content, conversationKey(requesterSk, event.pubkey)), fixed);
@@ -80,7 +80,7 @@ export function openLiveGrant(
   return { admission, epochHint: body.epoch, requestId: request.id, expiresAt };
 }
 
-/** The text must be what this program would write itself: the fixed fields, then these two, and nothing else. */
+/** The text must be exactly as this program would write it: the fixed fields, then these two, and nothing else. */
 function openExactly(decrypt: () => string, fixed: object) {
   try {
     const text = decrypt();
@@ -102,7 +102,7 @@ function readCarriedInvitation(value: unknown, latest: number): NostrEvent | nul
 
 const LONGEST_DESCRIPTOR = 512;
 
-/** Gives the id of the room to which a group link belongs, from the text that came with it; null when it is of another link. */
+/** The id of the room to which a group link belongs, from the text that came with it. Null when that text is for another link. */
 export function readLiveDescriptor(text: string, invitation: RoomInvitation): string | null {
   if (text.length > LONGEST_DESCRIPTOR || !invitation.persistent) return null;
   try {

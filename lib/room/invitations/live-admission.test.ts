@@ -30,7 +30,7 @@ function createRoom() {
   return { relay, clock, invitation, inviterSk, secret, roomId, owner, answer, ask };
 }
 
-test('the owner’s answer counts only to the letter', async () => {
+test('the owner’s answer is valid only in its exact form', async () => {
   const { clock, secret, owner, answer, ask } = createRoom();
   const wrong: LiveAnswer[] = [
     { lasts: 31 },
@@ -64,7 +64,7 @@ test('a clock that goes back ends the wait', async () => {
   await failure;
 });
 
-test('a descriptor names the room of its own link only', () => {
+test('a descriptor names only the room of its own link', () => {
   const { invitation, roomId } = createRoom();
   const { inviter } = invitation;
   const fields = { v: 1, room: roomId, invitation: deriveInvitationId(invitation), inviter };

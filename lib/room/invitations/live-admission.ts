@@ -19,10 +19,10 @@ import { decodeInvitationRetirementNotice, retirementError } from './retirement.
 
 export type LiveAdmissionOptions = {
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
-  /** Of a group link. */
+  /** The invitation of a group link. */
   readonly invitation: RoomInvitation;
   readonly roomId: string;
-  /** Who is to answer. It is asked one question at a time. */
+  /** The device that has to answer. It gets one request at a time. */
   readonly ownerDevice: string;
   readonly signal?: AbortSignal | undefined;
 };
@@ -34,8 +34,8 @@ const CHECK_EVERY_MS = 1000;
 const MOST_ANSWERS = 64;
 
 /**
- * Asks the owner of a room for its group invitation while the owner is online, together with where the room stands now. What
- * lies on the relays could be older.
+ * Asks the owner of a room, while they are online, for its group invitation and its present epoch. The copies on the relays
+ * could be older.
  */
 export function createLiveAdmissions(clock: Clock) {
   const running = new Set<string>();

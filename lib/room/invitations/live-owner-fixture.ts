@@ -19,7 +19,7 @@ export type LiveAnswer = {
   readonly write?: (body: object) => string;
 };
 
-/** What the owner of a room says to somebody who asks for it while they are online. */
+/** The answer of a room's owner to a live request. */
 export function answerLive(request: NostrEvent, owner: LiveOwner, answer: LiveAnswer = {}): NostrEvent {
   const { invitation, inviterSk, secret, now } = owner;
   const { lasts = 30, body = {}, write = JSON.stringify } = answer;

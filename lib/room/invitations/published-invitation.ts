@@ -8,7 +8,10 @@ import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 import { decodeInvitationRetirementNotice, type InvitationRetirement } from './retirement.ts';
 
-/** What relays tell whoever keeps a group link working. They may have lost either, so neither promises anything. */
+/**
+ * What the relays hold of a group link, for the program that keeps the link working. They may have lost either part, so a
+ * missing one proves nothing.
+ */
 export type PublishedInvitation = {
   readonly retirement: InvitationRetirement | null;
   readonly newest: { readonly event: NostrEvent; readonly says: GroupInvitation } | null;

@@ -4,7 +4,7 @@ import { checkRoomRelays, checkStorageNodes, nodeHostOf } from './relay-and-stor
 const eight = (url: (index: number) => string) => Array.from({ length: 8 }, (_, index) => url(index));
 const onion = `${'a2'.repeat(28)}.onion`;
 
-test('a room relay has one spelling', () => {
+test('a room relay has only one valid spelling', () => {
   const good = ['wss://relay.example/', 'wss://relay.example/path', 'ws://127.0.0.1:7000/', 'ws://[::1]/'];
   expect(checkRoomRelays(good)).toEqual(good);
   const spelling = 'in canonical form, without credentials: ';
@@ -24,7 +24,7 @@ test('a room relay has one spelling', () => {
   for (const [list, message] of cases) expect(() => checkRoomRelays(list), String(list)).toThrow(message);
 });
 
-test('a storage node has one spelling', () => {
+test('a storage node has only one valid spelling', () => {
   const good = [
     'https://files.example',
     'https://files.example:8443/a/b_c.d~e-f',

@@ -1,8 +1,8 @@
 import { isSafeRelayUrl, normalizeRelayUrl } from '../../nostr/relay-url.ts';
 
 /**
- * Two lists that a room's authority signs and everybody in it uses. An address counts only in the one form in which it can
- * be written, so that every device has the very same list.
+ * Two lists that a room's authority signs and every member uses. Each address is valid in only one spelling, so that all
+ * devices have exactly the same list.
  */
 const MAX_ROOM_RELAYS = 8;
 const MAX_STORAGE_NODES = 8;
@@ -10,7 +10,7 @@ const MAX_NODE_URL_LENGTH = 256;
 const MAX_HOST_LENGTH = 253;
 const HIGHEST_PORT = 65_535;
 
-/** Gives a copy, or throws what is wrong with the list. */
+/** Returns a copy, or throws what is wrong with the list. */
 export function checkRoomRelays(list: unknown): readonly string[] {
   if (!Array.isArray(list) || list.length === 0) throw new Error('a room relay list needs at least one relay');
   if (list.length > MAX_ROOM_RELAYS) throw new Error(`a room can list at most ${MAX_ROOM_RELAYS} relays`);
@@ -31,7 +31,7 @@ function isCanonicalRoomRelay(value: unknown): boolean {
   return !username && !password && normalizeRelayUrl(value) === value;
 }
 
-/** Where a room keeps its files. Gives a copy, or throws what is wrong with the list. */
+/** Checks the servers on which a room keeps its files. Returns a copy, or throws what is wrong with the list. */
 export function checkStorageNodes(list: unknown): readonly string[] {
   if (!Array.isArray(list)) throw new Error('storage nodes must be a list');
   if (list.length > MAX_STORAGE_NODES) throw new Error(`a room can list at most ${MAX_STORAGE_NODES} storage nodes`);
@@ -56,7 +56,7 @@ const HOST_LABEL = /^(?!-)[a-z0-9-]{1,63}(?<!-)$/;
 const IPV4 = /^(?:(?:25[0-5]|2[0-4]\d|1\d\d|[1-9]?\d)(?:\.(?!$)|$)){4}$/;
 const ON_THIS_MACHINE = /^(?:localhost|127\.[\d.]+|[a-z2-7]{56}\.onion)$/;
 
-/** The host name of a canonical node address, null for any other text. */
+/** The host name of a canonical node address. Null for any other text. */
 export function nodeHostOf(value: unknown): string | null {
   if (typeof value !== 'string' || value.length > MAX_NODE_URL_LENGTH) return null;
   const [, scheme = '', host = '', port, path = ''] = NODE_URL.exec(value) ?? [];
@@ -68,7 +68,7 @@ export function nodeHostOf(value: unknown): string | null {
 function isHost(host: string): boolean {
   const labels = host.split('.');
   if (host.length > MAX_HOST_LENGTH || !labels.every((label) => HOST_LABEL.test(label))) return false;
-  // a browser takes such a host for a number, which has one canonical form only
+  // a browser reads such a host as a number, which has only one canonical form
   const isNumber = /^(?:\d+|0x.*)$/.test(labels.at(-1) ?? '');
   return !isNumber || IPV4.test(host);
 }

@@ -1,5 +1,6 @@
 import { isRecord } from '../../check.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { parseJson } from '../../parse-json.ts';
@@ -8,23 +9,23 @@ import { KINDS } from '../kinds.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
 
-/** The inviter's word that an invitation lets nobody in any more. */
+/** The inviter's statement that an invitation no longer admits anybody. */
 export type InvitationRetirement = {
   /** The room itself has ended. Otherwise only its link was replaced. */
   readonly ended: boolean;
-  /** The room's members delete it, too. */
+  /** The members' devices delete the room, too. */
   readonly destruct: boolean;
 };
 
 export const ROOM_ENDED_MESSAGE = 'this room was ended by the person who started it';
 
 type NoticeTerms = Partial<InvitationRetirement> & {
-  /** Whole seconds, as `endsAt`: after the room's end nobody asks any more. */
-  readonly now: number;
-  readonly endsAt?: number | undefined;
+  /** The event is not needed after the room's end. */
+  readonly now: Seconds;
+  readonly endsAt?: Seconds | undefined;
 };
 
-/** Delegates let people in, but only the inviter can end the invitation. */
+/** Delegates can admit people, but only the inviter can end the invitation. */
 export function encodeInvitationRetirement({
   invitation,
   inviterSk,
@@ -36,7 +37,7 @@ export function encodeInvitationRetirement({
   return signNotice(deriveInvitationId(invitation), inviterSk, terms);
 }
 
-/** The same about the room itself, for those who came in by a link that its authority cannot retire. */
+/** The statement that the room itself has ended, for members who entered by a link that its authority cannot retire. */
 export const encodeRoomEnd = ({
   roomId,
   authoritySk,
@@ -73,7 +74,7 @@ function readNotice(event: NostrEvent, about: string, by: string): InvitationRet
   return { ended, destruct: ended && notice.destruct === true };
 }
 
-/** The link opens nothing any more, whoever answers. */
+/** The link no longer opens the room, whoever answers. */
 export class RetiredInvitationError extends Error {
   override readonly name = 'RetiredInvitationError';
   readonly retirement: InvitationRetirement;

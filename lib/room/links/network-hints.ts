@@ -1,6 +1,6 @@
 import { isSafeRelayUrl } from '../../nostr/relay-url.ts';
 
-/** A link says where to look for its room: relays, and servers that help a call to connect. */
+/** A link says where to look for its room: at which relays, and with which servers that help calls to connect. */
 export const MAX_RELAY_HINTS = 8;
 const MAX_ICE_HINTS = 8;
 const MAX_NETWORK_HINT_LENGTH = 2048;
@@ -9,7 +9,10 @@ const ICE_SCHEME = /^(?:stuns?|turns?):/i;
 
 const isSafeIceUrl = (url: string): boolean => url.length <= MAX_NETWORK_HINT_LENGTH && ICE_SCHEME.test(url);
 
-/** Unsafe hints are dropped in silence. A list that is too long was not made by us: it is refused, before anything is read. */
+/**
+ * Unsafe hints are dropped without an error. This program writes no list that is too long, so such a link is refused before
+ * anything is read.
+ */
 export function assertNetworkHintBounds(relays: unknown, iceUrls: unknown): void {
   if (Array.isArray(relays) && relays.length > MAX_RELAY_HINTS) {
     throw new Error('join URL carries too many relay hints');

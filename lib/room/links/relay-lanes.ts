@@ -1,6 +1,6 @@
 import { normalizeRelayUrlOrText } from '../../nostr/relay-url.ts';
 
-/** How far a message travelled, the most public first. */
+/** How publicly a message travelled, the most public lane first. */
 export const LANES = {
   public: {
     label: 'public',
@@ -25,13 +25,13 @@ const ORDER = Object.keys(LANES) as readonly Lane[];
 
 export const isLane = (value: unknown): value is Lane => ORDER.some((lane) => lane === value);
 
-/** The most public of them. Null for none at all. */
+/** The most public of these lanes. Null for an empty list. */
 export const weakestLane = (lanes: readonly Lane[]): Lane | null => ORDER.find((lane) => lanes.includes(lane)) ?? null;
 
-/** More people could see it than before. */
+/** Whether more people could see the message than before. */
 export const isDowngrade = (before: Lane, after: Lane): boolean => ORDER.indexOf(after) < ORDER.indexOf(before);
 
-/** One relay outside the circle makes the whole way public. Null for no relays at all. */
+/** One relay outside the circle makes the lane public. Null without relays. */
 export function laneOfRelays(relays: readonly string[], circle: Iterable<string>): Lane | null {
   if (relays.length === 0) return null;
   const own = new Set([...circle].map(normalizeRelayUrlOrText));

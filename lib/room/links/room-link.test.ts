@@ -16,7 +16,7 @@ const nothingElse = { policy: null, name: null, pairingCode: null, pairingPerson
 const linkOf = (fields: unknown) => `${base}#${toBase64url(utf8(JSON.stringify(fields)))}`;
 const personalFields = { v: 2, j: toBase64url(seq(64)), h: inviter };
 
-test('links are written as everybody reads them', () => {
+test('links are written in the form that every program reads', () => {
   const known: [RoomLinkParts, string][] = [
     [
       { invitation: group, relays, iceUrls: [], name: 'Saturday workshop' },
@@ -45,7 +45,7 @@ test('links are written as everybody reads them', () => {
   }
 });
 
-test('the plain form carries the secret, and every reader of links reads it', () => {
+test('the plain form has the secret, and every reader of links accepts it', () => {
   const room = { secret: seq(0), relays, policy: { tier: 'open', members: [key('a')] } } as const;
   const link = encodeJoinUrl(base, room);
   expect(decodeJoinUrl(link)).toEqual(room);
@@ -57,7 +57,7 @@ test('the plain form carries the secret, and every reader of links reads it', ()
   expect(() => decodeJoinUrl(linkOf(many))).toThrow('join URL carries too many relay hints');
 });
 
-test('a link brings back everything that went into it', () => {
+test('a link returns everything that was written into it', () => {
   const whole: RoomLinkParts = {
     relays,
     iceUrls: ['stun:stun.example:3478'],
@@ -76,7 +76,7 @@ test('a link brings back everything that went into it', () => {
     invitation: { ...personal, ownerApprovedRoom: key('b') },
   };
   expect(parseRoomLink(encodeRoomLink(base, approved))).toEqual(approved);
-  // who is the authority anyway need not be named
+  // an inviter who is also the authority need not be named again
   const plain = encodeRoomLink(base, { ...whole, invitation: { ...personal, authority: inviter.toUpperCase() } });
   expect(plain).toBe(encodeRoomLink(base, whole));
 });
@@ -108,7 +108,7 @@ test('unsafe hints are dropped, and the others stay as they are written', () => 
 test('says what is wrong with a link', () => {
   const approved = { ...personalFields, v: 8, m: key('b') };
   const ofLength = (length: number) => {
-    // three bytes make four characters, so padding with blanks meets any whole length
+    // three bytes make four characters, so blanks can fill the text up to any full length
     const text = JSON.stringify(personalFields);
     return `${base}#${toBase64url(utf8(text.padEnd((length * 3) / 4)))}`;
   };
@@ -140,7 +140,7 @@ test('says what is wrong with a link', () => {
   for (const [link, message] of cases) expect(() => parseRoomLink(link), link.slice(0, 200)).toThrow(message);
 });
 
-test('writes no link that could not be read', () => {
+test('does not write a link that could not be read', () => {
   const approved = { ...personal, ownerApprovedRoom: key('b') };
   const hints = { relays, iceUrls: [] };
   const cases: [RoomLinkParts, string][] = [

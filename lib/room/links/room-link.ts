@@ -7,37 +7,40 @@ import { sanitiseDisplayName } from '../names.ts';
 import { assertNetworkHintBounds, safeIceUrls, safeRelayUrls } from './network-hints.ts';
 
 /**
- * Everything that it takes to enter a room stands after the "#" of its link, which no browser sends to a server. There it
- * is one JSON object in base64url.
+ * Everything that is needed to enter a room stands after the "#" of its link, which no browser sends to a server. It is one
+ * JSON object in base64url.
  */
 export type RoomLink = {
-  /** Where to look for the room, as the link wrote them. */
+  /** The relays of the room, as the link wrote them. */
   readonly relays: readonly string[];
   readonly iceUrls: readonly string[];
   readonly policy: RoomPolicy | null;
   readonly name: string | null;
-  /** Lets another device of the same person in. */
+  /** Admits another device of the same person. */
   readonly pairingCode: Uint8Array | null;
-  /** Whose device it is. Others in the room see the code's use, too, and could answer in this person's place. */
+  /**
+   * The person whose device the code is for. Other members see that the code is used, and could otherwise answer in this
+   * person's place.
+   */
   readonly pairingPerson: string | null;
 } & (
   | { readonly invitation: RoomInvitation; readonly secret: null }
-  /** An old link: the room's secret itself. */
+  /** An old link, which has the room's secret itself. */
   | { readonly invitation: null; readonly secret: Uint8Array }
 );
 
-/** What a link is written from: `RoomLink`, in which nothing needs to stand that is absent. */
+/** The fields from which a link is written: those of `RoomLink`, without the absent ones. */
 export type RoomLinkParts = Pick<RoomLink, 'relays' | 'iceUrls'> & { readonly [Part in OptionalPart]?: RoomLink[Part] };
 type OptionalPart = 'policy' | 'name' | 'pairingCode' | 'pairingPerson' | 'invitation' | 'secret';
 
 const MAX_ROOM_LINK_FRAGMENT_LENGTH = 16_384;
 
-/** The versions of links that carry an invitation. One without a version carries the room's secret. */
+/** The versions of links with an invitation. A link without a version has the room's secret. */
 const VERSION = { personal: 2, group: 3, otherAuthority: 5, ownerApproved: 8 } as const;
 
 const SECRET_BYTES = 32;
 
-/** Throws a sentence for the person when the text is no link to a room. */
+/** Throws a sentence for the person when the text is not a link to a room. */
 export function parseRoomLink(link: string): RoomLink {
   const fields = readFragment(link);
   const { v, r, i, n } = fields;
@@ -66,7 +69,7 @@ export function encodeRoomFragment({ invitation, secret, ...parts }: RoomLinkPar
   if (invitation?.ownerApprovedRoom !== undefined && (secret || parts.pairingCode)) {
     throw new Error(MALFORMED_OWNER_APPROVED);
   }
-  // the order of the keys is part of the format, and JSON leaves out what is undefined
+  // the order of the fields is part of the format, and JSON leaves out undefined ones
   const fields = {
     ...(invitation ? invitationFields(invitation) : { s: secret && toBase64url(secret) }),
     r: safeRelayUrls(parts.relays),
@@ -129,7 +132,7 @@ function readInvitation({ v, j, h, o, m }: Fields): RoomInvitation {
 function readPairing({ c, u }: Fields): Pick<RoomLink, 'pairingCode' | 'pairingPerson'> {
   if (typeof c !== 'string') return { pairingCode: null, pairingPerson: null };
   const malformed = 'join URL carries a malformed pairing code';
-  // links of older versions name nobody; a damaged name must not pass for one of them
+  // links of older versions name no person, and a damaged name must not be taken for one of them
   if (u !== undefined && !isHexKeyInAnyCase(u)) throw new Error(malformed);
   return { pairingCode: decoded(fromHex, c, malformed), pairingPerson: u?.toLowerCase() ?? null };
 }

@@ -10,7 +10,7 @@ export type PairingOptions = PairedRoom & {
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   readonly clock: Clock;
   readonly code: Uint8Array;
-  /** Whose device this is, from the link. Links of older versions do not say it: then any member could answer. */
+  /** The person whose device this is, from the link. Links of older versions do not name them: then any member could answer. */
   readonly person: string | null;
   readonly deviceSk: Uint8Array;
   readonly signal?: AbortSignal | undefined;
@@ -19,7 +19,7 @@ export type PairingOptions = PairedRoom & {
 const LONGEST_WAIT_MS = 60_000;
 const ASK_AGAIN_MS = 2000;
 
-/** Asks the person's other device for a pass to the room. */
+/** Asks the person's other device for a credential for the room. */
 export async function requestDevicePairing(options: PairingOptions): Promise<NostrEvent> {
   const { transport, clock, roomId, person, deviceSk, signal } = options;
   const device = publicKeyOf(deviceSk);

@@ -11,12 +11,15 @@ export type PairingHostOptions = PairedRoom & {
   readonly clock: Clock;
   readonly code: Uint8Array;
   readonly deviceSk: Uint8Array;
-  /** Signs the new device's pass. */
+  /** Signs the new device's credential. */
   readonly identity: EventSigner;
-  /** Asked once for each device. */
+  /** Called once for each device. */
   readonly approve: (device: string) => Promise<boolean>;
   readonly onPaired?: ((device: string) => void) | undefined;
-  /** An approved device did not get its pass. It asks again every two seconds, and so does the signer, until this is closed. */
+  /**
+   * An approved device did not get its credential. The device, and so the signer, is asked again every two seconds until this
+   * is closed.
+   */
   readonly onFailed?: ((device: string, error: unknown) => void) | undefined;
 };
 
@@ -39,7 +42,7 @@ export function hostDevicePairing(options: PairingHostOptions): { close(): void 
     inHand.add(device);
     try {
       if (isNew) {
-        approved.set(device, false); // a question that fails is no yes
+        approved.set(device, false); // a question that fails counts as a no
         approved.set(device, await approve(device));
       }
       if (closed || !approved.get(device)) return;

@@ -19,7 +19,7 @@ import {
   pairingDigits,
 } from './pairing-wire.ts';
 
-test('reads what another implementation wrote, and nothing that was changed', () => {
+test('reads the events of another implementation, and none that was changed', () => {
   const room = deriveRoom(Uint8Array.from({ length: 32 }, (_, index) => index));
   const code = Uint8Array.from({ length: 16 }, (_, index) => 0xa0 + index);
   const { pairingRequest } = events;
@@ -29,7 +29,7 @@ test('reads what another implementation wrote, and nothing that was changed', ()
   expect(openPairingRequest(pairingRequest, deriveRoom(generateRoomSecret()), code)).toBeNull();
 });
 
-test('the digits that both devices show belong to one device and one code', () => {
+test('the digits on both devices belong to one device and one code', () => {
   const [roomId, device] = ['ab'.repeat(32), 'cd'.repeat(32)];
   const digits = pairingDigits(newPairingCode(), roomId, device);
   expect(digits).toMatch(/^\d{4} \d{4} \d{4}$/);
@@ -72,7 +72,7 @@ function createRoom() {
   return { relay, clock, room, code, annSk, approve, onPaired, onFailed, host, pair };
 }
 
-test('the new device speaks as the person of the link, whoever answers first', async () => {
+test('the new device acts as the person of the link, whoever answers first', async () => {
   const { relay, clock, room, annSk, host, pair, onPaired } = createRoom();
   const mallory = relay.connect();
   let answered = 0;
@@ -94,7 +94,7 @@ test('the new device speaks as the person of the link, whoever answers first', a
   expect(onPaired).toHaveBeenCalledExactlyOnceWith(tagValue(pass, 'device'));
 });
 
-test('nobody answers a wrong code, and a refused device is asked about once', async () => {
+test('a wrong code gets no answer, and the person is asked once about a refused device', async () => {
   const { clock, approve, host, pair } = createRoom();
   approve.mockResolvedValue(false);
   host();
@@ -106,7 +106,7 @@ test('nobody answers a wrong code, and a refused device is asked about once', as
   expect(approve).toHaveBeenCalledOnce();
 });
 
-test('one code adds at most 32 devices, which may ask again', async () => {
+test('one code adds at most 32 devices, and each may ask again', async () => {
   const { relay, clock, room, code, host, onPaired, approve } = createRoom();
   host();
   const transport = relay.connect();
@@ -121,7 +121,7 @@ test('one code adds at most 32 devices, which may ask again', async () => {
   expect([approve.mock.calls.length, onPaired.mock.calls.length]).toEqual([32, 33]);
 });
 
-test('says when an approved device got no pass', async () => {
+test('says when an approved device got no credential', async () => {
   const { relay, clock, host, pair, onPaired, onFailed } = createRoom();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   relay.refuse = ({ kind }) => (kind === ROOM_EVENT_KINDS.PAIRING_GRANT ? { error: new Error('blocked') } : null);

@@ -7,7 +7,7 @@ function open() {
   const started = clock.nowMs();
   let suspend: (suspended: boolean) => void = () => {};
   const refused = new Set<string>();
-  /** Work that the host holds back for a moment. */
+  /** Work that the host delays for a moment. */
   let held: Promise<void> | null = null;
   const guard: TimerGuard = {
     check(stage) {
@@ -40,7 +40,7 @@ function open() {
   };
 }
 
-test('a timer that was held back fires once and keeps its beat', async () => {
+test('a delayed timer fires once and keeps its interval', async () => {
   const { clock, timers, log, note, refused } = open();
   timers.schedule('beat', 5000, note('beat'), 5000);
   timers.schedule('once', 7000, note('once'));
@@ -54,7 +54,7 @@ test('a timer that was held back fires once and keeps its beat', async () => {
   expect([timers.has('beat'), timers.has('once')]).toEqual([true, false]);
 });
 
-test('while the session is stopped nothing fires, and afterwards all have their old times', async () => {
+test('while the session is stopped no timer fires, and afterwards all have their old times', async () => {
   const { clock, timers, log, note, suspend } = open();
   timers.schedule('soon', 1000, note('soon'));
   timers.schedule('later', 5000, note('later'));
@@ -69,7 +69,7 @@ test('while the session is stopped nothing fires, and afterwards all have their 
   expect(log).toEqual(['soon 3000', 'new 3000', 'later 5000']);
 });
 
-test('what was begun for a timer that has gone does nothing', async () => {
+test('work that was begun for a cancelled timer does nothing', async () => {
   const { clock, timers, log, note, holdUntil } = open();
   let release = () => {};
   holdUntil(
@@ -91,7 +91,7 @@ test('what was begun for a timer that has gone does nothing', async () => {
   expect(log).toHaveLength(1);
 });
 
-test('long work goes on only while its timer still stands', async () => {
+test('long work continues only while its timer still exists', async () => {
   const { clock, timers, guard } = open();
   const claims: boolean[] = [];
   timers.scheduleRoot('life', 1000, async (claim) => claims.push(claim(guard), claim(guard)));
@@ -101,7 +101,7 @@ test('long work goes on only while its timer still stands', async () => {
   expect(timers.has('life')).toBe(false);
 });
 
-test('refuses times that are none', () => {
+test('refuses invalid times', () => {
   const { timers } = open();
   const effect = () => {};
   for (const [delay, interval] of [[-1], [Number.NaN], [0, 0], [0, Number.POSITIVE_INFINITY]] as const) {

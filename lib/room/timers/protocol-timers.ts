@@ -1,29 +1,29 @@
 import type { Clock } from '../../flow/clock.ts';
 
-/** Whoever hosts a room session may stop its work for a time, and says which of it may run. */
+/** The host of a room session may suspend its work for a time, and decides which work may run. */
 export type ProtocolGuard = {
   /** Throws when this stage may not run now. */
   check?(stage: string): void;
-  /** Runs it as a part of this stage, at once. */
+  /** Runs the function at once, as a part of this stage. */
   run?<T>(stage: string, make: () => T): T;
-  /** Runs a piece of work under a guard of its own. */
+  /** Runs a piece of work with a guard of its own. */
   task?(name: string, run: (guard: ProtocolGuard) => Promise<unknown>): Promise<unknown>;
-  /** Tells each stop and each return. Gives the end of that. */
+  /** Calls the listener with each stop and each return. Returns a function that ends this. */
   onSuspend?(listener: (suspended: boolean) => void): () => void;
-  /** Takes work that is under way into its care. */
+  /** Lets the host keep track of work that is under way. */
   retain?(work: Promise<unknown>): void;
   /** The same for long work. */
   retainRoot?(work: Promise<unknown>): void;
 };
 
-/** One that can stop timers. */
+/** A guard that can stop timers. */
 export type TimerGuard = ProtocolGuard & Required<Pick<ProtocolGuard, 'task' | 'onSuspend'>>;
 
 export type ProtocolTimers = {
   has(name: string): boolean;
-  /** Takes the place of a timer of the same name. With an interval, it runs again and again. */
+  /** Replaces a timer of the same name. With an interval, it runs again and again. */
   schedule(name: string, delayMs: number, effect: (guard: ProtocolGuard) => unknown, intervalMs?: number): void;
-  /** Begins long work. Just before it does anything, the work claims the timer, and goes on only if that gives true. */
+  /** Begins long work. Just before it has an effect, the work calls `claim`, and continues only when that returns true. */
   scheduleRoot(name: string, delayMs: number, start: (claim: Claim) => Promise<unknown>): void;
   cancel(name: string): void;
   close(): void;
@@ -33,13 +33,13 @@ type Claim = (guard: ProtocolGuard) => boolean;
 
 type Timer = {
   due: number;
-  /** Changes with every arming and disarming: work that was begun for an earlier one counts no more. */
+  /** Changes whenever the timer is set or cancelled. Work that was begun for an earlier number no longer counts. */
   serial: number;
   stop: () => void;
   readonly fire: (isCurrent: () => boolean) => void;
 };
 
-/** Timers that stand still while the host has stopped the session, and then go on with the times that they had. */
+/** Timers that stand still while the host has suspended the session, and afterwards continue with the times that they had. */
 export function createProtocolTimers(guard: TimerGuard, clock: Clock): ProtocolTimers {
   const timers = new Map<string, Timer>();
   let isSuspended = false;
@@ -92,7 +92,7 @@ export function createProtocolTimers(guard: TimerGuard, clock: Clock): ProtocolT
         const work = guard.task(stage, async (own) => {
           if (!isCurrent()) return;
           if (intervalMs !== undefined) {
-            // times that were missed are left out, and the beat stays, also when this one is refused
+            // missed times are skipped, and the interval stays the same, also when this run is refused
             const missed = Math.floor((clock.nowMs() - timer.due) / intervalMs);
             timer.due += (missed + 1) * intervalMs;
             arm(timer);
@@ -101,7 +101,7 @@ export function createProtocolTimers(guard: TimerGuard, clock: Clock): ProtocolT
           if (intervalMs === undefined) cancel(name);
           await effect(own);
         });
-        work.catch(() => {}); // a guard that refuses means "not now", and a timer has nobody to tell
+        work.catch(() => {}); // a guard that refuses means "not now", and there is no caller to tell
       });
     },
 

@@ -1,36 +1,36 @@
 import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { verifyDigest } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { RecentMap } from '../../recent-map.ts';
 import { LABELS } from '../labels.ts';
 import { sanitiseDisplayName } from '../names.ts';
 
-/** A person's word that a program acts for them. */
+/** A person's signed statement that a program acts for them. */
 export type AgentOwnerAttestation = {
   /** The program's key. */
   readonly agent: string;
-  /** The person's key, which signs. */
+  /** The key of the person, who signs. */
   readonly principal: string;
-  /** Whole seconds. */
-  readonly issuedAt: number;
-  readonly expiresAt?: number | undefined;
+  readonly issuedAt: Seconds;
+  readonly expiresAt?: Seconds | undefined;
   readonly label?: string | undefined;
   readonly sig: string;
 };
 
 /**
- * `proof`: short-lived, and good now. Rooms may admit an agent for it. `claim`: the person did sign it once, which is enough
- * to show whose the agent says it is.
+ * `proof`: the attestation is short-lived and valid now, so rooms may admit an agent because of it. `claim`: the person signed
+ * it once, which is enough to show whom the agent names as its owner.
  */
 export type OwnershipStrength = 'proof' | 'claim';
 
-/** For whom an agent speaks, as it is shown to people. */
+/** The person for whom an agent acts, as other members see it. */
 export type AgentOwner = Pick<AgentOwnerAttestation, 'principal' | 'label'> & { readonly strength: OwnershipStrength };
 
 const AHEAD_SECONDS = 300;
 const LONGEST_PROOF_SECONDS = 30 * 24 * 60 * 60;
 
-/** Every presence and message of an agent carries its attestation. */
+/** Every presence and message of an agent has its attestation, so results are remembered. */
 const verified = new RecentMap<string, true>(32);
 
 export function readAgentOwner(value: unknown): AgentOwnerAttestation | null {
@@ -49,7 +49,7 @@ export function readAgentOwner(value: unknown): AgentOwnerAttestation | null {
   };
 }
 
-/** Of a presence or a message that was checked when it came. */
+/** The owner named in a presence or message, which was checked when it arrived. */
 export function ownerIn(said: {
   readonly owner?: AgentOwnerAttestation | undefined;
   readonly ownerClaim?: AgentOwnerAttestation | undefined;
@@ -60,8 +60,8 @@ export function ownerIn(said: {
   return { principal, label, strength: said.owner ? 'proof' : 'claim' };
 }
 
-/** Null when it says nothing about this agent. */
-export function weighOwnership(owner: AgentOwnerAttestation, agent: string, now: number): OwnershipStrength | null {
+/** Null when the attestation is not for this agent. */
+export function weighOwnership(owner: AgentOwnerAttestation, agent: string, now: Seconds): OwnershipStrength | null {
   const { principal, issuedAt, expiresAt, label } = owner;
   if (owner.agent !== agent || principal === agent || issuedAt > now + AHEAD_SECONDS) return null;
   if (expiresAt !== undefined && expiresAt <= issuedAt) return null;

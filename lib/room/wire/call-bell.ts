@@ -2,6 +2,7 @@ import { toHex, wipe } from '../../crypto/bytes.ts';
 import { hkdfSha256, hmacSha256, sha256 } from '../../crypto/hash.ts';
 import { encryptNip44 } from '../../crypto/nip44.ts';
 import { newSecretKey, publicKeyOf, signDigest } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
 import { ROOM_EVENT_KINDS } from '../kinds.ts';
@@ -9,23 +10,22 @@ import { LABELS } from '../labels.ts';
 import { type CallRecord, readCallRecord } from './roster-entry.ts';
 
 /**
- * Tells whoever watches a room from outside, such as a phone that is asleep, that a call begins or ends. Relays see a
- * throwaway key and a mark that changes every day, and nothing that leads to the room.
+ * Tells devices that watch a room from outside, such as a sleeping phone, that a call begins or ends. Relays see a throwaway
+ * key and a tag that changes every day, neither of which leads to the room.
  */
 export type CallBell = {
   readonly roomId: string;
-  /** Of the room's present epoch. */
+  /** The key of the room's present epoch. */
   readonly key: Uint8Array;
   readonly deviceSk: Uint8Array;
   readonly state: 'start' | 'answer' | 'end';
   readonly call: CallRecord;
-  /** Whole seconds. */
-  readonly createdAt: number;
+  readonly createdAt: Seconds;
   readonly expiresAt?: Expiry | undefined;
   readonly credential?: NostrEvent | undefined;
 };
 
-/** Who hears it later has missed the call. */
+/** A device that gets the bell later than this has missed the call. */
 const BELL_SECONDS = 120;
 const TAG_LENGTH = 32;
 
@@ -59,8 +59,8 @@ export function sealCallBell(bell: CallBell): NostrEvent {
   }
 }
 
-/** Under which a room's bells of one day (UTC) are found. */
-export function callBellTag(epochKey: Uint8Array, seconds: number): string {
+/** The tag by which a room's bells of one day (UTC) are found. */
+export function callBellTag(epochKey: Uint8Array, seconds: Seconds): string {
   const day = new Date(seconds * 1000).toISOString().slice(0, 10);
   const mark = hmacSha256(hkdfSha256(epochKey, LABELS.callBellTag), `quendle-call-bell-v1|${day}`);
   return toHex(mark).slice(0, TAG_LENGTH);

@@ -1,6 +1,7 @@
 import { type CallAccess, readCallAccess } from '../../call-relay-node/call-access.ts';
 import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { encryptNip44, openNip44Object } from '../../crypto/nip44.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { type EventCheck, verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { evaluateAccess, type RoomPolicy } from '../access/room-policy.ts';
@@ -10,29 +11,28 @@ import { hexEquals } from '../hex.ts';
 import { ROOM_EVENT_KINDS } from '../kinds.ts';
 import type { ScopeKey } from '../room-keys.ts';
 
-/** Which servers a device offers to the room's calls. */
+/** The servers that a device offers for the room's calls. */
 export type CallDescriptor = {
   readonly device: string;
   readonly participant: string;
-  /** Shows that the device speaks for the participant. */
+  /** Proves that the device acts for the participant. */
   readonly credential: NostrEvent;
   readonly proof?: unknown;
   readonly forwarders: readonly Forwarder[];
   readonly iceServers: readonly IceServer[];
   /** Lets the room use a call-relay node. */
   readonly wirrel?: CallAccess | undefined;
-  /** Whole seconds. */
-  readonly updatedAt: number;
+  readonly updatedAt: Seconds;
 };
 
-/** Passes on the media of a call, which it cannot read. */
+/** A server that forwards the media of a call, which it cannot read. */
 export type Forwarder = {
   readonly url: string;
   readonly pubkey?: string | undefined;
   readonly label?: string | undefined;
 };
 
-/** Helps two devices to find a way to each other, as WebRTC defines it. */
+/** A server that helps two devices to connect, as WebRTC defines it. */
 export type IceServer = {
   readonly urls: readonly string[];
   readonly username?: string | undefined;
@@ -42,10 +42,9 @@ export type IceServer = {
 export type DescriptorOpening = {
   readonly roomId: string;
   readonly epoch: ScopeKey;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
   readonly policy?: RoomPolicy | undefined;
-  /** Whoever has checked the event's signature before can say so here. */
+  /** A caller that has checked the event's signature before passes its own function. */
   readonly verify?: EventCheck | undefined;
 };
 
@@ -60,7 +59,7 @@ export function sealCallDescriptor(
   return signEvent({ kind: ROOM_EVENT_KINDS.DESCRIPTOR, created_at: descriptor.updatedAt, tags, content }, deviceSk);
 }
 
-/** The descriptor, if the room lets its sender speak and their device said it. */
+/** The descriptor, if the room allows its sender and it comes from their device. */
 export function openCallDescriptor(event: NostrEvent, opening: DescriptorOpening): CallDescriptor | null {
   const { roomId, epoch, now, policy, verify = verifyEventUncached } = opening;
   if (event.kind !== ROOM_EVENT_KINDS.DESCRIPTOR || !hexEquals(tagValue(event, 'd') ?? '', epoch.id)) return null;
@@ -101,7 +100,7 @@ function readIceServer({ urls, username, credential }: Readonly<Record<string, u
   return { urls, username: textOf(username), credential: textOf(credential) };
 }
 
-/** What cannot be read is left out. */
+/** Leaves out items that cannot be read. */
 const readList = <T>(value: unknown, read: (item: Readonly<Record<string, unknown>>) => T | null): T[] =>
   (Array.isArray(value) ? value : []).flatMap((item) => (isRecord(item) ? (read(item) ?? []) : []));
 

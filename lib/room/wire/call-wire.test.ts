@@ -28,7 +28,7 @@ async function createDescriptor(): Promise<CallDescriptor> {
   };
 }
 
-test('the servers that a device offers arrive, unless somebody else offers them in its name', async () => {
+test('the servers that a device offers arrive, unless another device offers them in its name', async () => {
   const descriptor = await createDescriptor();
   const open = (event: NostrEvent, members = [person.pubkey]) =>
     openCallDescriptor(event, { roomId, epoch, now, policy: { tier: 'open', members } });
@@ -46,7 +46,7 @@ test('the servers that a device offers arrive, unless somebody else offers them 
   expect(open(event)).toEqual({ ...descriptor, iceServers: [] });
 });
 
-test('a bell can be found by the day and checked by whoever holds the room’s key, and tells nobody else anything', () => {
+test('holders of the room’s key can find a bell by its day and check it, and others learn nothing from it', () => {
   const call = { id: 'AB'.repeat(16), since: now - 5 };
   const ring = (createdAt: number, expiresAt?: number) =>
     sealCallBell({ roomId, key: roomKey, deviceSk: device.secretKey, state: 'start', call, createdAt, expiresAt });
@@ -69,7 +69,7 @@ test('a bell can be found by the day and checked by whoever holds the room’s k
   expect(() => sealCallBell({ ...malformed, state: 'end' })).toThrow('call bell: malformed call');
 });
 
-test('two people see the same six words, and nobody else in the room does', () => {
+test('two people see the same six words, and no other member does', () => {
   const [a, b] = ['a1'.repeat(32), 'b2'.repeat(32)];
   const words = safetyWords(roomKey, a, b);
   expect(safetyWords(roomKey, b.toUpperCase(), a)).toEqual(words);

@@ -1,24 +1,24 @@
 import { isHexKeyInAnyCase, isRecord } from '../../check.ts';
 import { isXOnlyPubkey } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { normaliseLightningAddress } from '../../lightning-address.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { sanitiseDisplayName } from '../names.ts';
 import { type AgentOwnerAttestation, readAgentOwner, weighOwnership } from './agent-owner.ts';
 import { parseRosterProfile, type ReadStillImage, type RosterProfile } from './roster-profile.ts';
 
-/** What a device says of itself to the others in the room. */
+/** What a device tells the other devices in the room about itself. */
 export type RosterEntry = {
   readonly participant: string;
   readonly device: string;
-  /** Shows that the device speaks for the participant. */
+  /** Proves that the device acts for the participant. */
   readonly credential: NostrEvent;
-  /** For rooms that ask for one. `evaluateAccess` reads it. */
+  /** For rooms that require a proof. `evaluateAccess` reads it. */
   readonly proof?: unknown;
-  /** Tells two windows apart that share a device key. */
+  /** Distinguishes two windows that share a device key. */
   readonly sid?: string | undefined;
-  /** Whole seconds. */
-  readonly updatedAt: number;
-  /** What it sends into a call, at most one of each role. */
+  readonly updatedAt: Seconds;
+  /** The media that the device sends into a call, at most one track of each role. */
   readonly tracks: readonly RosterTrack[];
   /** Roles that a person's devices take over from each other, each with the time of the claim in seconds. */
   readonly claims: ReadonlyMap<string, number>;
@@ -31,24 +31,24 @@ export type RosterEntry = {
   readonly call?: CallRecord | undefined;
   readonly callProfile?: 2 | undefined;
   readonly recordingProfile?: 2 | 3 | 4 | undefined;
-  /** Of a recording that the device makes. `lib/session/live-recordings.ts` reads it. */
+  /** Describes a recording that the device makes. `lib/session/live-recordings.ts` reads it. */
   readonly liveRecording?: unknown;
-  /** How much the device can pass on of others' calls. `lib/calls/assist/offer.ts` reads it. */
+  /** How much media of other members the device can forward. `lib/calls/assist/offer.ts` reads it. */
   readonly assist?: unknown;
-  /** The device's key among call relays. */
+  /** The device's key for call relays. */
   readonly wirrelKey?: string | undefined;
-  /** The last entry before the device goes. */
+  /** The last entry of a device that leaves. */
   readonly left?: true | undefined;
-  /** An answer to a newcomer, which nobody answers again. */
+  /** An answer to a new device, which gets no further answer. */
   readonly reply?: true | undefined;
-  /** A program, not a person. */
+  /** The device is a program, not a person. */
   readonly agent?: true | undefined;
-  /** The person for whom an agent acts: proven, or only as it says itself. */
+  /** The person for whom an agent acts. They are proven, or only claimed by the agent. */
   readonly owner?: AgentOwnerAttestation | undefined;
   readonly ownerClaim?: AgentOwnerAttestation | undefined;
-  /** An agent that wants to know when its messages arrive. */
+  /** The agent wants to know when its messages arrive. */
   readonly requestReceipts?: true | undefined;
-  /** Where an agent takes sats for whoever runs it. */
+  /** The address at which an agent accepts sats for the person who runs it. */
   readonly zap?: string | undefined;
 };
 
@@ -56,19 +56,18 @@ export const TRACK_ROLES = ['camera', 'mic', 'screen', 'screen-audio'] as const;
 export type TrackRole = (typeof TRACK_ROLES)[number];
 export type RosterTrack = { readonly trackId: string; readonly role: TrackRole; readonly muted?: true | undefined };
 
-/** `id` has 32 hex digits; `since` is in whole seconds. */
-export type CallRecord = { readonly id: string; readonly since: number };
+/** `id` has 32 hex digits. */
+export type CallRecord = { readonly id: string; readonly since: Seconds };
 
-/** Clocks differ by as much. What lies further ahead would outlast everything that is said after it. */
+/** Clocks may differ by this much. An entry from further ahead would outlast every later one. */
 const AHEAD_SECONDS = 60;
 
 export type EntryReading = {
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
   readonly readImage: ReadStillImage;
 };
 
-/** What is malformed but not needed is left out. Whether the device said it, and may speak at all, is for others to say. */
+/** Leaves out malformed fields that are not needed. The caller checks whether the device sent the entry and may speak at all. */
 export function readRosterEntry(value: unknown, { now, readImage }: EntryReading): RosterEntry | null {
   if (!isRecord(value)) return null;
   const { updatedAt, sid } = value;
@@ -115,11 +114,11 @@ export function readRosterEntry(value: unknown, { now, readImage }: EntryReading
   };
 }
 
-/** For whom an agent acts, as far as what it carries shows that at the time. */
+/** The person for whom an agent acts, as far as its attestation proves that at this time. */
 export function readOwnership(
   { owner, ownerClaim }: Readonly<Record<string, unknown>>,
   agent: string,
-  now: number,
+  now: Seconds,
 ): Pick<RosterEntry, 'owner' | 'ownerClaim'> {
   for (const attestation of [readAgentOwner(owner), readAgentOwner(ownerClaim)]) {
     if (!attestation) continue;

@@ -53,7 +53,7 @@ function envelopeOf(content: Wire, changes: Wire = {}, signer = device.secretKey
   return eventOf({ v: 2, body, sig, ...changes }, {}, other.secretKey);
 }
 
-test('what a device says of itself arrives as it was said, in either form', () => {
+test('a device’s entry arrives unchanged in either form', () => {
   const sealed = sealRosterEntry(entry, { epoch, deviceSk: device.secretKey, expiresAt: now + 60 });
   expect(open(sealed)).toEqual(entry);
   expect(sealed.tags).toEqual([
@@ -66,8 +66,8 @@ test('what a device says of itself arrives as it was said, in either form', () =
 
 test.each<[string, () => NostrEvent]>([
   ['signed by another device', () => eventOf(wireEntry(), {}, other.secretKey)],
-  ['a device that nobody vouched for', () => eventOf(wireEntry({ device: other.pubkey }), {}, other.secretKey)],
-  ['somebody else’s pass', () => eventOf(wireEntry({ participant: other.pubkey }))],
+  ['a device for which no person has signed', () => eventOf(wireEntry({ device: other.pubkey }), {}, other.secretKey)],
+  ['another person’s credential', () => eventOf(wireEntry({ participant: other.pubkey }))],
   ['the far future', () => eventOf(wireEntry({ updatedAt: now + 61 }))],
   ['another epoch', () => eventOf(wireEntry(), { tags: [['d', roomId]] })],
   ['two places', () => eventOf(wireEntry(), { tags: [epoch.id, epoch.id].map((id) => ['d', id]) })],
@@ -87,9 +87,9 @@ test.each<[string, () => NostrEvent]>([
   ['an envelope with more in it', () => envelopeOf(wireEntry(), { more: true })],
   ['an envelope that another device signed', () => envelopeOf(wireEntry(), {}, other.secretKey)],
   ['an envelope of another time', () => envelopeOf(wireEntry({ updatedAt: now - 1 }))],
-])('nobody comes in by %s', (_name, event) => expect(open(event())).toBeNull());
+])('no entry is accepted because of %s', (_name, event) => expect(open(event())).toBeNull());
 
-test('what is malformed but not needed is left out, and the rest stays', () => {
+test('malformed fields that are not needed are left out, and the rest stays', () => {
   const camera = (trackId: unknown, more: Wire = {}) => ({ trackId, role: 'camera', ...more });
   const odd = wireEntry({
     sid: '0a1b2c3d4',
@@ -115,7 +115,7 @@ test('what is malformed but not needed is left out, and the rest stays', () => {
   });
 });
 
-test('a profile comes along only when the person signed it and it says when', () => {
+test('a profile is included only when the person has signed it and it has a date', () => {
   const signed = (content: string) => signEvent({ kind: 0, created_at: now, tags: [], content }, personSk);
   const profileOf = (content: string, profileAt?: number) =>
     open(eventOf(wireEntry({ profile: { event: signed(content) }, profileAt })))?.profile?.event.content;
@@ -124,12 +124,12 @@ test('a profile comes along only when the person signed it and it says when', ()
   expect(profileOf('["Ann"]', now * 1000)).toBeUndefined();
 });
 
-test('an agent says where whoever runs it takes sats', () => {
+test('an agent says where the person who runs it accepts sats', () => {
   const zapOf = (zap: unknown) => open(eventOf(wireEntry({ agent: true, zap })))?.zap;
   expect([' Ann@Example.org', 'lnbc1', 1].map(zapOf)).toEqual(['ann@example.org', undefined, undefined]);
 });
 
-test('an agent’s owner is proven only by a short-lived word that is good now', () => {
+test('an agent’s owner is proven only by a short-lived attestation that is valid now', () => {
   const owner = generateDeviceKeys();
   const ownership = (terms: { issuedAt?: number; expiresAt?: number; label?: string }, entryChanges: Wire = {}) => {
     const { issuedAt = now - 10, expiresAt, label } = terms;

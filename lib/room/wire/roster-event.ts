@@ -12,7 +12,7 @@ import { type EntryReading, type RosterEntry, readRosterEntry } from './roster-e
 import { openStatement } from './sealed-statement.ts';
 
 export type RosterSealing = {
-  /** The room's keys as they stand now; at epoch 0 the room's own. */
+  /** The room's present keys. At epoch 0 they are the room's own. */
   readonly epoch: ScopeKey;
   readonly deviceSk: Uint8Array;
   readonly expiresAt?: Expiry | undefined;
@@ -21,7 +21,7 @@ export type RosterSealing = {
 export type RosterOpening = EntryReading & {
   readonly roomId: string;
   readonly epoch: ScopeKey;
-  /** Whoever has checked the event's signature before can say so here. */
+  /** A caller that has checked the event's signature before passes its own function. */
   readonly verify?: EventCheck | undefined;
 };
 
@@ -35,7 +35,7 @@ export function sealRosterEntry(entry: RosterEntry, { epoch, deviceSk, expiresAt
   return signEvent({ kind: ROOM_EVENT_KINDS.ROSTER, created_at: entry.updatedAt, tags, content }, deviceSk);
 }
 
-/** The entry, if the device said it and a person vouches for that device. */
+/** The entry, if it comes from the device and a person has signed for that device. */
 export function openRosterEntry(event: NostrEvent, opening: RosterOpening): RosterEntry | null {
   const { roomId, epoch, now, verify = verifyEventUncached } = opening;
   if (event.kind !== ROOM_EVENT_KINDS.ROSTER || epochOf(event) !== epoch.id) return null;
@@ -48,7 +48,7 @@ export function openRosterEntry(event: NostrEvent, opening: RosterOpening): Rost
   return statement.isFrom(entry.device, entry.updatedAt) && verify(event) ? entry : null;
 }
 
-/** Null when the event is larger or says more than any honest one. */
+/** Null when the event is larger than any honest one, or has more fields. */
 function epochOf({ tags, content, ...rest }: NostrEvent): string | null {
   if (content.length > LONGEST_EVENT || rest.created_at < 0 || tags.length > MOST_TAGS) return null;
   if (!tags.every(([name, ...values]) => name && values.length > 0 && values.length < MOST_TAG_PARTS)) return null;

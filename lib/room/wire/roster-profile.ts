@@ -1,5 +1,6 @@
 import { isRecord } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { signatureMemory } from '../../nostr/event-verifier.ts';
 
@@ -14,7 +15,7 @@ export type StillImage = {
   readonly sha256: string;
 };
 
-/** Gives the picture only when its bytes are what the record says. */
+/** Returns the picture only when its bytes match the record. */
 export type ReadStillImage = (value: unknown) => StillImage | null;
 
 /** The public profile that a person shares with a room: their own signed event, and a photo that needs no download. */
@@ -24,17 +25,17 @@ export const PROFILE_KIND = 0;
 
 const LONGEST_CONTENT = 8_192;
 const MOST_BYTES = 8_192;
-/** Clocks differ by as much. */
+/** Clocks may differ by this much. */
 const AHEAD_SECONDS = 60;
 
-/** People say again and again the same profile, in every room and from each of their devices. */
+/** People send the same profile again and again, in every room and from each of their devices. */
 const hasValidSignature = signatureMemory(256);
 
-/** A photo that cannot be read is left out; anything else that is wrong refuses the profile. */
+/** A photo that cannot be read is left out. Any other error makes the profile invalid. */
 export function parseRosterProfile(
   value: unknown,
   participant: string,
-  now: number,
+  now: Seconds,
   readImage: ReadStillImage,
 ): RosterProfile | null {
   const event = isRecord(value) ? readEvent(value.event) : null;
@@ -46,7 +47,7 @@ export function parseRosterProfile(
   return { event, ...(photo && { photo }) };
 }
 
-/** What a profile event says, or null when it says nothing that can be read. */
+/** The contents of a profile event. Null when they cannot be read. */
 export function readProfileContent(content: string): Readonly<Record<string, unknown>> | null {
   try {
     const value: unknown = JSON.parse(content);

@@ -1,28 +1,28 @@
 import { isHexKeyInAnyCase } from '../../check.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { deriveRolePair } from '../../words/check-codes.ts';
 import { LABELS } from '../labels.ts';
 import { lookOf } from '../name-look.ts';
 
-/** A person whose words were compared with what this device showed. */
+/** A person whose words were compared with those on this device. */
 export type VerifiedRecord = {
   readonly participant: string;
-  /** As they were called then. May be empty. */
+  /** The person's name at that time. May be empty. */
   readonly name: string;
-  /** Whole seconds. */
-  readonly verifiedAt: number;
+  readonly verifiedAt: Seconds;
 };
 
 export type VerificationStatus =
   | { readonly status: 'unknown' }
-  | { readonly status: 'verified'; readonly verifiedAt: number }
-  /** Somebody else bears the name of a verified person. `expected` is that person's key. */
-  | { readonly status: 'key-changed'; readonly verifiedAt: number; readonly expected: string };
+  | { readonly status: 'verified'; readonly verifiedAt: Seconds }
+  /** Another person has the name of a verified one. `expected` is the key of the verified person. */
+  | { readonly status: 'key-changed'; readonly verifiedAt: Seconds; readonly expected: string };
 
 const WORDS_EACH = 3;
 
 /**
- * Three words for each of two people, by their keys. Both see the same six: when they read them to each other, nobody stands
- * between them under another key.
+ * Three words for each of two people, derived from their keys. Both see the same six. When they read them to each other, they
+ * know that no third person sits between them with another key.
  */
 export function safetyWords(roomKey: Uint8Array, one: string, other: string): ReadonlyMap<string, string> {
   if (roomKey.length !== 32) throw new Error('verification needs the 32-byte room key');

@@ -5,10 +5,10 @@ import { verifyDigest } from '../../crypto/nostr-keys.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { hexEquals } from '../hex.ts';
 
-/** What a device says to the room, and whether it was that device. */
+/** What a device says to the room, and a check that it was that device. */
 export type SealedStatement = {
   readonly content: unknown;
-  /** `at` is the time that the statement itself names. */
+  /** `at` is the time in the statement itself. */
   isFrom(device: string, at: number): boolean;
 };
 
@@ -16,8 +16,8 @@ const LONGEST_BODY = 131_072;
 const SIGNATURE = /^[0-9a-f]{128}$/;
 
 /**
- * Opens what is sealed under a key of the room. It comes in one of two forms: in an event that the device signs, or, to hide
- * the device from relays, in one of a throwaway key with the device's signature inside.
+ * Opens a statement that was sealed with a key of the room. It comes in one of two forms: in an event that the device signs,
+ * or, to hide the device from relays, in one of a throwaway key with the device's signature inside.
  */
 export function openStatement(
   event: NostrEvent,
@@ -38,11 +38,11 @@ export function openStatement(
         at === event.created_at && verifyDigest(sig, statementDigest(event, label, roomId, body), device),
     };
   } catch {
-    return null; // sealed with another key, or no JSON
+    return null; // it was sealed with another key, or is not JSON
   }
 }
 
-/** What the device signs of a statement in somebody else's event: its words, and the place and time at which they count. */
+/** What the device signs of a statement in another key's event: its text, and the place and time for which it is valid. */
 export function statementDigest(
   event: Pick<NostrEvent, 'tags' | 'pubkey' | 'created_at'>,
   label: string,

@@ -11,11 +11,11 @@ import { type Approval, type ApprovalRequest, createApprovals, type IgnoredAnswe
 import { QUIET_PATIENCE_SECONDS } from './quiet-line.ts';
 import { LATEST_SECONDS, readControl, readEach } from './read-control.ts';
 
-/** What others in the room want of a program. */
+/** Requests of others in the room to a program. */
 export type TalkEvents = {
-  /** Somebody asks which agents it offers, or wants one to come or to go. */
+  /** A member asks which agents the program offers, or wants one to come or to leave. */
   readonly request?: ((request: AgentRequest, said: ChatMessage) => void) | undefined;
-  /** Somebody asks it into another room. */
+  /** A member invites the program to another room. */
   readonly invited?: ((invite: ChatInvite, said: ChatMessage) => void) | undefined;
   readonly approvalIgnored?: ((answer: IgnoredAnswer) => void) | undefined;
 };
@@ -25,28 +25,31 @@ export type AgentRequest = OperationOf<'catalogue?'> | OperationOf<'invite'> | O
 export type AgentTalkNeeds = {
   readonly session: Pick<RoomSession, 'roomId' | 'participant' | 'chat' | 'channel' | 'isRemoved'>;
   readonly clock: Clock;
-  /** Null in a room that nobody keeps. */
+  /** Null in a room without a keeper. */
   readonly authority: string | null;
-  /** The word of the person for whom the program acts. */
+  /** The signed statement of the person for whom the program acts. */
   readonly owner?: AgentOwnerAttestation | undefined;
-  /** Everything that is said there takes its time. */
+  /** The room is quiet, so that every message takes minutes. */
   readonly isQuiet: boolean;
-  /** Who may decide for the room's keeper. */
+  /** The people who may decide for the room's keeper. */
   admins(): readonly string[];
-  /** None of its calls may fail. */
+  /** None of these functions may throw. */
   readonly on: TalkEvents;
 };
 
-/** How a program speaks with the others in a room, whether or not it keeps that room. */
+/** How a program communicates with the others in a room, whether or not it keeps that room. */
 export type AgentTalk = {
-  /** Tells all programs there. Nothing more goes out once the talk has closed. */
+  /** Sends an operation to all programs in the room. Sends nothing once the talk has closed. */
   sendControl(operation: ControlOperation): Promise<void>;
-  /** Asks the room's admins, and whoever the program acts for. */
+  /** Asks the room's admins, and the person for whom the program acts. */
   requestApproval(request: ApprovalRequest): Promise<Approval>;
   isAsking(id: string): boolean;
-  /** False while the room holds a meeting in which they are no speaker: what they say on a call is not meant for it. */
+  /**
+   * False while the room has a meeting in which this participant is not a speaker: then their words on a call are not meant for
+   * the program.
+   */
   mayHear(participant: string): boolean;
-  /** Hears the others from now on. For a session that has joined. */
+  /** Starts to receive the others' messages. For a session that has joined. */
   listen(): void;
   close(): void;
 };
@@ -99,7 +102,7 @@ export function createAgentTalk(needs: AgentTalkNeeds): AgentTalk {
       const begin = () => {
         endings.push(readControl(session.channel(CONTROL_CHANNEL), hear), readEach(session.chat, hearChat));
       };
-      // what is there already is told to listeners, and whoever started the program must have it in hand by then
+      // existing messages are reported later, when the caller that started the program has the result
       endings.push(clock.later(begin, 0));
     },
     close() {

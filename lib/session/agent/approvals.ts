@@ -1,23 +1,22 @@
 import type { OperationOf } from '../../chat/control-message.ts';
 import type { ChatMessage } from '../../chat/message.ts';
 import { randomBytes, toHex } from '../../crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../flow/clock.ts';
 
 export type ApprovalRequest = {
   readonly id?: string | undefined;
   readonly text: string;
   readonly options?: readonly string[] | undefined;
-  readonly ttlSeconds?: number | undefined;
+  readonly ttlSeconds?: Seconds | undefined;
 };
 
 export type Approval = {
   readonly id: string;
   readonly verdict: string;
-  /** Nobody, when it has expired. */
+  /** Undefined when the question has expired. */
   readonly by?: string | undefined;
   readonly note?: string | undefined;
-  /** Whole seconds. */
-  readonly at: number;
+  readonly at: Seconds;
   readonly expired: boolean;
 };
 
@@ -28,33 +27,33 @@ export type IgnoredAnswer = Pick<Approval, 'id' | 'verdict'> & {
 
 export type ApprovalsNeeds = {
   readonly clock: Clock;
-  /** Brings the question to everybody in the room. */
+  /** Sends the question to all members. */
   say(question: OperationOf<'approval-request'>): Promise<unknown>;
   mayApprove(participant: string): boolean;
-  /** How long a question stays open that does not say so itself. */
-  readonly patienceSeconds?: number | undefined;
+  /** How long a question stays open that has no time of its own. */
+  readonly patienceSeconds?: Seconds | undefined;
   readonly onIgnored?: ((answer: IgnoredAnswer) => void) | undefined;
 };
 
 export type Approvals = {
-  /** Resolves with the first answer that counts, or when the time is up. Rejects when the question did not go out. */
+  /** Resolves with the first valid answer, or when the time is over. Rejects when the question could not be sent. */
   ask(request: ApprovalRequest): Promise<Approval>;
   isOpen(id: string): boolean;
   take(answer: OperationOf<'approval'>, said: Pick<ChatMessage, 'participant' | 'sentAt'>): void;
-  /** Whatever is open has expired. */
+  /** All open questions expire. */
   close(): void;
 };
 
 type Question = {
   readonly options: readonly string[];
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
   settle(approval: Approval): void;
 };
 
 const ANSWERS = ['approve', 'decline'];
 const DEFAULT_SECONDS = 600;
 
-/** Questions of a program that those in the room answer who may decide for it. */
+/** Asks a program's questions, which members with the right to decide for it can answer. */
 export function createApprovals(needs: ApprovalsNeeds): Approvals {
   const { clock, say, mayApprove, patienceSeconds = DEFAULT_SECONDS, onIgnored } = needs;
   const open = new Map<string, Question>();

@@ -1,10 +1,10 @@
-import { type Clock, nowSeconds } from '../../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../flow/clock.ts';
 
 /** The time of day may be corrected at any moment. */
 const LOOK_AGAIN_SECONDS = 60;
 
-/** Runs once when the room's time is over, in whole seconds. Gives the way to call it off. */
-export function atRoomEnd(clock: Clock, endsAt: number, run: () => void): () => void {
+/** Calls `run` once when the room's time is over. Returns a function that cancels this. */
+export function atRoomEnd(clock: Clock, endsAt: Seconds, run: () => void): () => void {
   let stop = () => {};
   function look(): void {
     const left = endsAt - nowSeconds(clock);

@@ -22,7 +22,7 @@ const RELAY = 'wss://a.example/';
 const [ADA, CEM] = [generateDeviceKeys(), generateDeviceKeys()];
 const HELLO = { id: 'scribe', name: 'Scribe' };
 
-/** Whatever has to be asked is asked and answered meanwhile. */
+/** Lets time pass while the work waits for answers. */
 async function inTime<Result>({ clock }: World, work: Promise<Result>): Promise<Result> {
   work.catch(() => {});
   await clock.pass(20_000);
@@ -31,7 +31,7 @@ async function inTime<Result>({ clock }: World, work: Promise<Result>): Promise<
 
 type RoomChanges = Partial<RoomAgentNeeds> & { readonly world?: World; readonly persistent?: boolean };
 
-/** Kim is a program that keeps the room. Ada and Cem are people in it. */
+/** Kim is a program that keeps the room. Ada and Cem are members. */
 async function createRoom({ world = createWorld(), persistent = true, ...needs }: RoomChanges = {}) {
   const { clock, relay } = world;
   const fresh = newKeeperState(nowSeconds(clock), needs.ends?.at, needs.ends?.destruct ?? false);
@@ -81,14 +81,14 @@ function createWayIn({ relay, clock }: World, link: string) {
   return { join, openTransport, setRelays, closed };
 }
 
-/** Ada's word, good for an hour. */
+/** Ada's signed statement, valid for an hour. */
 function ownedByAda(agent: string, issuedAt: number) {
   const term = { agent, principal: ADA.pubkey, issuedAt, expiresAt: issuedAt + 3600 };
   const words = ['quendle/v1/agent-owner', agent, ADA.pubkey, issuedAt, term.expiresAt, ''].join(':');
   return { ...term, sig: signDigest(sha256(words), ADA.secretKey) };
 }
 
-test('everybody sees whose agent has come, and only its owner and the room’s admins answer it', async () => {
+test('members see whose agent has come, and only its owner and the room’s admins can answer it', async () => {
   const { world, kim, ada, cem } = await createRoom();
   const { clock } = world;
   const self = generateDeviceKeys();
@@ -135,7 +135,7 @@ test('everybody sees whose agent has come, and only its owner and the room’s a
   await says(cem, 'q2');
   expect(second).toHaveBeenCalledWith(expect.objectContaining({ by: CEM.pubkey }));
 
-  // what proved its owner has run out
+  // the proof of its owner has expired
   await clock.pass(3_600_000);
   expect(seen()?.owner?.strength).toBe('claim');
   const third = await ask('q3');
@@ -143,7 +143,7 @@ test('everybody sees whose agent has come, and only its owner and the room’s a
   expect(third).not.toHaveBeenCalled();
 });
 
-test('it hears what is wanted of it now, and heeds only the room’s authority', async () => {
+test('an agent gets only recent requests, and obeys only the room’s authority', async () => {
   const { world, kim, ada } = await createRoom();
   const { clock } = world;
   const { join, setRelays } = createWayIn(world, kim.url);
@@ -181,7 +181,7 @@ test('it hears what is wanted of it now, and heeds only the room’s authority',
   expect(setRelays.mock.calls).toEqual([[[RELAY, 'wss://b.example/']]]);
 });
 
-test('a link that an agent cannot use is refused before anybody hears of it', async () => {
+test('a link that an agent cannot use is refused before anything is sent', async () => {
   const { world, kim } = await createRoom();
   const { join, openTransport } = createWayIn(world, '');
   const { invitation } = parseRoomLink(kim.url);
@@ -197,7 +197,7 @@ test('a link that an agent cannot use is refused before anybody hears of it', as
   await expect(inTime(world, join({ link: link({ policy }) }))).rejects.toThrow('no ownership proof');
 });
 
-test('in a quiet room a program speaks in wraps alone, and its questions wait as long as answers take there', async () => {
+test('in a quiet room a program sends only wraps, and its questions wait as long as answers take there', async () => {
   const world = createWorld();
   const { clock, relay } = world;
   const [keeper, guest] = [generateDeviceKeys(), generateDeviceKeys()];
@@ -242,7 +242,7 @@ test('when a room that destroys itself is over, its agents leave, and its link o
   await expect(createRoom({ state: kim.state, world })).rejects.toThrow('has ended');
 });
 
-test('agents delete what they have written in a room, a keeper its invitation too, and nothing of others', async () => {
+test('agents delete their own events in a room, a keeper those of its invitation too, and none of others', async () => {
   const { world, kim, ada } = await createRoom();
   const { clock, relay } = world;
   const { join, openTransport } = createWayIn(world, kim.url);
@@ -263,7 +263,7 @@ test('agents delete what they have written in a room, a keeper its invitation to
   expect(kinds(ada.here().device)).toContain(KINDS.CHAT);
 });
 
-test('an agent lets in others who come by its link only when it was told to, and not once it was removed', async () => {
+test('an agent admits guests with its link only when it was told to, and not after its removal', async () => {
   const { world, kim } = await createRoom({ persistent: false });
   const { clock, relay } = world;
   const { invitation } = parseRoomLink(kim.url);

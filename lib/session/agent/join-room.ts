@@ -3,7 +3,7 @@ import { CONTROL_CHANNEL } from '../../chat/logo-image.ts';
 import { isSignedBy } from '../../chat/signed-statements.ts';
 import type { Cleared } from '../../deletion/leftovers.ts';
 import { type DeletionPool, sweepOwnEvents } from '../../deletion/sweep-own-events.ts';
-import type { Clock } from '../../flow/clock.ts';
+import type { Clock, Seconds } from '../../flow/clock.ts';
 import { guardCalls } from '../../flow/listeners.ts';
 import type { EventSigner } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
@@ -23,23 +23,23 @@ import { readControl } from './read-control.ts';
 
 export type JoinRoomNeeds = {
   readonly link: string;
-  /** The agent closes what it has opened. */
+  /** The agent closes the transports that it has opened. */
   openTransport(relays: readonly string[]): RoomTransport;
-  /** The program's own relays, beside those of the room. */
+  /** The program's own relays, in addition to those of the room. */
   readonly relays?: readonly string[] | undefined;
   readonly clock: Clock;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   readonly random: () => number;
   readonly name: string;
-  /** As whom it is in the room. Without it, as somebody new. */
+  /** The participant as whom the agent is in the room. Without it, the agent gets a new identity. */
   readonly identity?: EventSigner | undefined;
-  /** The device's own key for that room. Without it, a new one. */
+  /** The device's own key for that room. Without it, a new one is made. */
   deviceKeyFor?(roomId: string): Uint8Array;
-  /** What it has sent last in that room, if it is a quiet one. Without this, it enters none of them. */
+  /** The program's last wraps in that room, if it is a quiet one. Without this, the program enters no quiet room. */
   postingIn?(roomId: string): QuietPosting;
-  /** Null for a program by which a person speaks. */
+  /** Null for a program through which a person speaks. */
   readonly agent?: AgentSelf | null | undefined;
-  /** Whoever comes by the same link gets in, without a question to anybody. */
+  /** The program admits people who come by the same link, without asking anybody. */
   readonly letsGuestsIn?: boolean | undefined;
   readonly on?: JoinedRoomEvents | undefined;
 };
@@ -50,25 +50,24 @@ export type RoomTransport = Transport &
     setRelays?(relays: readonly string[]): void;
   };
 
-/** Once it was removed, or the room is over, the agent leaves by itself. */
+/** When the agent was removed, or the room is over, the agent leaves by itself. */
 export type JoinedRoomEvents = TalkEvents &
   Pick<SessionEvents, 'epoch' | 'waiting' | 'removed' | 'closed'> & {
     /** The time of a room that destroys itself is over. */
     readonly ended?: (() => void) | undefined;
   };
 
-/** A program in a room that somebody else keeps. */
+/** A program in a room that another program or person keeps. */
 export type JoinedRoom = Pick<AgentTalk, 'sendControl' | 'requestApproval' | 'mayHear'> & {
   readonly session: RoomSession;
-  /** What the room's keeper says of it, where a program keeps it. */
+  /** The lists of the room's keeper, if that is a program. */
   readonly keeper: Pick<KeeperLists, 'channels' | 'admins' | 'keeper' | 'onChange'>;
-  /** Whole seconds. */
-  readonly endsAt: number | null;
-  /** The room destroys itself then. */
+  readonly endsAt: Seconds | null;
+  /** The room destroys itself at its end. */
   readonly destructs: boolean;
   /** May be called twice. */
   leave(): Promise<void>;
-  /** Leaves, and has the room’s relays delete what this device has written there. */
+  /** Leaves, and asks the room’s relays to delete the events that this device has written there. */
   deleteOwnEvents(options?: { readonly timeoutMs?: number }): Promise<Cleared>;
 };
 
@@ -83,11 +82,11 @@ export async function joinRoomAgent(needs: JoinRoomNeeds): Promise<JoinedRoom> {
 
 type EnterRoomNeeds = Omit<JoinRoomNeeds, 'link' | 'identity'> & {
   readonly identity: EventSigner;
-  /** Calls the entry off. */
+  /** Cancels the entry. */
   readonly signal?: AbortSignal | undefined;
 };
 
-/** The same for a room that has been opened already. */
+/** Brings a program into a room whose link has already been opened. */
 export async function enterRoom(opened: OpenedRoom, needs: EnterRoomNeeds): Promise<JoinedRoom> {
   const { clock, random, name, identity, openTransport, relays: ownRelays = [], agent = {}, signal } = needs;
   const on = guardCalls(needs.on ?? {}, 'room agent');
@@ -154,7 +153,7 @@ export async function enterRoom(opened: OpenedRoom, needs: EnterRoomNeeds): Prom
       epoch: () => session.epoch,
       admit: async ({ verifiedParticipant: guest }) => !guest || !session.isRemoved(guest),
       onGrantPublished({ verifiedParticipant: guest }) {
-        // under a later key they may be somebody who was removed and comes back under another name
+        // under a later key, the guest may be a removed member under another name
         if (guest && session.epoch === 0) session.letIn(guest);
       },
     });
@@ -212,7 +211,7 @@ export async function enterRoom(opened: OpenedRoom, needs: EnterRoomNeeds): Prom
   if (destruct && endsAt !== undefined) {
     endings.push(atRoomEnd(clock, endsAt, () => leaveAfter(() => on.ended?.())));
   }
-  // whoever keeps the room says its lists again, and others what they offer
+  // the keeper then repeats the room's lists, and other agents their offers
   talk.sendControl({ op: 'catalogue?' }).catch(warn);
 
   const { sendControl, requestApproval, mayHear } = talk;

@@ -8,7 +8,7 @@ import { readControl } from './read-control.ts';
 
 const [ANN, EVE] = ['a1', 'e1'].map((pair) => pair.repeat(32)) as [string, string];
 
-/** Kim keeps the room. Max is in it, and has all that was ever said there. */
+/** Kim keeps the room. Max is in it, and has every message that was ever sent there. */
 async function meet() {
   const world = createWorld();
   const kim = createPerson(world, 'Kim', { room: { authoritySk } });
@@ -18,7 +18,7 @@ async function meet() {
     await who.here().channel('control').send(encodeControlMessage(operation));
     await world.clock.pass(2000);
   };
-  /** As somebody sees them who opens the room now. */
+  /** The lists as a device sees them that opens the room now. */
   const listsOf = (who: typeof kim) => {
     const session = who.here();
     const lists = followKeeperLists({ session, authority });
@@ -35,7 +35,7 @@ async function meet() {
   return { world, kim, max, says, listsOf, admins };
 }
 
-test('only whoever has the key of the room’s authority says who its admins and conversations are', async () => {
+test('only the holder of the authority’s key can name the room’s admins and conversations', async () => {
   const { kim, max, says, listsOf, admins } = await meet();
   const lists = listsOf(max);
   const { participant: host, epoch, sign } = kim.here();
@@ -62,7 +62,7 @@ test('an old list that is published again gives nobody their rights back', async
   const lists = listsOf(max);
   await kim.here().rekey({ removed: [EVE] });
   await world.clock.pass(5000);
-  // whoever keeps the room may be slow: what held before goes on
+  // the keeper may be slow, so the previous lists stay valid
   expect([lists, listsOf(max)].map(({ admins }) => admins)).toEqual([old.admins, old.admins]);
   await says(kim, admins(ANN));
   await says(kim, old);

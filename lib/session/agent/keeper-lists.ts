@@ -1,16 +1,17 @@
 import type { OperationOf } from '../../chat/control-message.ts';
 import type { ChatMessage } from '../../chat/message.ts';
 import { isSignedBy } from '../../chat/signed-statements.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import { createListeners } from '../../flow/listeners.ts';
 import type { RoomSession } from '../room-session.ts';
 
-/** What a program that keeps the room says of it for everybody. Without one, both lists stay empty. */
+/** The lists that a program which keeps the room publishes for all members. Without such a program, both stay empty. */
 export type KeeperLists = {
-  /** Conversations beside the room's own. */
+  /** The conversations beside the room's own. */
   readonly channels: readonly string[];
-  /** Who may act for whoever keeps the room. */
+  /** The people who may act for the room's keeper. */
   readonly admins: readonly string[];
-  /** The participant who publishes them. */
+  /** The participant who publishes the lists. */
   readonly keeper: string | null;
   onChange(listener: () => void): () => void;
   readonly readers: {
@@ -21,14 +22,14 @@ export type KeeperLists = {
 
 export type KeeperListsNeeds = {
   readonly session: Pick<RoomSession, 'roomId' | 'epoch' | 'leftAt'>;
-  /** Null in a room that nobody keeps. */
+  /** Null in a room without a keeper. */
   readonly authority: string | null;
 };
 
-/** Who said it, and when, in whole seconds. */
+/** The sender and time of a list. */
 type Said = Pick<ChatMessage, 'participant' | 'sentAt'>;
 type SignedList = OperationOf<'admins'> | OperationOf<'channels'>;
-type ListInForce<List> = { readonly list: List; readonly sentAt: number };
+type ListInForce<List> = { readonly list: List; readonly sentAt: Seconds };
 
 export function followKeeperLists({ session, authority }: KeeperListsNeeds): KeeperLists {
   const changes = createListeners('keeper');
@@ -36,8 +37,8 @@ export function followKeeperLists({ session, authority }: KeeperListsNeeds): Kee
   let admins: ListInForce<OperationOf<'admins'>> | null = null;
 
   /**
-   * Lists are signed for a key of the room, and the keeper signs them anew for each. An old one that somebody publishes again
-   * gives nobody their rights back.
+   * Lists are signed for a key of the room, and the keeper signs them again for each new key. An old one that is published
+   * again gives nobody their rights back.
    */
   function isInTime({ epoch }: SignedList, { sentAt }: Said): boolean {
     return epoch >= session.epoch || sentAt <= (session.leftAt(epoch) ?? Number.NEGATIVE_INFINITY);

@@ -11,14 +11,14 @@ import { parseRoomLink, type RoomLink } from '../../room/links/room-link.ts';
 import type { SessionRoom } from '../session-options.ts';
 import { checkQuiet } from './quiet-line.ts';
 
-/** What a link opens. */
+/** The room that a link opens. */
 export type OpenedRoom = {
   readonly room: SessionRoom;
-  /** On which the room speaks. */
+  /** The relays of the room. */
   readonly relays: readonly string[];
-  /** Its members delete it when it ends. */
+  /** The members' devices delete the room when it ends. */
   readonly destruct: boolean;
-  /** With which the program can let in others who come by the same link. */
+  /** With this, the program can admit others who come by the same link. */
   readonly guests: { readonly invitation: RoomInvitation; readonly delegate: DelegatedAdmission['delegate'] } | null;
 };
 
@@ -26,20 +26,20 @@ export type EnterNeeds = {
   readonly clock: Clock;
   readonly name: string;
   readonly identity: EventSigner;
-  /** The program's own, beside those that the link names. */
+  /** The program's own relays, in addition to those in the link. */
   readonly ownRelays: readonly string[];
   openTransport(relays: readonly string[]): Transport;
-  /** The program keeps what it has sent in quiet rooms. */
+  /** The program stores its last wraps in quiet rooms. */
   readonly entersQuiet: boolean;
 };
 
 const FOR_DEVICES = 'this is a pairing link for somebody’s second device, not an invitation to the room';
 
-/** The room's own relays come first, as far as one pool takes them. */
+/** The room's own relays come first, up to the limit of one pool. */
 export const relaysToUse = (room: readonly string[], own: readonly string[]): readonly string[] =>
   cleanRelayUrls([...room, ...own]).slice(0, MAX_POOL_RELAYS);
 
-/** Asks for the room where somebody has to be asked. Throws a sentence when the link opens none. */
+/** Opens a link, and asks for admission when that is necessary. Throws a sentence when the link opens no room. */
 export async function openRoomLink(text: string, needs: EnterNeeds): Promise<OpenedRoom> {
   const link = parseRoomLink(text);
   if (link.pairingCode) throw new Error(FOR_DEVICES);

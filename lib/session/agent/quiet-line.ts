@@ -4,7 +4,10 @@ import type { KeptPosting } from '../../quiet/posting.ts';
 import { openQuietRoomTransport } from '../../quiet/quiet-transport.ts';
 import type { RoomPolicy } from '../../room/access/room-policy.ts';
 
-/** What a program has sent last in a quiet room. It outlives the program, so that relays never see two wraps where one is due. */
+/**
+ * A program's last wraps in a quiet room. They are stored, so that relays never see two wraps where one is due, even after a
+ * restart.
+ */
 export type QuietPosting = { readonly kept: KeptPosting | null; keep(posting: KeptPosting): void };
 
 export type QuietLineNeeds = {
@@ -12,15 +15,15 @@ export type QuietLineNeeds = {
   readonly participant: string;
   readonly posting: QuietPosting;
   readonly clock: Clock;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   readonly random: () => number;
   isOwnDevice(device: string): boolean;
 };
 
-/** Question and answer may take ten minutes each: everybody sends once in five, at a moment that chance chooses. */
+/** A question and its answer may take ten minutes each, because every device sends once in five minutes, at a random moment. */
 export const QUIET_PATIENCE_SECONDS = 3600;
 
-/** Throws where what the program says would reach nobody, or show the relays what people hide from them there. */
+/** Throws when the program's messages would reach no member, or would show relays what the quiet room hides. */
 export function checkQuiet(policy: RoomPolicy | null | undefined, participant: string, isKept: boolean): void {
   if (!policy?.quiet) return;
   if (!isKept) throw new Error('this is a quiet room, which this program cannot enter');
@@ -29,7 +32,7 @@ export function checkQuiet(policy: RoomPolicy | null | undefined, participant: s
   }
 }
 
-/** The relays of a quiet room, as a program speaks over them. It closes them with itself. */
+/** The relays of a quiet room, in the form in which a program uses them. Closing this closes them as well. */
 export const openQuietLine = (relays: Transport, { posting, ...room }: QuietLineNeeds): Transport =>
   openQuietRoomTransport(relays, {
     policy: room.policy,
@@ -39,7 +42,7 @@ export const openQuietLine = (relays: Transport, { posting, ...room }: QuietLine
     random: room.random,
     kept: posting.kept,
     keep: posting.keep,
-    // nobody else sends in its place
+    // no other program sends in its place
     reserved: () => [],
     isOwnDevice: room.isOwnDevice,
   });

@@ -3,12 +3,12 @@ import type { ConversationLog } from '../../chat/conversation-log.ts';
 import { type ChatMessage, messageKey, refOf } from '../../chat/message.ts';
 import { runGuarded } from '../../flow/listeners.ts';
 
-/** What was said longer before the program began to listen has been done, or is over. */
+/** Messages that are older than this when the program begins to listen have been handled, or are over. */
 export const LATEST_SECONDS = 10;
 
 type ReadLog = Pick<ConversationLog, 'messages' | 'onChange'>;
 
-/** Hands on each message once, those that are there first. Gives the end of that. */
+/** Calls `read` once with each message, beginning with the existing ones. Returns a function that ends this. */
 export function readEach(log: ReadLog, read: (message: ChatMessage) => void): () => void {
   const seen = new Set<string>();
 
@@ -25,7 +25,7 @@ export function readEach(log: ReadLog, read: (message: ChatMessage) => void): ()
   return log.onChange(readNew);
 }
 
-/** The same for what programs tell each other. Anybody in the room can say anything: the reader checks who has the right. */
+/** The same for control messages. Every member can send any of them, so the reader checks the sender's rights. */
 export const readControl = (
   control: ReadLog,
   read: (operation: ControlOperation, said: ChatMessage) => void,

@@ -1,10 +1,10 @@
 const MOST_VALUES = 16_384;
 const DEEPEST = 16;
-/** Of all texts and names together. */
+/** The limit for all texts and names together. */
 const MOST_CHARACTERS = 1_048_576;
 const NEVER_NAMES: readonly string[] = ['__proto__', 'constructor', 'prototype'];
 
-/** A copy that nobody else can change. Throws for anything that is not plain, runs code when it is read, or is too large. */
+/** A copy that the caller cannot change. Throws for data that is not plain, runs code when it is read, or is too large. */
 export function assertBoundedPlainData<T>(value: T): T {
   let values = 0;
   let characters = 0;
@@ -43,7 +43,7 @@ function dataIn(owner: object, name: string): unknown {
   return property && 'value' in property ? property.value : refuse();
 }
 
-/** Also of another window, which has a prototype of its own for them. */
+/** Also accepts objects of another window, which have that window's prototypes. */
 function isPlain(item: object): boolean {
   const prototype: unknown = Object.getPrototypeOf(item);
   return prototype !== null && Object.getPrototypeOf(prototype) === null;

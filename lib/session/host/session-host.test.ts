@@ -3,7 +3,7 @@ import type { ProtocolGuard } from '../../room/timers/protocol-timers.ts';
 import { createWorld, openSession } from '../session-fixture.ts';
 import { assertBoundedPlainData } from './bounded-plain-data.ts';
 
-/** A program that lets everything pass until it is stopped. */
+/** A host that allows every step until it is suspended. */
 function createHost() {
   const steps: string[] = [];
   const listeners = new Set<(suspended: boolean) => void>();
@@ -26,7 +26,7 @@ function createHost() {
   return { protocol, steps, stop, listeners };
 }
 
-test('whoever hosts a session is asked before each step, and stops it for as long as they like', async () => {
+test('the host of a session is asked before each step, and can suspend it for any time', async () => {
   const world = createWorld();
   const { protocol, steps, stop, listeners } = createHost();
   const [ann, ben] = [openSession(world, 'Ann', { protocol }), openSession(world, 'Ben')];
@@ -56,7 +56,7 @@ test('whoever hosts a session is asked before each step, and stops it for as lon
   expect(listeners.size).toBe(0);
 });
 
-test('what callers hand in counts as it was then, and only if it is plain', async () => {
+test('data from callers is copied at once, and only plain data is accepted', async () => {
   const world = createWorld();
   const ann = openSession(world, 'Ann', { protocol: createHost().protocol });
   const joined = ann.join();

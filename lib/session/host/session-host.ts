@@ -8,16 +8,16 @@ import type { PersonHere, SessionPerson } from '../session-options.ts';
 import { assertBoundedPlainData } from './bounded-plain-data.ts';
 import { hostedTimers, plainTimers, type SessionTimers } from './session-timers.ts';
 
-/** The program in which a session runs may stop it for a time, and is asked before each step that it makes. */
+/** The program in which a session runs may suspend it for a time, and is asked before each of its steps. */
 export type SessionHost = {
-  /** Makes the step at once. Throws what the host says when it may not be made now. */
+  /** Runs the step at once. Throws the host's error when it may not run now. */
   step<T>(name: string, make: () => T): T;
-  /** What somebody hands in, as it is now. */
+  /** Copies a value that a caller passes in. */
   copy<T>(given: T): T;
   readonly timers: SessionTimers;
-  /** The same, where each event that goes out or comes in is a step. */
+  /** A transport in which each sent or received event is a step. */
   transport(transport: Transport): Transport;
-  /** The same, where each signature of theirs is a step. */
+  /** A person in whose signer each signature is a step. */
   person(person: SessionPerson): SessionPerson;
 };
 
@@ -66,7 +66,7 @@ export function createSessionHost(guard: ProtocolGuard | undefined, clock: Clock
       if (name) guard?.check?.(name);
       return true;
     } catch {
-      return false; // relays are asked again for what the room cannot do without
+      return false; // relays are asked again for events that the room needs
     }
   }
 

@@ -3,7 +3,7 @@ import { createProtocolTimers, type TimerGuard } from '../../room/timers/protoco
 
 type Beat = 'heartbeat' | 'reply' | 'renewal' | 'sweep';
 
-/** What a session does by the clock. Each gives the way to call it off. */
+/** The timers of a session. Each function returns one that cancels its timer. */
 export type SessionTimers = {
   after(name: Beat, milliseconds: number, run: () => void): () => void;
   every(name: Beat, milliseconds: number, run: () => void): () => void;
@@ -16,7 +16,7 @@ export const plainTimers = (clock: Clock): SessionTimers => ({
   close() {},
 });
 
-/** They stand still while the host has stopped the session. */
+/** Timers that stand still while the host has suspended the session. */
 export function hostedTimers(guard: TimerGuard, clock: Clock): SessionTimers {
   const timers = createProtocolTimers(guard, clock);
   const stopOf = (name: Beat) => () => timers.cancel(name);

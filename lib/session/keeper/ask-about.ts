@@ -4,18 +4,18 @@ import type { AgentTalk } from '../agent/agent-talk.ts';
 export type AskAboutNeeds = {
   readonly clock: Clock;
   readonly talk: Pick<AgentTalk, 'requestApproval' | 'isAsking'>;
-  /** Whether there is anybody who could decide. */
+  /** Whether there is an admin who could decide. */
   canAsk(): boolean;
   letIn(participant: string): void;
 };
 
 const LET_IN = 'let in';
-/** A device that was not let in goes on asking, and nobody wants to say no to it all the time. */
+/** A device that was not admitted continues to ask, so admins are not asked again for this long after a no. */
 const QUIET_MS = 10 * 60 * 1000;
 
-/** Has the room's admins decide about people who have its first key, after somebody was removed who could be them. */
+/** Asks the room's admins about people who have its first key, after a removal: they could be the removed member. */
 export function createAskAbout({ clock, talk, canAsk, letIn }: AskAboutNeeds): (participant: string) => Promise<void> {
-  /** After a no, by the steady clock. */
+  /** After a no, until this time of the steady clock. */
   const quietUntil = new Map<string, number>();
 
   return async (participant) => {

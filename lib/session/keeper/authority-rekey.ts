@@ -11,63 +11,66 @@ import type { PresentDevices } from '../present-devices.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { KeptEpoch } from '../session-options.ts';
 
-/** What the room's next key is for. */
+/** What a rekey is for. */
 export type RekeyOrder = {
-  /** People who shall read nothing that comes after. */
+  /** People who must not be able to read later messages. */
   readonly removed?: readonly string[] | undefined;
   /** The admin who asked for it. */
   readonly by?: string | undefined;
   /** Ends the room for everybody. */
   readonly closed?: boolean | undefined;
-  /** With `closed`: everybody deletes it as well. */
+  /** With `closed`: all members' devices delete the room as well. */
   readonly destruct?: boolean | undefined;
-  /** Made by the calendar: it removes nobody. */
+  /** A regular change of the key that removes no member. */
   readonly scheduled?: boolean | undefined;
 };
 
 export type AuthorityRekeyNeeds = {
   readonly authoritySk: Uint8Array;
   readonly expiresAt?: Expiry | undefined;
-  /** Whoever is away when somebody is removed has to ask for the new key. */
+  /** Members who are away during a removal have to ask for the new key. */
   readonly keysByHand?: boolean | undefined;
   readonly known: KnownEpochs;
   readonly directory: CredentialDirectory;
   readonly sync: Pick<EpochSync, 'standing' | 'take'>;
-  /** This device's own, if it has one. */
+  /** This device's own credential, if it has one. */
   readonly credential: () => NostrEvent | null;
   readonly devices: Pick<PresentDevices, 'present'>;
-  /** `toKeep` gives what to keep of the room once it has moved by this event. */
+  /** `toKeep` returns the state to keep of the room once this event has changed its key. */
   publish(event: NostrEvent, toKeep: () => KeptEpoch): Promise<unknown>;
 };
 
 export type AuthorityRekey = {
   /**
-   * Resolves when the room has moved, and rejects when nobody may have heard of it. It may then be tried again. Whoever has just
-   * opened the room waits until relays have said whether this device has the present key.
+   * Resolves when the room has the new key, and rejects when perhaps no device has heard of it. It may then be tried again.
+   * Right after the room was opened, this waits until relays have said whether this device has the present key.
    */
   rekey(order: RekeyOrder): Promise<void>;
-  /** Looks whether a removal was lost, and repeats it. To be called after each move of the room. */
+  /** Checks whether a removal was lost, and repeats it. Call this after each change of the room's key. */
   repeatLost(): void;
-  /** Leaves that to others. */
+  /** Leaves repeating removals to other devices. */
   rest(): void;
   close(): void;
 };
 
-/** A key that the room is to have, and the one that it follows. */
+/** A key that the room is to get, and the epoch that it follows. */
 type NextKey = { readonly current: HeldEpoch; readonly secret: Uint8Array; readonly order: RekeyOrder };
 
 const TRY_AGAIN_MS = 5000;
-/** All devices of the authority notice it at once, and one is enough: the one that made it goes first, if it is there. */
+/**
+ * All devices of the authority notice a lost removal at once, and one repetition is enough. The device that made it goes first,
+ * if it is present.
+ */
 const OTHERS_WAIT_MS = [1000, 3000] as const;
-/** With more copies in it, members could not hand on the change to those who have none. */
+/** With more copies in a rekey, members could not hand it on to devices that have none. */
 const MOST_WITH_AWAY = 64;
-/** As long as somebody who has pressed a button goes on waiting. */
+/** As long as a person keeps waiting after pressing a button. */
 const KEY_WAIT_MS = 15_000;
 const LOOK_AGAIN_MS = 250;
 
 const unavailable = () => new Error('room authority is unavailable or changing epoch');
 
-/** Moves the room to its next key, as only its authority can. */
+/** Changes the room's key, which only its authority can do. */
 export function createAuthorityRekey(
   context: Omit<SessionContext, 'host'>,
   needs: AuthorityRekeyNeeds,
@@ -75,9 +78,9 @@ export function createAuthorityRekey(
   const { roomId, device, clock, random } = context;
   const { authoritySk, expiresAt, keysByHand = false, directory, sync } = needs;
   const { state, membership, rivals } = needs.known;
-  /** Its rekey was not confirmed. Some relay may have it all the same. */
+  /** A rekey that was not confirmed. Some relay may have it nevertheless. */
   let unconfirmed: NextKey | null = null;
-  /** By a person. What the device repeats by itself only keeps them waiting. */
+  /** True for an order of a person, who waits for it. Automatic repetitions only delay it. */
   let isOrdered = false;
   let isRunning = false;
   let isOnDuty = false;
@@ -103,7 +106,7 @@ export function createAuthorityRekey(
       next: { epoch: current.epoch + 1, secret },
       recipients: recipients(new Set(members), order.scheduled === true),
       commit: true,
-      // another device of the authority may have a clock that is ahead
+      // the clock of another device of the authority may be ahead
       now: Math.max(nowSeconds(clock), began + 1),
       expiresAt,
     });
@@ -112,8 +115,9 @@ export function createAuthorityRekey(
   }
 
   /**
-   * Whoever is away could ask for the key, but their list of rooms cannot: it would show nothing new until they open the room.
-   * This device comes first: when no relay confirms the rekey and one has it all the same, its own copy brings it along.
+   * Members who are away could ask for the key when they return, but their list of rooms cannot: it would show no new messages
+   * until they open the room. This device comes first: when no relay confirms the rekey and one has it nevertheless, its own
+   * copy contains the key.
    */
   function recipients(members: ReadonlySet<string>, isScheduled: boolean): readonly RekeyRecipient[] {
     const stays = ({ participant }: { readonly participant: string }) => members.has(participant);
@@ -140,12 +144,12 @@ export function createAuthorityRekey(
   async function send(next: NextKey): Promise<void> {
     const { event, toKeep } = encode(next);
     rivals.made(event);
-    // whoever has heard that the room is over has left it, and no later change may end it for the others
+    // members who have heard that the room is over have left it, and no later rekey may continue it for the others
     if (!next.order.closed) unconfirmed = next;
     try {
       await needs.publish(event, toKeep);
     } catch (error) {
-      // the relay may have given it back without a confirmation
+      // the relay may have returned the rekey without confirming it
       if (!state.at(next.current.epoch + 1).some(({ rekey }) => rekey?.id === event.id)) throw error;
     }
     sync.take(event);
@@ -157,7 +161,7 @@ export function createAuthorityRekey(
     unconfirmed = null;
   }
 
-  /** A session that has left no longer has the room's key, and whoever is behind has an old one. */
+  /** A session that has left no longer has the room's key, and a device that is behind has an old one. */
   function mustHoldKey(): void {
     if (!context.live() || !holdsKey()) throw unavailable();
   }
@@ -172,9 +176,9 @@ export function createAuthorityRekey(
     }
   }
 
-  /** What has to come before any other change. */
+  /** A rekey that has to be made before any other. */
   function overdue(): NextKey | null {
-    // some may have that key: another for the same epoch would part them from the rest
+    // some members may have that key, and another one for the same epoch would separate them from the rest
     if (unconfirmed?.current === state.current) return unconfirmed;
     forgetUnconfirmed();
     const lost = rivals.lostRemoval();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createDesk } from './desk.ts';
 
-test('one window answers for a room, an open room before a watch, and whoever waits takes over', async () => {
+test('one window answers for a room, an open room before a watch, and a waiting window takes over', async () => {
   const sitting: string[] = [];
   const window = (name: string, isOpen: boolean) =>
     createDesk(navigator.locks, 'room', isOpen).take(() => {
@@ -10,7 +10,7 @@ test('one window answers for a room, an open room before a watch, and whoever wa
     });
   const becomes = async (...names: readonly string[]) => {
     await expect.poll(() => sitting).toEqual(names);
-    // nobody else comes to it a little later
+    // time in which no other window may take over
     await new Promise((resolve) => setTimeout(resolve, 50));
     expect(sitting).toEqual(names);
   };

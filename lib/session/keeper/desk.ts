@@ -1,16 +1,16 @@
-/** Several windows may have the key of a room's authority. One of them sits at the desk, and answers for it. */
+/** Several windows may have the key of a room's authority. Only the one at the desk answers for the room. */
 export type Desk = {
   /**
-   * `begin` is called once this window sits there, and may give what ends that: another one may take its place at any time. It is
-   * called anew when the place is free again. Gives the way to leave.
+   * `begin` is called when this window gets the desk, and returns a function that ends its work, because another window may
+   * replace it at any time. When the desk is free again, `begin` is called anew. Returns a function that leaves the desk.
    */
   take(begin: () => () => void): () => void;
 };
 
-/** Where there are no other windows. */
+/** For a program with a single window. */
 export const ONLY_DESK: Desk = { take: (begin) => begin() };
 
-/** An open room takes the place of a watch over the same room, and no other open room takes it from there. */
+/** An open room replaces a watch of the same room, and keeps the desk against other open rooms. */
 export function createDesk(locks: Pick<LockManager, 'request'>, roomId: string, isOpen: boolean): Desk {
   const name = `quendle-room-keeper:${roomId}`;
 
@@ -33,7 +33,7 @@ export function createDesk(locks: Pick<LockManager, 'request'>, roomId: string, 
     async function wait(): Promise<void> {
       const { signal } = left;
       try {
-        // only whoever holds the outer lock takes the inner one from others
+        // only the holder of the outer lock takes the inner one from others
         if (isOpen) await locks.request(`${name}:open`, { signal }, () => locks.request(name, { steal: true }, sit));
         else await locks.request(name, { signal }, sit);
       } catch (error) {

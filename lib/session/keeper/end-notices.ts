@@ -1,31 +1,30 @@
-import { type Clock, pause } from '../../flow/clock.ts';
+import { type Clock, pause, type Seconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import type { RoomInvitation } from '../../room/invitations/invitation.ts';
 import { encodeInvitationRetirement, encodeRoomEnd } from '../../room/invitations/retirement.ts';
 
-/** With what a device ends a room. */
+/** The keys with which a device ends a room. */
 export type RoomEndKeys = {
   readonly authoritySk: Uint8Array;
-  /** What leads into the room, as far as this device can end it. The present link may be another one's. */
+  /** The links to the room that this device can end. Another device may have made the present one. */
   readonly links: readonly { readonly invitation: RoomInvitation; readonly inviterSk: Uint8Array }[];
 };
 
 type EndTerms = {
   readonly roomId: string;
   readonly destruct: boolean;
-  /** Whole seconds. */
-  readonly now: number;
-  /** When the room would have ended by itself. */
-  readonly endsAt: number | undefined;
+  readonly now: Seconds;
+  /** The time at which the room would have ended by itself. */
+  readonly endsAt: Seconds | undefined;
 };
 
-/** Devices that were away for longer have forgotten the way into the room. */
+/** Devices that were away for longer have forgotten the room's link. */
 const NOTICE_SECONDS = 30 * 24 * 60 * 60;
 const NOTICE_TRIES = 5;
 const NOTICE_PAUSE_MS = 30_000;
 
-/** Tell whoever comes with a link that the room is over. */
+/** Tell people who come with a link that the room is over. */
 export function endNotices(
   { authoritySk, links }: RoomEndKeys,
   { roomId, destruct, now, endsAt }: EndTerms,
@@ -33,14 +32,14 @@ export function endNotices(
   const terms = { now, destruct, ended: true, endsAt: destruct ? now + NOTICE_SECONDS : endsAt };
   return [
     ...links.map(({ invitation, inviterSk }) => encodeInvitationRetirement({ invitation, inviterSk, ...terms })),
-    // for those who came in by links of others
+    // for members who entered by links of others
     encodeRoomEnd({ roomId, authoritySk, ...terms }),
   ];
 }
 
 /**
- * Only for a room that has ended. Relays that have just taken a lot may ask for a pause: until one has the notices, whoever opens
- * a link learns of the end inside.
+ * Only for a room that has ended. Relays may ask for a pause after many events. Until one has the notices, people who open a
+ * link learn of the end only inside the room.
  */
 export async function publishEndNotices(
   notices: readonly NostrEvent[],

@@ -13,16 +13,16 @@ test.each([
   [{ url: 'https://forward.example' }, 'forwarder url must be ws: or wss:, not https:'],
   [{ url, pubkey: 'a'.repeat(63) }, 'forwarder pubkey must be 64 hex characters'],
   [{ url, label: 'x'.repeat(65) }, 'forwarder label must be text, at most 64 characters'],
-])('%j is no forwarder', (entry, message) => {
+])('%j is not a valid forwarder', (entry, message) => {
   expect(() => checkForwarder(entry)).toThrow(message);
 });
 
-test('a forwarder keeps what is known of it, in one form', () => {
+test('a forwarder keeps its known fields, in one form', () => {
   const entry = { url, pubkey: 'AB'.repeat(32), label: '', more: 1 };
   expect(JSON.stringify(checkForwarder(entry))).toBe(JSON.stringify({ url, pubkey: 'ab'.repeat(32) }));
 });
 
-test('whoever comes, and whoever comes back, hears of the forwarders', async () => {
+test('new and returning members get the list of forwarders', async () => {
   const world = createWorld();
   const [kim, ben] = [createPerson(world, 'Kim', { room: { authoritySk } }), createPerson(world, 'Ben')];
   await kim.comes();

@@ -10,7 +10,7 @@ export type ForwardersNeeds = {
 };
 
 const LONGEST_LABEL = 64;
-/** Several may come at once. */
+/** Several members may enter at once. */
 const SETTLE_MS = 200;
 
 /** Throws the sentence that says what is wrong with an entry. */
@@ -30,7 +30,7 @@ export function checkForwarder(value: unknown): Forwarder {
   return { url, pubkey: pubkey?.toLowerCase(), label: label || undefined };
 }
 
-/** Offers them to the room's calls, and to everybody who comes: relays don't keep such offers. */
+/** Offers forwarders for the room's calls. New members get the offer again, because relays do not store it. */
 export function offerForwarders({ session, clock, forwarders }: ForwardersNeeds): { offer(): void; close(): void } {
   let here = devicesIn(session);
   let stopWaiting: (() => void) | null = null;
@@ -46,7 +46,7 @@ export function offerForwarders({ session, clock, forwarders }: ForwardersNeeds)
   const stopListening = session.onChange(() => {
     const before = here;
     here = devicesIn(session);
-    // who was here before and comes back has forgotten them
+    // a member who returns no longer has the list
     if ([...here].some((device) => !before.has(device))) stopWaiting ??= clock.later(offer, SETTLE_MS);
   });
 

@@ -5,29 +5,32 @@ import { LATEST_SECONDS, readControl } from '../agent/read-control.ts';
 export type OrdersNeeds = {
   readonly control: Pick<ConversationLog, 'messages' | 'onChange'>;
   readonly clock: Clock;
-  /** The keeper's own name in the room. */
+  /** The keeper's own key in the room. */
   readonly self: string;
   isHere(): boolean;
-  /** Whether somebody may decide for the keeper. */
+  /** Whether a participant may decide for the keeper. */
   mayDecide(participant: string): boolean;
   remove(participant: string, by: string): Promise<void>;
   closeRoom(by: string): Promise<void>;
   openChannel(name: string, isOpen: boolean): void;
-  /** Somebody has come who may not know the lists. */
+  /** A new member has come who may not have the lists. */
   announce(): void;
 };
 
-/** Nobody else may have been there to remove them, while the program did not run. */
+/**
+ * An order to remove a member is still carried out after this time, because the program may have been the only one that could
+ * do it.
+ */
 const LATEST_REMOVAL_SECONDS = 24 * 60 * 60;
 const ORDER_TRIES = 60;
 const ORDER_AGAIN_MS = 10_000;
 
-/** Does what those ask for in the room who may decide for its keeper. Gives the end of that. */
+/** Carries out the orders of people who may decide for the room's keeper. Returns a function that ends this. */
 export function hearOrders(needs: OrdersNeeds): () => void {
   const { control, clock, self, isHere, mayDecide } = needs;
   const startedAt = nowSeconds(clock);
 
-  /** Relays may be out of reach just now, and nobody says it twice. */
+  /** Relays may be out of reach for a moment, and admins do not repeat their orders. */
   async function obey(order: () => Promise<void>): Promise<void> {
     for (let tries = 1; isHere(); tries++) {
       try {

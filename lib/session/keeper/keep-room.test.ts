@@ -10,7 +10,7 @@ import { type Desk, ONLY_DESK } from './desk.ts';
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
 vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
 
-/** Ann keeps the room. Ben is there with his phone, and has a laptop that nobody has seen. */
+/** Ann keeps the room. Ben is there with his phone, and has a laptop that no member has seen. */
 async function createRoom(desk: Desk = ONLY_DESK) {
   const world = createWorld();
   const identity = localIdentity(generateDeviceKeys().secretKey);
@@ -21,12 +21,12 @@ async function createRoom(desk: Desk = ONLY_DESK) {
   for (const person of [ann, phone]) await person.comes();
   await cem.appears();
   await world.clock.pass(1000);
-  /** What Ann's program says for the room, or for her. */
+  /** The events that Ann's program signs for the room, or for her. */
   const saidBy = (...keys: readonly string[]) => world.relay.events.filter(({ pubkey }) => keys.includes(pubkey));
   return { world, ann, phone, laptop, cem, saidBy };
 }
 
-test('a member who was away gets the key while its keeper looks at another room, and nobody else hears of her', async () => {
+test('a member who was away gets the key while its keeper looks at another room, and no one else notices her', async () => {
   const { world, ann, phone, laptop, cem, saidBy } = await createRoom();
   const { device } = ann.here();
   await ann.here().rekey({ removed: [cem.pubkey] });
@@ -57,7 +57,7 @@ test('a member who was away gets the key while its keeper looks at another room,
   ann.looksAway();
 });
 
-test('whoever was removed gets no key from a list of rooms that has not heard of it', async () => {
+test('a removed member gets no key from a list of rooms that does not know of the removal yet', async () => {
   const { world, ann, phone, cem } = await createRoom();
   const line = createLateLine(world.relay.connect());
   const laptop = createPerson(world, 'Ann', { room: { authoritySk }, device: { transport: line } });
@@ -77,7 +77,7 @@ test('whoever was removed gets no key from a list of rooms that has not heard of
   laptop.looksAway();
 });
 
-test('whoever only has the link gets no key from the list of rooms, also where nobody was ever removed', async () => {
+test('a person who only has the link gets no key from the list of rooms, also without any removal', async () => {
   const { world, ann, phone } = await createRoom();
   await ann.here().rekey({ scheduled: true });
   for (const person of [phone, ann]) await person.goes();
@@ -94,7 +94,7 @@ test('whoever only has the link gets no key from the list of rooms, also where n
   expect(await asks()).toBe(true);
 });
 
-test('a window in which somebody is removed leaves the answers to the one that sits at the desk', async () => {
+test('a window that removes a member leaves the answers to the one at the desk', async () => {
   let sit = () => () => {};
   const { world, ann, cem, saidBy } = await createRoom({
     take(begin) {

@@ -22,36 +22,36 @@ export type KeepRoomNeeds = {
   readonly authoritySk: Uint8Array;
   /** The room's first key. */
   readonly roomKey: Uint8Array;
-  /** As whom this device follows the room. */
+  /** The participant as whom this device follows the room. */
   readonly participant: string;
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   readonly known: KnownEpochs;
   readonly sync: Pick<EpochSync, 'standing' | 'take'>;
   readonly devices: Pick<PresentDevices, 'present'>;
   readonly directory: CredentialDirectory;
-  /** This device's own, if it has one. */
+  /** This device's own credential, if it has one. */
   credential(): NostrEvent | null;
   /** Without it, this window is the only one. */
   readonly desk?: Desk | undefined;
-  /** The shortest and the longest wait before somebody gets the key. */
+  /** The shortest and the longest wait before a member gets the key. */
   readonly replyDelayMs?: readonly [number, number] | undefined;
-  /** Hears of those whom nobody has let in. Without it, they are left without an answer, and so is whoever was removed. */
+  /** Called with people who have not been admitted. Without it, they get no answer, and neither do removed people. */
   readonly ask?: ((asking: AskingDevice) => void) | undefined;
 };
 
-/** What the device of a room's authority does for the others, whether or not anybody has opened the room there. */
+/** The tasks of the authority's device for the other members, whether or not the room is open there. */
 export type RoomKeeper = Pick<AuthorityRekey, 'rekey' | 'close'> & {
-  /** To be told where the device stands with the room's keys. */
+  /** Call this when it has changed whether the device has the room's present key. */
   serve(standing: EpochStanding): void;
-  /** To be told after each move of the room. */
+  /** Call this after each change of the room's key. */
   moved(): void;
 };
 
 type Host = { close(): void };
 
 /**
- * Hands the room's key to those who missed a change of it, lets in whoever has the invitation, and repeats removals that were
- * lost. Only one window at a time does so; a change of the key can be ordered from each.
+ * Gives the room's key to members who missed a rekey, admits people with the invitation, and repeats lost removals. Only one
+ * window at a time does so, but each can rekey the room.
  */
 export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomNeeds): RoomKeeper {
   const { clock, random, roomId } = context;
@@ -78,9 +78,9 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
     devices,
     publish: (event, toKeep) => room.commitRekey?.(event, toKeep()) ?? transport.publish(event),
   });
-  /** For everybody, and not only for this person. */
+  /** The room has ended for everybody, and not only for this person. */
   const isClosed = () => standing === 'out' && !membership.removed.has(participant);
-  /** Not while somebody who was removed has the same key. */
+  /** Not while a removed member has the same key. */
   const handsOutKeys = () => isAtDesk && !keysByHand && (standing === 'current' || isClosed());
 
   const hostEpoch = (): Host =>
@@ -99,7 +99,7 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
       membersOnly: !ask,
       credentialFor: directory.credentialFor,
       onUnknown: ask,
-      // the node knows who keeps the room, and newcomers wait for the answer
+      // the node knows the keeper anyway, and new members wait for the answer
       replyDelayMs: isOnNode ? [0, 0] : needs.replyDelayMs,
       current: () => state.current,
       members: membership.members,
@@ -118,7 +118,7 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
           epoch: () => state.current.epoch,
           admit: async ({ verifiedParticipant: guest }) => !guest || !membership.removed.has(guest),
           onGrantPublished({ verifiedParticipant: guest }) {
-            // whoever was removed still has the link, and may come with it under another name
+            // a removed member still has the link, and may return with it under another name
             if (guest && membership.removed.size === 0) membership.letIn(guest);
           },
         })
@@ -130,7 +130,7 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
       epochHost?.close();
       epochHost = null;
     }
-    // it stays while relays are out of reach: they pass on no request twice
+    // it stays open while relays are out of reach, because they pass on no request twice
     if (isAtDesk && standing !== 'out') invitationHost ??= hostInvitation();
     else {
       invitationHost?.close();

@@ -11,7 +11,7 @@ import type { KnownRoom } from '../session-options.ts';
 import type { Desk } from './desk.ts';
 import { keepRoom, type RoomKeeper } from './keep-room.ts';
 
-/** With what a device keeps a room that nobody has opened there. */
+/** The keys with which a device keeps a room that is not open there. */
 export type WatchingKeeper = {
   /** The secret half of the room's authority. The caller wipes it. */
   readonly authoritySk: Uint8Array;
@@ -32,24 +32,24 @@ export type KeepingNeeds = {
 
 /** An open room on another device answers sooner. */
 const REPLY_DELAY_MS = [2000, 4000] as const;
-/** Whoever asks does so every other second. */
+/** An asking device repeats its request every other second. */
 const LOOK_AGAIN_MS = 10_000;
 
-/** Members who were away get the room's key also while its keeper looks at another room. Nobody else hears of the keeper. */
+/** Gives the room's key to members who were away, also while its keeper looks at another room. No one else notices the keeper. */
 export function keepWatchedRoom({ sync, known, devices }: FollowedRoom, needs: KeepingNeeds): RoomKeeper | null {
   const { keeper, room, device, line, clock, random, signal } = needs;
-  // such a room keeps off the relays
+  // such a room must not show relays any activity
   if (!sync || room.policy?.quiet) return null;
   const { authoritySk, desk } = keeper;
   const { roomId, roomKey } = deriveRoom(room.secret);
   const hasEnded = () => room.endsAt !== undefined && nowSeconds(clock) >= room.endsAt;
   const live = () => !signal.aborted && !hasEnded();
-  // asked with all else from the beginning: another question later would bring everything once more
+  // requested together with all else at the beginning, because a later request would bring everything again
   const requests = createListeners<[NostrEvent]>('room watch');
   let lookedAt = Number.NEGATIVE_INFINITY;
   let isUpToDate: Promise<boolean> = Promise.resolve(false);
   const stopAsking = line.subscribe([epochRequests(roomId, publicKeyOf(authoritySk))], (event) => {
-    // a change may have been lost on its way here, and whoever asks may be the one who was removed by it
+    // a rekey may have been lost on its way here, and the asking person may be the one whom it removed
     if (clock.steadyMs() - lookedAt >= LOOK_AGAIN_MS) {
       lookedAt = clock.steadyMs();
       isUpToDate = sync.askAgain();

@@ -5,7 +5,7 @@ const WEEK = 604_800;
 const since = 1_767_225_600;
 const id = 'b0401b230fb4e9b641f8f9b8682508685416425193659602565021fa98cb33bb';
 
-test('a key is due for a change some hours after its period, by its id, if somebody else has written under it', () => {
+test('a key is due for a change some hours after its period, depending on its id, if another member has written under it', () => {
   const isDue = (now: number, heardAt = since + 1, period = WEEK) =>
     epochRotationDue({ id, since, heardAt }, period, now);
   const due = since + WEEK + 7730;

@@ -1,23 +1,22 @@
 import { sha256 } from '../../crypto/hash.ts';
-import { type Clock, every, nowSeconds } from '../../flow/clock.ts';
+import { type Clock, every, nowSeconds, type Seconds } from '../../flow/clock.ts';
 import type { RoomSession } from '../room-session.ts';
 
 type EpochInUse = {
-  /** As relays know it. */
+  /** The id by which relays know the epoch. */
   readonly id: string;
-  /** Whole seconds, as all here. */
-  readonly since: number;
-  /** When the newest message of somebody else than the keeper was sent. 0 for none. */
-  readonly heardAt: number;
+  readonly since: Seconds;
+  /** When the newest message of a member other than the keeper was sent. 0 for none. */
+  readonly heardAt: Seconds;
 };
 
 export type CalendarNeeds = {
   readonly session: Pick<RoomSession, 'participant' | 'chat' | 'channel'>;
   readonly clock: Clock;
-  readonly periodSeconds: number;
+  readonly periodSeconds: Seconds;
   channels(): readonly string[];
   /** Since when the room has its present key. */
-  since(): number;
+  since(): Seconds;
   rekey(): Promise<void>;
 };
 
@@ -25,13 +24,13 @@ const LONGEST_JITTER_SECONDS = 6 * 60 * 60;
 const FIRST_CHECK_MS = 60_000;
 const CHECK_EVERY_MS = 60 * 60 * 1000;
 
-/** Changes the room's key when it has been in use for long enough. Gives the end of that. */
+/** Changes the room's key when it has been in use for long enough. Returns a function that ends this. */
 export function followCalendar({ session, clock, periodSeconds, channels, since, rekey }: CalendarNeeds): () => void {
   let isRunning = false;
-  // a conversation is only heard once it is open
+  // a conversation receives messages only once it is open
   const logs = () => [session.chat, ...channels().map((name) => session.channel(name))];
 
-  function heardAt(): number {
+  function heardAt(): Seconds {
     const others = logs()
       .flatMap((log) => log.messages())
       .filter(({ participant }) => participant !== session.participant);
@@ -58,13 +57,13 @@ export function followCalendar({ session, clock, periodSeconds, channels, since,
   };
 }
 
-/** Whether it is time for another key: a room in which nobody has written under this one keeps it. */
-export function epochRotationDue({ id, since, heardAt }: EpochInUse, periodSeconds: number, now: number): boolean {
+/** Whether another key is due. A room without messages under this one keeps it. */
+export function epochRotationDue({ id, since, heardAt }: EpochInUse, periodSeconds: Seconds, now: Seconds): boolean {
   if (!(periodSeconds > 0) || !Number.isFinite(periodSeconds) || heardAt <= since) return false;
   return now >= since + periodSeconds + jitterOf(id);
 }
 
-/** Else relays could tell by the date of its first change which rooms one program keeps. */
+/** Without this, relays could tell by the date of their first rekey which rooms one program keeps. */
 function jitterOf(id: string): number {
   const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = sha256(id.toLowerCase());
   return [a, b, c, d, e, f].reduce((sum, byte) => sum * 256 + byte, 0) % LONGEST_JITTER_SECONDS;

@@ -12,14 +12,14 @@ import { enterRoom, type JoinedRoom, type JoinRoomNeeds } from '../agent/join-ro
 import { checkQuiet } from '../agent/quiet-line.ts';
 
 export type JoinLiveNeeds = Omit<JoinRoomNeeds, 'relays' | 'deviceKeyFor' | 'letsGuestsIn' | 'postingIn'> & {
-  /** Came with the link, and names its room. */
+  /** The text that came with the link, and names its room. */
   readonly descriptor: string;
-  /** Of the device that was promised to be let in. */
+  /** The key of the device to which admission was promised. */
   readonly deviceSk: Uint8Array;
   /** One for the whole program. */
   readonly requestAdmission: ReturnType<typeof createLiveAdmissions>;
   readonly signal?: AbortSignal | undefined;
-  /** Whether the program has heard that the link lets nobody in any more. */
+  /** Whether the program knows that the link no longer admits anybody. */
   isRetired?(): boolean;
 };
 
@@ -27,10 +27,7 @@ const MOST_NOTICES = 64;
 
 const calledOff = () => new Error('live admission cancelled or retired');
 
-/**
- * Brings a program into a room whose owner is online, and says there what the room's link opens and where the room stands now. What
- * lies on relays is not asked.
- */
+/** Brings a program into a room whose owner is online, and who tells it the room's present state. Copies on relays are not used. */
 export async function joinLive(needs: JoinLiveNeeds): Promise<JoinedRoom> {
   const { clock, deviceSk, openTransport } = needs;
   const link = parseRoomLink(needs.link);
@@ -80,7 +77,7 @@ export async function joinLive(needs: JoinLiveNeeds): Promise<JoinedRoom> {
     return room;
   } catch (error) {
     await room?.leave();
-    // what else failed then failed because of that
+    // other failures after the retirement were caused by it
     retirement.signal.throwIfAborted();
     throw isCalledOff() ? calledOff() : error;
   } finally {
@@ -89,7 +86,7 @@ export async function joinLive(needs: JoinLiveNeeds): Promise<JoinedRoom> {
   }
 }
 
-/** Its signal aborts with the reason for whoever wants to come in. */
+/** The signal aborts with the reason that the person who wants to enter should see. */
 function watchRetirement(transport: Transport, invitation: RoomInvitation) {
   const retired = new AbortController();
   let notices = 0;

@@ -6,21 +6,21 @@ import { createRoomAgent, type RoomAgent, type RoomAgentNeeds } from '../room-ag
 import type { KeptEpoch } from '../session-options.ts';
 
 /**
- * A room's keys and its link, in the care of another program. What relays have to have is kept there before it is sent, so that
- * nobody gets a key that is lost when this program ends.
+ * A room's keys and its link, which another program stores. Events that relays must get are stored there before they are sent,
+ * so that no member gets a key that is lost when this program stops.
  */
 export type LiveKeeperJournal = {
-  /** `pending`: some of it is not out yet. `retired`: the link lets nobody in any more. */
+  /** `pending`: some events were not sent yet. `retired`: the link no longer admits anybody. */
   readonly status: 'pending' | 'active' | 'retired' | 'unavailable';
-  /** The only relays on which the room speaks. */
+  /** The only relays of the room. */
   relayPolicy(): readonly string[];
   snapshot(): KeeperState;
   checkpoint(state: KeeperState): Promise<void>;
-  /** Keeps the change and what comes after it. It is `pending` from then on. */
+  /** Stores a rekey and the state that follows it. The journal is `pending` from then on. */
   prepareRekey(rekey: NostrEvent, state: KeeperState): Promise<void>;
-  /** Sends what is not out yet. Gives whether all is out now. */
+  /** Sends the events that were not sent yet. Returns whether all have been sent now. */
   offerPending(publish: (event: NostrEvent) => Promise<unknown>): Promise<boolean>;
-  /** The link is to let nobody in any more. */
+  /** Retires the link, which then no longer admits anybody. */
   retire(): Promise<void>;
   close(): void;
 };
@@ -32,21 +32,24 @@ export type LiveKeeperNeeds = Omit<
   readonly journal: LiveKeeperJournal;
   openTransport(relays: readonly string[]): Transport;
   readonly link: Omit<RoomAgentNeeds['link'], 'relays'>;
-  /** Answers those who come by the link while the owner is online. Without it, nobody does. */
+  /** Answers people who come by the link while the owner is online. Without it, they get no answer. */
   readonly liveAdmission?: { host(room: RoomAgent, onLost: () => void): { close(): void } } | undefined;
 };
 
 type LiveRoomAgent = Pick<RoomAgent, 'closeRoom' | 'leave'> & {
-  /** For all else. It has left when this has. */
+  /** For all other tasks. It has left when this has. */
   readonly room: Omit<RoomAgent, 'closeRoom' | 'leave' | 'deleteOwnEvents'>;
-  /** The link lets nobody in any more. The room goes on. */
+  /** The link no longer admits anybody. The room continues. */
   retireInvitation(): Promise<void>;
 };
 
-/** One program at a time looks after a room. */
+/** Only one program at a time keeps a room. */
 const inUse = new WeakSet<LiveKeeperJournal>();
 
-/** Keeps a room whose state lies in a journal. Whenever that fails, it leaves: another key than the journal's must not count. */
+/**
+ * Keeps a room whose state lies in a journal. When the journal fails, the program leaves, because a key that the journal does
+ * not have must never be used.
+ */
 export async function keepLiveRoom(needs: LiveKeeperNeeds): Promise<LiveRoomAgent> {
   const { journal, openTransport, link, liveAdmission, on, ...others } = needs;
   if (inUse.has(journal)) throw new Error('live keeper already belongs to a room agent');
@@ -71,7 +74,7 @@ export async function keepLiveRoom(needs: LiveKeeperNeeds): Promise<LiveRoomAgen
       guests?.close();
       try {
         await agent?.leave();
-        await kept.catch(() => {}); // told already
+        await kept.catch(() => {}); // its error was already reported
       } finally {
         transport.close();
         journal.close();
@@ -83,7 +86,7 @@ export async function keepLiveRoom(needs: LiveKeeperNeeds): Promise<LiveRoomAgen
 
   const giveUp = () => void leave().catch(warn);
 
-  /** Nothing else is kept meanwhile, and nothing is said before the journal has the change. */
+  /** Until the journal has the change, nothing else is stored and nothing is sent. */
   async function move(change: () => Promise<void>, unfinished: string): Promise<void> {
     isMoving = true;
     isWriting = true;
@@ -107,7 +110,7 @@ export async function keepLiveRoom(needs: LiveKeeperNeeds): Promise<LiveRoomAgen
   }
 
   function keep(state: KeeperState): Promise<unknown> {
-    if (isMoving || leaving) return kept; // the journal has it, or is about to
+    if (isMoving || leaving) return kept; // the journal has this state, or is about to get it
     kept = kept.then(() => checkpoint(state));
     kept.catch((error) => {
       warn(error);
@@ -118,13 +121,13 @@ export async function keepLiveRoom(needs: LiveKeeperNeeds): Promise<LiveRoomAgen
 
   async function commitRekey(rekey: NostrEvent, epoch: KeptEpoch): Promise<void> {
     const state = agent?.state ?? journal.snapshot();
-    // nobody enters the epoch that a closed room comes to
+    // a closed room's last epoch has no members
     const next = state.closed ? state : { ...state, kept: epoch, epochAt: rekey.created_at };
     await move(() => journal.prepareRekey(rekey, next), 'live keeper handoff is pending');
   }
 
   async function publish(event: NostrEvent): Promise<unknown> {
-    // relays give a change back before they confirm it, and the room's lists follow it at once
+    // relays return a rekey before they confirm it, and the room's lists follow at once
     if (isWriting || !(isMoving || isReady())) throw new Error('live keeper transition blocks publication');
     return transport.publish(event);
   }

@@ -50,7 +50,7 @@ function createRoom(world = createWorld()) {
   return { world, state, journal, invitation, keep };
 }
 
-/** Lets in whoever asks while the room is kept, as its owner's program would. */
+/** Admits everybody who asks while the room is kept, as its owner's program would. */
 const answering = ({ relay, clock }: World, invitation: RoomInvitation, epoch: number) => ({
   host() {
     const line = relay.connect();
@@ -84,7 +84,7 @@ function joinBy(world: World, link: string, invitation: RoomInvitation, needs: P
   );
 }
 
-test('whom the owner lets in while online enters the room where it stands now', async () => {
+test('a guest whom the owner admits while online enters the room at its present epoch', async () => {
   const { world, invitation, keep } = createRoom();
   const kim = await keep({ liveAdmission: answering(world, invitation, 1) });
   await inTime(world, kim.room.session.rekey({ scheduled: true }));
@@ -103,7 +103,7 @@ test('whom the owner lets in while online enters the room where it stands now', 
   await inTime(world, kim.leave());
 });
 
-test('a link that is retired meanwhile, or a call to stop, ends the way in', async () => {
+test('a retired link, or a cancelled request, ends the entry', async () => {
   const { world, invitation, keep } = createRoom();
   const kim = await keep();
   const asked = joinBy(world, kim.room.url, invitation);
@@ -120,7 +120,7 @@ test('a link that is retired meanwhile, or a call to stop, ends the way in', asy
   await inTime(world, kim.leave());
 });
 
-test('a key that did not get out before the program ended is the room’s next one all the same', async () => {
+test('a rekey that was not sent before the program stopped is sent by the next run', async () => {
   const { world, journal, keep } = createRoom();
   const [ada, ben] = [createPerson(world, 'Ada'), createPerson(world, 'Ben')];
   for (const person of [ada, ben]) await person.comes();
@@ -151,7 +151,7 @@ test('a key that did not get out before the program ended is the room’s next o
   warned.mockRestore();
 });
 
-test('a journal that cannot keep something ends the work', async () => {
+test('a journal that cannot store a change ends the program’s work', async () => {
   const { world, journal, keep } = createRoom();
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const kim = await keep();

@@ -1,5 +1,6 @@
 import { type FunctionComponent, render } from 'preact';
 import { useState } from 'preact/hooks';
+import { createTurns, type InTurn } from '../../../lib/flow/turns.ts';
 import type { LoginDialog, LoginMethod, LoginWays, SignerSession } from '../login-types.ts';
 import type { Signer } from '../signer.ts';
 import { AndroidScreen } from './android-screen.tsx';
@@ -12,19 +13,16 @@ import { PastedKeyScreen } from './pasted-key-screen.tsx';
 import type { ScreenProps } from './screen.tsx';
 import { SignerAppScreen } from './signer-app-screen.tsx';
 
-/** The end of the dialog that is open in a page. Its elements carry fixed ids, so there is one at a time. */
-const turns = new WeakMap<Document, Promise<unknown>>();
+/** The dialogs of each page. Their elements carry fixed ids, so one is open at a time. */
+const queues = new WeakMap<Document, InTurn>();
 
 /** Asks in a dialog of its own over the page, after the one that is already open. */
 export const loginDialog =
   (page: Document): LoginDialog =>
   (ways) => {
-    const answer = (turns.get(page) ?? Promise.resolve()).then(() => ask(page, ways));
-    turns.set(
-      page,
-      answer.catch(() => {}),
-    );
-    return answer;
+    const inTurn = queues.get(page) ?? createTurns();
+    queues.set(page, inTurn);
+    return inTurn(() => ask(page, ways));
   };
 
 const ask = (page: Document, ways: LoginWays) =>

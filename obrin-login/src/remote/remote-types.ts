@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { NostrEvent, UnsignedEvent } from '../../../lib/nostr/event.ts';
 import type { OpenSocket } from '../../../lib/nostr/relay-client.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
@@ -59,6 +60,6 @@ export type RemoteSignerOperations = {
   signEventGuarded(event: UnsignedEvent, guard: Nip46RequestGuard): Promise<NostrEvent>;
   encryptNip44Guarded(peer: string, text: string, guard: Nip46RequestGuard): Promise<string>;
   decryptNip44Guarded(peer: string, payload: string, guard: Nip46RequestGuard): Promise<string>;
-  /** Asks a hardware signer for a key of its own for meetings. `nonce` is 16 bytes, `expiry` whole seconds. */
-  provisionRendezvous(index: number, nonce: Uint8Array, expiry: number): Promise<string>;
+  /** Asks a hardware signer for a key of its own for meetings. `nonce` is 16 bytes. */
+  provisionRendezvous(index: number, nonce: Uint8Array, expiry: Seconds): Promise<string>;
 };

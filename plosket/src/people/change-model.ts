@@ -12,6 +12,7 @@ import { runAttempt } from '../../../lib/flow/attempt.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createTimer } from '../../../lib/flow/timer.ts';
+import { createTurns } from '../../../lib/flow/turns.ts';
 import type { BoardOnScreen, ServedHere } from '../boards/board-on-screen.ts';
 import { personName } from '../words/people.ts';
 import { type BegunChange, type ChangeCard, type ChangeFacts, keeperChangeCard } from './change-card.ts';
@@ -79,7 +80,7 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
   let isSavingList = false;
   let listFailure: ListFailure | null = null;
   let unsavedSince: number | null = null;
-  let last = Promise.resolve();
+  const inTurn = createTurns();
   let next: Promise<void> | null = null;
   let told = '';
 
@@ -122,11 +123,10 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
 
   /** Reads the facts anew, one reading at a time. A caller gets what was stored when it called, or newer facts. */
   function refresh(): Promise<void> {
-    next ??= last.then(() => {
+    next ??= inTurn(() => {
       next = null;
       return life.current() ? readNow() : undefined;
     });
-    last = next;
     return next;
   }
 

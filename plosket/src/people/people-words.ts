@@ -1,12 +1,13 @@
 import { npubEncode } from 'nostr-tools/nip19';
 import type { BoardPeople, PersonOnBoard } from '../../../lib/board/people/people.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { formatDueDate, localDateText } from '../words/dates.ts';
 import { shortKey } from '../words/people.ts';
 import { oneRelayText } from './change-words.ts';
 import { atStart, boardName } from './naming.ts';
 
 /** The day of a time in whole seconds, such as "21 Nov". */
-export const shortDate = (seconds: number): string =>
+export const shortDate = (seconds: Seconds): string =>
   formatDueDate(localDateText(new Date(seconds * 1000)), { day: 'numeric', month: 'short' }) ?? '';
 
 /** The name of a person who has not told the board their own, for themselves. */

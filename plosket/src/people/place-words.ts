@@ -3,6 +3,7 @@ import type { FoundBoard } from '../../../lib/board/places/find-board.ts';
 import type { MoveResult } from '../../../lib/board/places/move.ts';
 import type { BoardEndpoints, RelayEndpoint } from '../../../lib/board/places/reach.ts';
 import type { EndpointChange } from '../../../lib/board/record/history.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { formatClock, isSameDay } from '../../../lib/ui/dates.ts';
 import { syncStatusText } from '../words/sync-status.ts';
 import { atStart, boardName, hostList, hostOf } from './naming.ts';
@@ -34,7 +35,7 @@ export function relayStateLabel({ state, lastAnsweredAt, refusal }: RelayEndpoin
   }
 }
 
-export const graceNote = (until: number): string =>
+export const graceNote = (until: Seconds): string =>
   `In use until ${shortDate(until)} for devices that haven’t caught up.`;
 
 export const historyLine = ({ op, url, at }: EndpointChange): string =>
@@ -115,7 +116,7 @@ export function relayEditingState(
 /** How long members who were away still look on relays that the board has left. */
 const GRACE_SECONDS = 7 * 24 * 60 * 60;
 
-export function removePlaceQuestion(address: string, kind: PlaceKind, board: string, now: number): Question {
+export function removePlaceQuestion(address: string, kind: PlaceKind, board: string, now: Seconds): Question {
   const host = hostOf(address);
   const earlier = `Earlier changes stay only on the relays that had them, so a device that opens ${boardName(board)} later may need you online to load all of it.`;
   return {

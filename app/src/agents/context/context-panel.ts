@@ -1,6 +1,6 @@
 import type { ContextGrant, ContextRole } from '../../../../lib/agent-context/policy.ts';
 import type { ContextView } from '../../../../lib/agent-context/retrieve.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { readAgentOwner } from '../../../../lib/room/wire/agent-owner.ts';
@@ -23,7 +23,7 @@ export type ContextPanel = {
   /** Of the people who can be given access. */
   people(): readonly Participant[];
   nameOf: PersonLabel;
-  now(): number;
+  now(): Seconds;
   readonly isBusy: boolean;
   readonly status: string;
   /** Runs one thing at a time, and says how it went. Tells whether it went well. */
@@ -118,7 +118,7 @@ export function grantFor(
   { recipient: subject, role, days, proof }: GrantForm,
   { scope }: Pick<ContextView, 'scope'>,
   people: readonly Participant[],
-  now: number,
+  now: Seconds,
 ): ContextGrant {
   const member = people.find(({ participant }) => participant === subject);
   const pasted = proof ? parseJson(proof) : undefined;

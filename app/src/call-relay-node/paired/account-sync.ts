@@ -1,7 +1,8 @@
 import { type NodePairing, readPairing } from '../../../../lib/call-relay-node/call-access.ts';
 import { isRecord } from '../../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import { isNewer, type NostrEvent, type UnsignedEvent } from '../../../../lib/nostr/event.ts';
+import { createTurns } from '../../../../lib/flow/turns.ts';
+import { isNewer, isSameTags, type NostrEvent, type UnsignedEvent } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
@@ -62,18 +63,13 @@ export function createPairingSync(needs: PairingSyncNeeds): PairingSync {
   const { pubkey, nip44 } = signer;
   const opened = new Set<string>();
   let isClosed = false;
-  let last: Promise<unknown> = Promise.resolve();
 
   // the state is read anew each time: another window may have written it
   const state = () => pairingSyncState(records, pubkey);
   const change = (next: Partial<PairingSyncState>) => savePairingSyncState(records, pubkey, { ...state(), ...next });
 
   /** One change after the other: a removal on this device must not end a newer pairing that it is just reading. */
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = last.then(work);
-    last = turn.catch(() => {});
-    return turn;
-  }
+  const inTurn = createTurns();
 
   function isOvertaken(event: NostrEvent): boolean {
     const { latest, pending, removalAt } = state();
@@ -102,7 +98,7 @@ export function createPairingSync(needs: PairingSyncNeeds): PairingSync {
   const isCopy = ({ kind, pubkey: author, tags, content, created_at }: NostrEvent) =>
     kind === KIND &&
     author === pubkey &&
-    JSON.stringify(tags) === JSON.stringify(TAGS) &&
+    isSameTags(tags, TAGS) &&
     content.length <= LONGEST_CONTENT &&
     created_at <= nowSeconds(clock) + AHEAD_SECONDS;
 
@@ -179,10 +175,7 @@ export function createPairingSync(needs: PairingSyncNeeds): PairingSync {
 }
 
 const isSame = (event: UnsignedEvent, { kind, created_at, tags, content }: UnsignedEvent) =>
-  event.kind === kind &&
-  event.created_at === created_at &&
-  event.content === content &&
-  JSON.stringify(event.tags) === JSON.stringify(tags);
+  event.kind === kind && event.created_at === created_at && event.content === content && isSameTags(event.tags, tags);
 
 function readCopy(text: string, createdAt: number): { readonly pairing: NodePairing | null } | null {
   const value = text.length <= LONGEST_TEXT ? parseJson(text) : null;

@@ -2,8 +2,9 @@ import type { ControlOperation, OperationOf } from '../../../../lib/chat/control
 import { type Meeting, maySpeak, setMeetingOn, setSpeaker } from '../../../../lib/chat/meeting.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { isSignedBy } from '../../../../lib/chat/signed-statements.ts';
-import { every, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { every, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import { createTurns } from '../../../../lib/flow/turns.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
@@ -15,8 +16,8 @@ export type RoomMeeting = {
   isSpeaker(participant: string): boolean;
   /** Always, while the room holds no meeting. Whoever may not is neither heard nor seen. */
   maySpeak(participant: string): boolean;
-  /** Since when hands are up, in whole seconds. */
-  readonly hands: ReadonlyMap<string, number>;
+  /** Since when hands are up. */
+  readonly hands: ReadonlyMap<string, Seconds>;
   raiseHand(isUp: boolean): void;
   /** Null for whoever did not make the room. */
   readonly host: MeetingHost | null;
@@ -32,7 +33,7 @@ export type MeetingHost = {
   setSpeaker(participant: string, speaks: boolean): void;
 };
 
-/** Who said something on the room's control channel, and when, in whole seconds. */
+/** Who said something on the room's control channel, and when. */
 export type Said = Pick<ChatMessage, 'participant' | 'sentAt'>;
 
 export type RoomMeetingNeeds = {
@@ -40,7 +41,7 @@ export type RoomMeetingNeeds = {
   readonly authority: string | null;
   sayToRoom(operation: ControlOperation): Promise<void>;
   /** Says something between the room's messages. */
-  note(text: string, at: number): void;
+  note(text: string, at: Seconds): void;
   /** Turns off what this person gives into the call. Gives what was on, in words. */
   silence(): readonly string[];
 };
@@ -68,11 +69,11 @@ export function createRoomMeeting(room: OpenRoom, needs: RoomMeetingNeeds): Room
   const hands = new Map<string, number>();
   /** As everybody can check it. */
   let signed: OperationOf<'meeting'> | null = null;
-  let changing: Promise<void> = Promise.resolve();
+  const inTurn = createTurns();
 
   const meeting = (): Meeting => signed ?? NONE;
   const label = (participant: string) => labelsInRoom(session)(participant);
-  const isNews = ({ sentAt }: Said, seconds: number) => sentAt >= nowSeconds(clock) - seconds;
+  const isNews = ({ sentAt }: Said, seconds: Seconds) => sentAt >= nowSeconds(clock) - seconds;
   // the call goes on while another room is on screen
   const tell = (text: string) => page.showStatus({ kind: 'done', text });
 
@@ -84,7 +85,7 @@ export function createRoomMeeting(room: OpenRoom, needs: RoomMeetingNeeds): Room
     }
   }
 
-  function apply(next: OperationOf<'meeting'>, sentAt: number, isAnnounced: boolean): void {
+  function apply(next: OperationOf<'meeting'>, sentAt: Seconds, isAnnounced: boolean): void {
     const before = meeting();
     if (next.version <= before.version) return;
     signed = next;
@@ -101,7 +102,7 @@ export function createRoomMeeting(room: OpenRoom, needs: RoomMeetingNeeds): Room
     } else if (meeting().on && !couldSpeak && isAnnounced) tell(YOUR_TURN);
   }
 
-  function takeHand(participant: string, isUp: boolean, at: number): void {
+  function takeHand(participant: string, isUp: boolean, at: Seconds): void {
     if ((heardAt.get(participant) ?? 0) > at) return;
     heardAt.set(participant, at);
     const wasUp = hands.has(participant);
@@ -117,14 +118,13 @@ export function createRoomMeeting(room: OpenRoom, needs: RoomMeetingNeeds): Room
 
   /** One after the other: each change begins where the one before has led. */
   function change(next: (from: Meeting) => Meeting, text: string | null = null): void {
-    const work = changing.then(async () => {
+    const work = inTurn(async () => {
       const { on, speakers, version } = next(meeting());
       const said = session.sign({ op: 'meeting', on, speakers, version });
       await sayToRoom(said);
       apply(said, nowSeconds(clock), true);
       if (text) tell(text);
     });
-    changing = work.catch(() => {});
     void tryTo(() => work);
   }
 

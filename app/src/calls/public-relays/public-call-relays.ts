@@ -6,7 +6,7 @@ import {
 } from '../../../../lib/calls/public-relays/advert-watermarks.ts';
 import { isPublicHost, type PublicRelayAdvert } from '../../../../lib/calls/public-relays/relay-advert.ts';
 import { isHexKey, isRecord } from '../../../../lib/check.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { readRecord, writeRecord } from '../../records/records.ts';
 import type { DeviceStore } from '../../records/stores.ts';
@@ -18,7 +18,7 @@ export type PublicCallRelaysNeeds = {
   /** For public web addresses. */
   readonly load: typeof fetch;
   /** Asks the person's Nostr relays. */
-  search(now: number): Promise<readonly NostrEvent[]>;
+  search(now: Seconds): Promise<readonly NostrEvent[]>;
 };
 
 /** A relay as the person sees it in the list. */

@@ -2,11 +2,11 @@ import { ANONYMOUS_REQUEST, readLoginAnswer } from '../../../../lib/calls/ice/lo
 import type { TurnLogin } from '../../../../lib/calls/ice/turn-settings.ts';
 import type { PublicRelayAdvert } from '../../../../lib/calls/public-relays/relay-advert.ts';
 import { isRecord, isWholeNumber } from '../../../../lib/check.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { inTime } from '../../../../lib/flow/until-aborted.ts';
 
-/** What a public relay lets this device in with, until a time in whole seconds. */
-export type PublicRelayLogin = TurnLogin & { readonly expiresAt: number };
+/** What a public relay lets this device in with, until `expiresAt`. */
+export type PublicRelayLogin = TurnLogin & { readonly expiresAt: Seconds };
 
 /** It may have a place later. */
 export class RelayIsBusy extends Error {
@@ -48,7 +48,7 @@ export async function requestRelayCredentials(
 }
 
 /** Only for the addresses that the operator has announced. */
-function readLogin(answer: unknown, offered: readonly string[], now: number): PublicRelayLogin | null {
+function readLogin(answer: unknown, offered: readonly string[], now: Seconds): PublicRelayLogin | null {
   if (!isRecord(answer) || !Array.isArray(answer.urls)) return null;
   const { username, credential, expiresAt } = answer;
   if (typeof username !== 'string' || typeof credential !== 'string' || !isWholeNumber(expiresAt)) return null;

@@ -3,6 +3,7 @@ import {
   RELAY_ADVERT_KIND,
   RELAY_ADVERT_NAME,
 } from '../../../../lib/calls/public-relays/relay-advert.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { RelayHealth } from '../../../../lib/nostr/relay-health.ts';
 import type { RelayConnections } from '../../relays/relay-connections.ts';
@@ -22,7 +23,7 @@ const searchable = (relays: readonly RelayHealth[]) =>
 /** What operators of relays have announced on the person's own Nostr relays: of each operator, the newest comes last. */
 export async function searchRelayAdverts(
   relays: Pick<RelayConnections, 'health' | 'pool'>,
-  now: number,
+  now: Seconds,
 ): Promise<readonly NostrEvent[]> {
   const asked = searchable(relays.health('default'));
   if (asked.length === 0) return [];

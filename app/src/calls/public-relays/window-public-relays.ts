@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { Page } from '../../open/page.ts';
 import type { PublicCallRelays } from './public-call-relays.ts';
 
@@ -12,7 +13,7 @@ export function windowPublicRelays({ store, clock, network, relays }: Page): Win
       import('./public-call-relays.ts'),
       import('./relay-search.ts'),
     ]);
-    const search = (now: number) => searchRelayAdverts(relays, now);
+    const search = (now: Seconds) => searchRelayAdverts(relays, now);
     return createPublicCallRelays({ store, clock, search, load: network.fetch });
   }
 

@@ -1,6 +1,6 @@
 import type { Capture } from '../../../../lib/chat/control-message.ts';
 import { type RecordingState, recordingState } from '../../../../lib/chat/meeting.ts';
-import { every, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { every, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { AnnouncedRecording, LiveRecording } from '../../../../lib/session/live-recordings.ts';
 import { callsAmong, type Participant } from '../../../../lib/session/people-view.ts';
@@ -9,12 +9,12 @@ import type { OpenRoom } from '../../open/open-room.ts';
 import { CAPTURED } from './recording-words.ts';
 import { type FollowedRoomNotice, followRoomNotice, type RoomNoticeNeeds } from './room-notice.ts';
 
-/** What others record of the room's call. Times are in whole seconds. */
+/** What others record of the room's call. */
 export type RecordingNotice = {
   /** Whoever records may also be gone. */
   readonly state: Exclude<RecordingState, 'off'>;
-  readonly since: number;
-  readonly heardAt: number;
+  readonly since: Seconds;
+  readonly heardAt: Seconds;
   /** Who records what, in sentences. */
   readonly who: string;
 };

@@ -2,18 +2,18 @@ import type { Capture, ControlOperation, OperationOf } from '../../../../lib/cha
 import { recordingState } from '../../../../lib/chat/meeting.ts';
 import { isSignedBy } from '../../../../lib/chat/signed-statements.ts';
 import { randomBytes, toHex } from '../../../../lib/crypto/bytes.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { AnnouncedRecording } from '../../../../lib/session/live-recordings.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Said } from '../meeting/room-meeting.ts';
 
-/** That whoever keeps the room records its call. Times are in whole seconds. */
+/** That whoever keeps the room records its call. */
 export type RoomNotice = {
   readonly isOn: boolean;
   /** Null while nobody has said what is recorded, and by whom. */
   readonly made: Pick<OperationOf<'recording-capture'>, 'recorder' | 'device' | 'capture'> | null;
-  readonly since: number;
-  readonly heardAt: number;
+  readonly since: Seconds;
+  readonly heardAt: Seconds;
 };
 
 export type FollowedRoomNotice = {
@@ -33,7 +33,7 @@ export type RoomNoticeNeeds = {
   readonly authority: string | null;
   sayToRoom(operation: ControlOperation): Promise<void>;
   /** Says something between the room's messages. */
-  note(text: string, at: number): void;
+  note(text: string, at: Seconds): void;
   onChange(): void;
 };
 
@@ -56,7 +56,7 @@ export function followRoomNotice({ session, page }: OpenRoom, needs: RoomNoticeN
     authority !== null && isSignedBy(authority, operation, session.roomId);
   const nextVersion = () => Math.max(clock.nowMs(), (said?.version ?? 0) + 1);
 
-  function take(next: OperationOf<'recording'>, at: number): void {
+  function take(next: OperationOf<'recording'>, at: Seconds): void {
     if (said && next.version < said.version) return;
     const wasOn = said?.on === true;
     const goesOn = wasOn && next.on && said?.id === next.id;

@@ -1,7 +1,7 @@
 import { type DeliveryReceipt, RECEIPT_LIFE_SECONDS, receiptIdHash } from '../../../../lib/chat/delivery-receipt.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { isFiniteNumber, isHexKey, isRecord } from '../../../../lib/check.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { readRecord, writeRecord } from '../../records/records.ts';
 import type { PersonStore } from '../../records/stores.ts';
@@ -11,14 +11,14 @@ export type Delivery = {
   readonly participant: string;
   /** A program, not a person. */
   readonly agent: boolean;
-  /** When they first said so. Whole seconds. */
-  readonly at: number;
+  /** When they first said so. */
+  readonly at: Seconds;
 };
 
 /** Who has received what this person wrote in one room. */
 export interface DeliveryReceipts {
-  /** From when on the room's receipts are worth reading. Whole seconds. */
-  since(): number;
+  /** From when on the room's receipts are worth reading. */
+  since(): Seconds;
   /** Messages of this person. What others said about them before counts from now on. */
   own(messages: readonly Pick<ChatMessage, 'id' | 'sentAt'>[]): void;
   receipt(receipt: Pick<DeliveryReceipt, 'participant' | 'agent' | 'createdAt' | 'got'>): void;

@@ -2,7 +2,7 @@ import { MAX_RECEIPT_IDS, RECEIPT_LIFE_SECONDS, receiptIdHash } from '../../../.
 import { type ChatMessage, isPlainMessage } from '../../../../lib/chat/message.ts';
 import type { ReceiptExchange } from '../../../../lib/chat/receipt-exchange.ts';
 import { isFiniteNumber, isRecord } from '../../../../lib/check.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { readRecord, unlessSealed, writeRecord } from '../../records/records.ts';
 import type { DeviceStore, PersonStore } from '../../records/stores.ts';
 
@@ -26,8 +26,8 @@ export type ReceiptSenderNeeds = {
   readonly isOn: () => boolean;
 };
 
-/** What this device has confirmed, with the time at which each message was sent. All in whole seconds. */
-type Confirmed = { readonly since: number; readonly messages: ReadonlyMap<string, number> };
+/** What this device has confirmed, with the time at which each message was sent. */
+type Confirmed = { readonly since: Seconds; readonly messages: ReadonlyMap<string, number> };
 
 const FIRST_WAIT_MS = 2000;
 /** So that not everybody speaks at once. */
@@ -50,7 +50,7 @@ export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
   const { store, participant, clock, random, confirm, isOn } = needs;
   const key = `quendle.delivery-acks.v1.${needs.roomId}`;
   /** Messages to confirm, with the attempts that failed. */
-  const due = new Map<string, { readonly sentAt: number; failures: number }>();
+  const due = new Map<string, { readonly sentAt: Seconds; failures: number }>();
   /** The conversation is handed over whole with each change of it. */
   const seen = new Set<string>();
   const read = () => readRecord(store, key, readConfirmed);
@@ -96,7 +96,7 @@ export function createReceiptSender(needs: ReceiptSenderNeeds): ReceiptSender {
     if (isOn()) schedule();
   }
 
-  async function sendBatch(ids: readonly string[], createdAt: number, index: number): Promise<void> {
+  async function sendBatch(ids: readonly string[], createdAt: Seconds, index: number): Promise<void> {
     try {
       await confirm(ids, createdAt, index);
       const sent = ids.map((id) => [receiptIdHash(id), due.get(id)?.sentAt ?? createdAt] as const);

@@ -1,5 +1,6 @@
 import { buildConversation, type ConversationEntry, firstSince } from '../../../../lib/chat/conversation-view.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 
 /** What is drawn of a long conversation: the messages around the one that is being read. */
 export type DrawnStretch = {
@@ -21,13 +22,13 @@ const CALM = 200;
 export const NEWEST = Number.POSITIVE_INFINITY;
 
 /** `readAt` is the second in which the message was sent that is being read. The list is in order of time. */
-export function moveStretch(messages: readonly ChatMessage[], readAt: number, middle: number): DrawnStretch {
+export function moveStretch(messages: readonly ChatMessage[], readAt: Seconds, middle: number): DrawnStretch {
   const stretch = stretchAround(messages, middle);
   return canStay(stretch, readAt) ? stretch : stretchAround(messages, readAt);
 }
 
 /** Whether the same stretch will do for somebody who reads there. */
-export function canStay({ entries, middle }: DrawnStretch, readAt: number): boolean {
+export function canStay({ entries, middle }: DrawnStretch, readAt: Seconds): boolean {
   if (readAt === middle) return true;
   return readAt !== NEWEST && Math.abs(countBefore(entries, readAt) - countBefore(entries, middle)) <= CALM;
 }

@@ -1,8 +1,9 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { type MessageRef, messageKey, refOf } from '../../../../lib/chat/message.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 
-/** A message as somebody knows it who reads elsewhere. `sentAt` in whole seconds. */
-export type SentMessage = MessageRef & { readonly sentAt: number };
+/** A message as somebody knows it who reads elsewhere. */
+export type SentMessage = MessageRef & { readonly sentAt: Seconds };
 
 /** Further back, people look by themselves. */
 const MOST_LOADS = 10;

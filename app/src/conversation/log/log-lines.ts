@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { formatDay } from '../../../../lib/ui/dates.ts';
 import type { RoomNote } from '../notes/room-notes.ts';
 import type { DeliveryMark, DeliveryMarks } from './delivery-marks.ts';
@@ -45,7 +46,7 @@ export function logLines({ rows, notes, delivery, before, unread, nowMs }: LogLi
     day = dayOf(at);
     lines.push({ is: 'day', begin: day.begin, text: formatDay(at, nowMs) });
   }
-  function addNotes(until: number): void {
+  function addNotes(until: Seconds): void {
     const count = waiting.findIndex(({ at }) => at > until);
     for (const note of waiting.splice(0, count < 0 ? waiting.length : count)) {
       beginDay(note.at);
@@ -70,7 +71,7 @@ export function logLines({ rows, notes, delivery, before, unread, nowMs }: LogLi
 }
 
 /** By the calendar: days in which clocks change are longer or shorter. */
-function dayOf(seconds: number) {
+function dayOf(seconds: Seconds) {
   const date = new Date(seconds * 1000);
   const midnight = (days: number) =>
     new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).getTime() / 1000;

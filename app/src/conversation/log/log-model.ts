@@ -7,6 +7,7 @@ import {
 import { EVERYONE, mentionsOf, type NamedMember } from '../../../../lib/chat/mentions.ts';
 import { type ChatMessage, compareMessages, messageKey } from '../../../../lib/chat/message.ts';
 import { groupReactions } from '../../../../lib/chat/reactions.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { ownerIn } from '../../../../lib/room/wire/agent-owner.ts';
 import { formatClock } from '../../../../lib/ui/dates.ts';
 import { isOneself, keysOf, type Oneself } from '../oneself.ts';
@@ -39,8 +40,7 @@ export type MessageRow = {
   readonly retracted: boolean;
   /** How often its sender has corrected it. */
   readonly edits: number;
-  /** Whole seconds. */
-  readonly sentAt: number;
+  readonly sentAt: Seconds;
   /** How it came here. Undefined until a relay has it. */
   readonly lane: ChatMessage['lane'];
   /** Of the day. */
@@ -68,7 +68,7 @@ export type ReactionMark = {
   readonly people: readonly {
     readonly participant: string;
     readonly name: string;
-    readonly sentAt: number;
+    readonly sentAt: Seconds;
     readonly received: boolean;
   }[];
 };

@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { LockNews } from '../../../../lib/session/lock-news.ts';
 import type { Participant } from '../../../../lib/session/people-view.ts';
@@ -11,8 +11,7 @@ import { lockLines } from './lock-lines.ts';
 /** Something that happened in the room, told between its messages. */
 export type RoomNote = {
   readonly id: number;
-  /** Whole seconds. */
-  readonly at: number;
+  readonly at: Seconds;
   readonly text: string;
 };
 
@@ -21,8 +20,8 @@ export type RoomNotes = {
   /** In order of time. */
   all(): readonly RoomNote[];
   onChange(listener: () => void): () => void;
-  /** Tells of something else, at its time in whole seconds. */
-  add(text: string, at: number): void;
+  /** Tells of something else, at its time. */
+  add(text: string, at: Seconds): void;
   close(): void;
 };
 
@@ -65,7 +64,7 @@ export function createRoomNotes({ session, transport, clock, startedHere, onArri
     if (arrival) onArrival?.(inWords(arrival));
   }
 
-  function tell(texts: readonly string[], at: number): void {
+  function tell(texts: readonly string[], at: Seconds): void {
     const fresh = texts.map((text) => ({ id: count++, at, text }));
     notes = [...notes, ...fresh].sort((one, other) => one.at - other.at).slice(-MOST_NOTES);
     listeners.tell();

@@ -1,5 +1,5 @@
 import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { EntryList } from './entry-list.ts';
 import { createEntry, type Entry, stateAfter, wasPaused } from './outbox-entry.ts';
 import {
@@ -146,7 +146,7 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
   /** When the other window is gone without a word, this one goes on. */
   const leaveToOther = (entry: Entry) => sendAfter(entry, LAST_RETRY_SECONDS);
 
-  function sendAfter(entry: Entry, seconds: number): void {
+  function sendAfter(entry: Entry, seconds: Seconds): void {
     entry.retryAt = clock.nowMs() + seconds * 1000;
     runAfter(entry, seconds * 1000, () => void send(entry));
     changes.tell();

@@ -1,4 +1,5 @@
 import type { Lock } from '../../../../lib/flow/lock.ts';
+import { createTurns } from '../../../../lib/flow/turns.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { createUploadHolds } from '../../files/group-storage/upload-holds.ts';
 import { createWaitingFiles, type WaitingFilesNeeds } from '../../files/group-storage/waiting-files.ts';
@@ -13,12 +14,8 @@ export function createStorage() {
     remove: (key) => void kept.delete(key),
     keys: () => [...kept.keys()],
   };
-  let turn: Promise<unknown> = Promise.resolve();
-  const lock: Lock = (_, work) => {
-    const done = turn.then(work);
-    turn = done.catch(() => {});
-    return done;
-  };
+  const inTurn = createTurns();
+  const lock: Lock = (_, work) => inTurn(work);
   return { kept, storage, store: createSharedStore(storage), settings: createDeviceStore(storage), lock };
 }
 

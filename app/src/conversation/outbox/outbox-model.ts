@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { isTooOld, type PendingRecord } from './pending-message.ts';
 
 export type OutboxAction = 'undo' | 'edit' | 'retry' | 'delete' | 'diagnose';
@@ -24,7 +25,7 @@ export const ACTION_LABELS: Readonly<Record<OutboxAction, string>> = {
 type Standing = Pick<OutboxRow, 'status' | 'actions'> & { readonly tone?: OutboxRow['tone'] };
 
 /**
- * `destructsAt` is when the room destroys itself, in whole seconds. `secondsUntil` tells within how many an event leaves, where
+ * `destructsAt` is when the room destroys itself. `secondsUntil` tells within how many seconds an event leaves, where
  * each waits for its time.
  */
 export const outboxRows = (
@@ -91,7 +92,7 @@ function standingOf(record: PendingRecord, nowMs: number, secondsUntil: (eventId
   return { status, tone: 'problem', actions: [...byHand, 'diagnose'] };
 }
 
-const inWords = (seconds: number): string => {
+const inWords = (seconds: Seconds): string => {
   const minutes = Math.ceil(seconds / 60);
   return `${minutes} ${minutes === 1 ? 'minute' : 'minutes'}`;
 };

@@ -1,4 +1,4 @@
-import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { Clock, Seconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import type { OpenConversation } from '../open-conversation.ts';
 import { type OutboxAction, outboxRows } from './outbox-model.ts';
@@ -8,8 +8,8 @@ export type ShowUnsentNeeds = {
   readonly element: HTMLElement;
   readonly clock: Clock;
   readonly open: Pick<OpenConversation, 'conversation' | 'outbox' | 'editPending' | 'say'>;
-  /** When its room destroys itself, in whole seconds. */
-  readonly destructsAt?: number | undefined;
+  /** When its room destroys itself. */
+  readonly destructsAt?: Seconds | undefined;
   /** Opens the checks of what may not work. */
   diagnose(): void;
 };

@@ -1,4 +1,5 @@
 import type { PreparedMessage } from '../../../../lib/chat/conversation-writer.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { WaitingFiles } from '../../files/group-storage/waiting-files.ts';
 import type { Conversation } from '../conversation.ts';
 import type { Outbox } from '../outbox/outbox.ts';
@@ -15,7 +16,7 @@ export type QueueNeeds = {
 export type QueueOptions = {
   /** The person may take it back into the message box. */
   readonly editable?: boolean;
-  readonly holdSeconds?: number;
+  readonly holdSeconds?: Seconds;
 };
 
 export type QueueMessage = (prepared: PreparedMessage, options?: QueueOptions) => Promise<void>;

@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { DeviceStore } from '../../records/stores.ts';
 
 const KEY = 'quendle.send-delay';
@@ -14,4 +15,4 @@ export function readSendDelay(store: DeviceStore): number {
   }
 }
 
-export const saveSendDelay = (store: DeviceStore, seconds: number): void => store.set(KEY, String(seconds));
+export const saveSendDelay = (store: DeviceStore, seconds: Seconds): void => store.set(KEY, String(seconds));

@@ -4,7 +4,7 @@ import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import { type SpooledFile, sealEnvelopeStream } from '../../../../lib/files/envelope-blob.ts';
 import { fileMetadataEvent } from '../../../../lib/files/file-metadata-event.ts';
 import type { UploadSpool } from '../../../../lib/files/upload-spool.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent, UnsignedEvent } from '../../../../lib/nostr/event.ts';
 import { UPLOADS_OFF_TEXT } from '../storage-plan.ts';
 
@@ -29,8 +29,8 @@ export type UploadNeeds = SealNeeds & {
   sign(event: UnsignedEvent): NostrEvent;
   /** On the relays of the room. Null where these are not to hear of files. */
   readonly publish: ((event: NostrEvent) => Promise<unknown>) | null;
-  /** Whole seconds; for a room that ends. */
-  readonly endsAt: number | null;
+  /** Null for a room without an end. */
+  readonly endsAt: Seconds | null;
   /** Whether the person still sends files to this server. */
   allows(origin: string): boolean;
   /** So that the file can be deleted from its server one day. */

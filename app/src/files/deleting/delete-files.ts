@@ -3,7 +3,7 @@ import { canonicalBlobUrl, serverHost } from '../../../../lib/files/blossom-addr
 import { type DeleteOutcome, deleteAuthorisation, deleteBlob } from '../../../../lib/files/blossom-delete.ts';
 import { getAuthorisation } from '../../../../lib/files/blossom-request.ts';
 import { FILE_METADATA_KIND } from '../../../../lib/files/file-metadata-event.ts';
-import { type Clock, every, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, every, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { Lock } from '../../../../lib/flow/lock.ts';
 import { inTime } from '../../../../lib/flow/until-aborted.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../../../lib/nostr/event.ts';
@@ -115,7 +115,7 @@ function targetsOf(visits: readonly SharedFiles[], events: readonly NostrEvent[]
   return { targets: [...targets.values()], refused };
 }
 
-function permission({ url, sha256, deviceSk }: Target, now: number): FileDeletionEntry {
+function permission({ url, sha256, deviceSk }: Target, now: Seconds): FileDeletionEntry {
   const terms = { hash: sha256, server: new URL(url).origin, now, lifetime: PERMISSION_SECONDS, target: url };
   const auth = signEvent(deleteAuthorisation(terms), deviceSk);
   return { url, sha256, auth, until: auth.created_at + PERMISSION_SECONDS };

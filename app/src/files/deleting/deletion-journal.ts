@@ -1,4 +1,5 @@
 import { hasExactly, isHexKey, isPositiveInteger, isRecord } from '../../../../lib/check.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { Lock } from '../../../../lib/flow/lock.ts';
 import { type NostrEvent, readEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
@@ -10,8 +11,7 @@ export type FileDeletionEntry = {
   readonly sha256: string;
   /** Signed for this file by the key that had put it there. */
   readonly auth: NostrEvent;
-  /** Whole seconds. */
-  readonly until: number;
+  readonly until: Seconds;
 };
 
 const JOURNAL = 'quendle.blob-deletes.v1';

@@ -1,6 +1,6 @@
 import { AWAITED, createBoundedReader } from '../../../../lib/deletion/bounded-reader.ts';
 import { DELETION_KIND } from '../../../../lib/deletion/deletion-request.ts';
-import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, pause, type Seconds } from '../../../../lib/flow/clock.ts';
 import { readSeconds, soleTag } from '../../../../lib/home-node/node-event.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
@@ -110,5 +110,5 @@ export async function withoutDeleted(
   ];
 }
 
-const isOver = (event: NostrEvent, now: number) =>
+const isOver = (event: NostrEvent, now: Seconds) =>
   event.tags.some(([name]) => name === 'expiration') && (readSeconds(soleTag(event, 'expiration')) ?? 0) <= now;

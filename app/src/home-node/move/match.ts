@@ -1,11 +1,12 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 
-/** The terms of a room on relays, which stay the same when it moves. Whole seconds. */
+/** The terms of a room on relays, which stay the same when it moves. */
 export type RoomTerms = {
   readonly roomId: string;
   readonly authority: string | null;
-  readonly endsAt: number | null;
+  readonly endsAt: Seconds | null;
   readonly destruct: boolean;
   readonly policy: RoomPolicy | null;
 };

@@ -1,5 +1,5 @@
 import { CONTROL_CHANNEL } from '../../../../lib/chat/logo-image.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { type NodeRoomDescriptor, verifyNodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
 import { shortNodeRoomLink } from '../../../../lib/home-node/link.ts';
 import { readControl } from '../../../../lib/session/agent/read-control.ts';
@@ -14,7 +14,7 @@ const OTHER_RECORD =
   'The keeper announced a different node record. Ask for the current invite link. This room stays on its pinned node.';
 
 /** Goes on with the newer of two descriptors for one move. Gives whether it was one. */
-export function takeNewerNode(store: PersonStore, node: NodeRoomDescriptor, account: string, now: number): boolean {
+export function takeNewerNode(store: PersonStore, node: NodeRoomDescriptor, account: string, now: Seconds): boolean {
   const kept = readNodeRoom(store, node.room, account, now);
   const isNewer = kept !== null && isSameMove(kept.node, node) && isNewerNode(node, kept.node);
   if (isNewer) saveNodeRoom(store, { ...kept, node }, now);

@@ -3,6 +3,7 @@ import { MAX_TEXT_LENGTH } from '../../../../lib/chat/message.ts';
 import { isHexKey } from '../../../../lib/check.ts';
 import { fromBase64url, fromUtf8, toBase64url, toHex, utf8 } from '../../../../lib/crypto/bytes.ts';
 import { sha256 } from '../../../../lib/crypto/hash.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 
@@ -34,22 +35,22 @@ export function announcementOf(event: NostrEvent): readonly ControlOperation[] {
   return JSON.stringify(whole).length > MAX_TEXT_LENGTH ? splitNodeMigration(event) : [whole];
 }
 
-type PartSet = { readonly sender: string; readonly total: number; readonly at: number; readonly data: string[] };
+type PartSet = { readonly sender: string; readonly total: number; readonly at: Seconds; readonly data: string[] };
 
 /** Puts events together again, of several people at once. Whoever sends nonsense keeps nobody else from it. */
 export function createPartCollector() {
   const open = new Map<string, PartSet>();
   const done = new Map<string, number>();
 
-  function forgetOld(now: number): void {
-    const isOver = (at: number) => at > now || at < now - PATIENCE_SECONDS;
+  function forgetOld(now: Seconds): void {
+    const isOver = (at: Seconds) => at > now || at < now - PATIENCE_SECONDS;
     for (const [name, { at }] of open) if (isOver(at)) open.delete(name);
     for (const [name, at] of done) if (isOver(at)) done.delete(name);
   }
 
   return {
-    /** Gives the event with its last part. `now` is in whole seconds. */
-    push({ id, part, total, data }: MigrationPart, sender: string, now: number): NostrEvent | null {
+    /** Gives the event with its last part. */
+    push({ id, part, total, data }: MigrationPart, sender: string, now: Seconds): NostrEvent | null {
       forgetOld(now);
       const name = `${sender}:${id}`;
       const isWhole = data.length === PART_LENGTH || part === total - 1;

@@ -2,6 +2,7 @@ import { hasExactly, isHexKey, isPositiveInteger, isRecord } from '../../../../l
 import { fromUtf8, utf8, wipe } from '../../../../lib/crypto/bytes.ts';
 import { isNodeName } from '../../../../lib/device-link/card.ts';
 import { isRouteId } from '../../../../lib/device-link/ports.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { Lock } from '../../../../lib/flow/lock.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { createSealedRecordStore, SEAL_BYTES, type SealedRecord } from '../../../../lib/storage/sealed-record-store.ts';
@@ -16,7 +17,7 @@ type OfRoom = {
 };
 
 /** That files of a room may go to its home server. */
-export type FilePermission = OfRoom & { readonly until: number };
+export type FilePermission = OfRoom & { readonly until: Seconds };
 
 /** A file that is there, or may be: `uncertain` until the server has said so. */
 export type PrivateUpload = OfRoom & {

@@ -1,5 +1,5 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
@@ -31,8 +31,8 @@ export type NewRoom = {
   readonly name: string;
   /** Its maker lets each person in. */
   readonly asks: boolean;
-  /** Whole seconds, or null for a room without an end. One that asks has none. */
-  readonly lifetime: number | null;
+  /** Null for a room without an end. One that asks has none. */
+  readonly lifetime: Seconds | null;
   /** Then its people delete it. */
   readonly destruct?: boolean;
   /** For a private chat. Its link names nobody: to each of the two it is called like the other one. */

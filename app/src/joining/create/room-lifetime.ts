@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { count, partsOf } from '../../room/endings/countdown.ts';
 import { formatRoomTime } from '../../room/endings/end-texts.ts';
 
@@ -31,8 +32,8 @@ export const changedLifetime = (choice: LifetimeChoice, change: Partial<Lifetime
   return next.days < MOST_DAYS ? next : { ...next, hours: 0, minutes: 0 };
 };
 
-/** Whole seconds, or null for a room without an end. */
-export function lifetimeSeconds({ ends, days, hours, minutes }: LifetimeChoice): number | null {
+/** Null for a room without an end. */
+export function lifetimeSeconds({ ends, days, hours, minutes }: LifetimeChoice): Seconds | null {
   if (ends === 'duration') return days * DAY_SECONDS + hours * 3600 + minutes * 60;
   return Number(ends) * DAY_SECONDS || null;
 }
@@ -44,7 +45,7 @@ export const willSelfDestruct = (choice: LifetimeChoice): boolean =>
 export const roomLifetimeProblem = (choice: LifetimeChoice): string | null =>
   lifetimeSeconds(choice) === 0 ? 'Choose at least one minute for the room lifetime.' : null;
 
-export function lifetimeSummary(choice: LifetimeChoice, now: number): string {
+export function lifetimeSummary(choice: LifetimeChoice, now: Seconds): string {
   const lifetime = lifetimeSeconds(choice);
   if (!lifetime) return 'Choose at least one minute.';
   const { days, hours, minutes } = partsOf(lifetime);

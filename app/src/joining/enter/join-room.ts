@@ -2,7 +2,7 @@ import { parseLogoRecord } from '../../../../lib/chat/logo-image.ts';
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { type Attempt, type Owner, runAttempt } from '../../../../lib/flow/attempt.ts';
-import { nowSeconds, pause } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, pause, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
 import { requireNodeRelay } from '../../../../lib/home-node/room-relay.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
@@ -180,7 +180,7 @@ export function createJoinFlow(needs: JoinNeeds) {
   }
 
   /** What a device needs that renews its own pass. */
-  function renewal(roomId: string, now: number) {
+  function renewal(roomId: string, now: Seconds) {
     return {
       resume: ownCredential(store, roomId, now) ?? undefined,
       sealKeys: ownSealKeys(store, roomId),

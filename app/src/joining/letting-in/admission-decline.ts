@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { encodeInvitationDecline } from '../../../../lib/room/invitations/decline.ts';
 import { type DelegationChain, delegationEnd } from '../../../../lib/room/invitations/delegation.ts';
@@ -12,8 +12,8 @@ export type DeclineNeeds = {
   /** The key of the asking device, and the id of its request. */
   readonly requester: string;
   readonly request: string;
-  /** Whole seconds. Nobody waits for the answer after that. */
-  readonly expiresAt: number;
+  /** Nobody waits for the answer after that. */
+  readonly expiresAt: Seconds;
   readonly clock: Clock;
   /** Whether it is still this person's to decide. */
   stillCurrent(): boolean;

@@ -1,4 +1,4 @@
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
 import type { NodeEnd } from '../../home-node/access-tracker.ts';
 import type { NodeRoom } from '../../home-node/node-room.ts';
@@ -9,7 +9,7 @@ import type { RoomEnd } from '../../room/endings/room-ended.ts';
 export function endAtNode(
   { room: roomId, existing, endsAt = 0 }: NodeRoomDescriptor,
   { state }: NodeEnd,
-  now: number,
+  now: Seconds,
 ): RoomEnd | null {
   if (state === 'reset') return null;
   const destruct = existing?.destruct ?? true;

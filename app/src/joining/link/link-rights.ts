@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { readLink } from '../../../../lib/home-node/any-link.ts';
 import { canLetIn, type DelegationChain } from '../../../../lib/room/invitations/delegation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
@@ -11,7 +12,7 @@ import { keeperKey, ownInvitationsTo } from './keeper-key.ts';
 export type Responder = { readonly responderSk: Uint8Array; readonly delegation: DelegationChain };
 
 /** The right to answer with a room's invitation: the inviter's own, or one that came with being let in. */
-export function responderOf({ inviterSk, delegate }: LinkRights, now: number): Responder | null {
+export function responderOf({ inviterSk, delegate }: LinkRights, now: Seconds): Responder | null {
   if (inviterSk) return { responderSk: inviterSk, delegation: [] };
   // a delegate without a chain has lost the right: the link was retired
   return delegate && delegate.chain.length > 0 && canLetIn(delegate.chain, now)

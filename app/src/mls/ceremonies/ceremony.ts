@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { createMlsDeliveryClient, type MlsDeliveryClient, nodeOf } from '../../../../lib/mls/delivery/client.ts';
 import type { AdminInvitationContext } from '../../../../lib/mls/formats/invitation-context.ts';
 import type { PackageRegistrationRequest } from '../../../../lib/mls/formats/package-registration.ts';
@@ -39,8 +40,7 @@ export type Ceremony = {
   provision(index: number): Promise<RendezvousReceipt>;
   /** Needs the present key of this browser for private groups, and keeps it meanwhile. */
   withChild<T>(work: (child: CurrentChild) => Promise<T>): Promise<T>;
-  /** Whole seconds. */
-  now(): number;
+  now(): Seconds;
 };
 
 /** A home server that has said who it is. */

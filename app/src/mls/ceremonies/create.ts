@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { Refusal } from '../account.ts';
 import { HOLDS, refusedReason } from '../groups-texts.ts';
 import { type Ceremony, connectHome, custodyOf, installationOf } from './ceremony.ts';
@@ -6,7 +7,7 @@ export type NewGroup = {
   readonly routeId: string;
   readonly name: string;
   /** As long as this device may hold its leaf before it has to say anew that it does. */
-  readonly lifetimeSeconds: number;
+  readonly lifetimeSeconds: Seconds;
 };
 
 const LONGEST_NAME = 120;

@@ -1,4 +1,5 @@
 import { isHexKey } from '../../../../lib/check.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { AHEAD_SECONDS, checkedEvent, isLongerThan, onlyValue, tagAtMostOnce } from './signed-event.ts';
 
 /** Whose a machine is, as its keeper says. */
@@ -10,8 +11,7 @@ export type BoxClaim = {
   readonly master: string;
   /** The key under which the keeper lays things by there. */
   readonly stash: string | null;
-  /** Whole seconds. */
-  readonly createdAt: number;
+  readonly createdAt: Seconds;
   readonly isRetired: boolean;
 };
 
@@ -21,7 +21,7 @@ const KEY_ROLES: readonly (string | undefined)[] = ['node', 'master', 'stash', '
 const LONGEST = { region: 64, name: 32 } as const;
 
 /** Throws what is wrong with it. */
-export function readBoxClaim(value: unknown, now: number): BoxClaim {
+export function readBoxClaim(value: unknown, now: Seconds): BoxClaim {
   const event = checkedEvent(value, CLAIM_KIND);
   const node = onlyValue(event, 'd');
   if (!isHexKey(node)) throw new Error('claim node');

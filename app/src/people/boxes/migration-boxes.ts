@@ -1,4 +1,5 @@
 import { isHexKey } from '../../../../lib/check.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { BoxClaim } from './claim.ts';
 
 /** A box whose own statement and whose keeper's claim hold at this moment. */
@@ -7,8 +8,7 @@ export type ProvedBox = {
   /** On whose card it stands. */
   readonly contact: string;
   readonly claim: Pick<BoxClaim, 'master' | 'stash'>;
-  /** Whole seconds. */
-  readonly validUntil: number;
+  readonly validUntil: Seconds;
 };
 
 /** A box that says it keeps things for the account. */

@@ -1,5 +1,6 @@
 import { type NodeCard, readNodeCard } from '../../../../lib/contact-cards/node-card.ts';
 import { fromBase64url, toBase64url, toHex } from '../../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { fromBase32 } from '../../../../lib/nostr/onion-host.ts';
 import type { BoxClaim } from './claim.ts';
@@ -19,9 +20,8 @@ export type PinnedBox = {
 
 export type BoxStatus = {
   readonly id: string;
-  /** Whole seconds. */
-  readonly createdAt: number;
-  readonly validUntil: number;
+  readonly createdAt: Seconds;
+  readonly validUntil: Seconds;
   readonly card: string;
   readonly node: NodeCard;
   readonly takesMessages: boolean;
@@ -37,7 +37,7 @@ const CLASSES = ['working', 'circle', 'vital', 'open'];
 const RETAINED = ['blobs', 'drops', 'logs'];
 
 /** Throws why the status is not to be trusted. */
-export function readBoxStatus(value: unknown, pin: PinnedBox, claim: BoxClaim, now: number): BoxStatus {
+export function readBoxStatus(value: unknown, pin: PinnedBox, claim: BoxClaim, now: Seconds): BoxStatus {
   if (claim.id !== pin.claim || claim.node !== pin.p) throw new Error('claim is not the contact-endorsed claim');
   if (claim.isRetired) throw new Error('claim is not active');
   const event = checkedEvent(value, STATUS_KIND);
@@ -62,7 +62,7 @@ export function readBoxStatus(value: unknown, pin: PinnedBox, claim: BoxClaim, n
   return { id, createdAt, validUntil, card, node: read, ...drops };
 }
 
-function readCard(event: NostrEvent, pin: PinnedBox, now: number): { readonly card: string; readonly read: NodeCard } {
+function readCard(event: NostrEvent, pin: PinnedBox, now: Seconds): { readonly card: string; readonly read: NodeCard } {
   let bytes: Uint8Array;
   try {
     bytes = fromBase64url(onlyValue(event, 'card').replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, ''));

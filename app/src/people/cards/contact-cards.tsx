@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { formatDate } from '../../../../lib/ui/dates.ts';
@@ -10,8 +11,7 @@ import type { Contact, ContactBook, ContactBox } from '../contact-book.ts';
 export type ContactCardsNeeds = {
   readonly book: Pick<ContactBook, 'list' | 'forget'>;
   readonly boxes: Pick<BoxChecker, 'isOn' | 'setOn' | 'messageOf'>;
-  /** Whole seconds. */
-  now(): number;
+  now(): Seconds;
   isBlocked(pubkey: string): boolean;
   confirm(question: Question): Promise<boolean>;
 };

@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { isNewer, type NostrEvent } from '../../../../lib/nostr/event.ts';
 import { INBOX_RELAYS_KIND, inboxRelaysOf } from '../../../../lib/nostr/inbox-relays.ts';
@@ -8,8 +8,8 @@ import { hasAnswered, type PoolView } from '../../relays/pool-view.ts';
 export type PublishedInbox = {
   /** Empty when they have published none. */
   readonly relays: readonly string[];
-  /** Whole seconds; 0 without a list. */
-  readonly createdAt: number;
+  /** 0 without a list. */
+  readonly createdAt: Seconds;
 };
 
 /** By person. Null for somebody about whom nobody has answered: silence does not mean that they have no inbox. */

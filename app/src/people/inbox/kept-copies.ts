@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../lib/check.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { Rumor } from '../../../../lib/gift-wrap/layers.ts';
 import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
@@ -23,14 +24,13 @@ type KeptInvitation = { readonly rumor: Rumor; readonly copy: CopyMark };
 /** By whom a copy is that was opened and not kept, and why. It is opened again when that has changed. */
 type LeftOut = { readonly author: string; readonly because: 'blocked' | 'full' };
 
-/** How far a relay has been read, in whole seconds: all that was new by then, and when it gave everything that it holds. */
-export type ReadSpan = { readonly at: number; readonly wholeAt: number };
+/** How far a relay has been read: all that was new by then, and when it gave everything that it holds. */
+export type ReadSpan = { readonly at: Seconds; readonly wholeAt: Seconds };
 
 export type KeptCopiesNeeds = {
   readonly account: string;
   readonly records: LargeRecords;
-  /** Whole seconds. */
-  now(): number;
+  now(): Seconds;
   isContact(pubkey: string): boolean;
   isBlocked(pubkey: string): boolean;
   /** Told whether the disk takes it. */
@@ -53,7 +53,7 @@ const GROWN = 17 / 16;
 /** Clocks of others may be ahead by as much. What is dated later waits until then. */
 const AHEAD_SECONDS = 60;
 
-export const isDue = (sentAt: number, now: number): boolean => sentAt <= now + AHEAD_SECONDS;
+export const isDue = (sentAt: Seconds, now: Seconds): boolean => sentAt <= now + AHEAD_SECONDS;
 
 /**
  * What this device keeps of an account's private messages. They lie there opened, so the signer is asked for each copy only once. Of
@@ -280,7 +280,7 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
   };
 }
 
-type Placed = { readonly id: string; readonly at: number; readonly of: string; readonly goesFirst: boolean };
+type Placed = { readonly id: string; readonly at: Seconds; readonly of: string; readonly goesFirst: boolean };
 
 /** What has no place any more. Whoever has most there loses their oldest, so that nobody can take the places of others. */
 export function beyond<T extends Placed>(places: number, all: readonly T[]): readonly T[] {

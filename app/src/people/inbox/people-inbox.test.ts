@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createTurns } from '../../../../lib/flow/turns.ts';
 import { readOrdinaryText } from '../../../../lib/gift-wrap/layers.ts';
 import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import {
@@ -259,12 +260,8 @@ test('an invitation is opened once, and offered until somebody keeps it', async 
 
 test('one window at a time reads, and the others say so and show what is kept', async () => {
   const { clock, ann, ben, relay, phone, open } = setUp();
-  let turn = Promise.resolve();
-  const lock: PeopleInboxNeeds['lock'] = (_name, work) => {
-    const own = turn.then(work);
-    turn = own.then(() => {});
-    return own;
-  };
+  const inTurn = createTurns();
+  const lock: PeopleInboxNeeds['lock'] = (_name, work) => inTurn(work);
   relay.take((await ben.writes(ann.pubkey, 'Hello')).copy);
   const first = open({ lock });
   await clock.pass(5_000);

@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { GIFT_WRAP_KIND } from '../../../../lib/gift-wrap/layers.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { readPages } from '../../../../lib/nostr/read-pages.ts';
@@ -20,7 +20,7 @@ export type RelayReaderNeeds = {
   /** Of wraps that are no messages. */
   readonly labels?: readonly string[] | undefined;
   /** How old the oldest may be that is asked for. */
-  readonly reachSeconds?: number | undefined;
+  readonly reachSeconds?: Seconds | undefined;
   /** How far it was read before. */
   spanBefore(): ReadSpan | null;
   /** False for a copy that need not be opened, or waits already. */
@@ -144,7 +144,7 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
     span = { at: startedAt, wholeAt };
   }
 
-  async function ask(range: { readonly until?: number }): Promise<QueryResult> {
+  async function ask(range: { readonly until?: Seconds }): Promise<QueryResult> {
     const now = nowSeconds(clock);
     const before = spanBefore();
     // a date that lies ahead is that of a wrong clock

@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message.ts';
 import { isDue, type KeptMessage, type SendStatus } from './kept-copies.ts';
 
@@ -15,8 +16,7 @@ export type InboxThread = {
 
 export type ThreadsView = {
   readonly account: string;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
   isBlocked(pubkey: string): boolean;
 };
 

@@ -1,4 +1,4 @@
-import type { Clock } from '../../../../lib/flow/clock.ts';
+import type { Clock, Seconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { formatExactTime } from '../../../../lib/ui/dates.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
@@ -28,8 +28,8 @@ export type MessagesSheetNeeds<Content> = {
 export type MessageWords = {
   /** Who wrote it, or what it is. */
   readonly from: string;
-  /** Whole seconds, as far as anybody knows. */
-  readonly sentAt?: number;
+  /** Undefined when it is not known. */
+  readonly sentAt?: Seconds;
   readonly text?: string;
   readonly line: string;
   /** What can be done with it, once it is open. The sheet closes first. */
@@ -63,7 +63,7 @@ function messagesIn<Content>(sheet: Sheet, needs: MessagesSheetNeeds<Content>) {
     sheet.dialog.querySelector<HTMLElement>(`#sealed-${message} :is([tabindex], button)`)?.focus();
   }
 
-  const timeOf = (seconds: number) =>
+  const timeOf = (seconds: Seconds) =>
     Number.isNaN(new Date(seconds * 1000).getTime())
       ? 'Message date unavailable'
       : formatExactTime(seconds, clock.nowMs());

@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import type { Filter, NostrEvent } from '../../../../lib/nostr/event.ts';
 import { readPages } from '../../../../lib/nostr/read-pages.ts';
@@ -9,8 +9,7 @@ export type SealedMessage<Content> = {
   readonly id: string;
   /** Who signed it. */
   readonly pubkey: string;
-  /** Whole seconds. */
-  readonly createdAt: number;
+  readonly createdAt: Seconds;
   readonly state: 'sealed' | 'opening' | 'opened' | 'refused';
   /** Once it is open. */
   readonly content: Content | null;
@@ -49,7 +48,7 @@ const PAGE = 128;
 const LONGEST_WAIT_MS = 30_000;
 
 /** What relays hold for an account. All of it is gone with the life. */
-export function createSealedMessages<Content extends { readonly expiresAt?: number }>(
+export function createSealedMessages<Content extends { readonly expiresAt?: Seconds }>(
   life: Pick<Life, 'current' | 'onClose'>,
   { clock, filter, kept, openPool, isReadable, open, onChange }: SealedMessagesNeeds<Content>,
 ): SealedMessages<Content> {
@@ -164,5 +163,5 @@ export function createSealedMessages<Content extends { readonly expiresAt?: numb
   };
 }
 
-const endOf = (content: { readonly expiresAt?: number } | null): number =>
+const endOf = (content: { readonly expiresAt?: Seconds } | null): number =>
   content?.expiresAt ?? Number.POSITIVE_INFINITY;

@@ -1,4 +1,5 @@
 import type { ComponentChild } from 'preact';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 
@@ -31,8 +32,8 @@ export type SharedRoom = { readonly roomId: string; readonly title: string; open
 export type SentInvitation = SharedRoom & {
   /** They are there, or have written. */
   readonly joined: boolean;
-  /** Whole seconds; null when nobody knows. */
-  readonly at: number | null;
+  /** Null when it is not known. */
+  readonly at: Seconds | null;
 };
 
 /**

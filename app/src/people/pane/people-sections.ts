@@ -119,7 +119,6 @@ export type PersonRow = {
   readonly picture: string | null;
 };
 
-/** `timeText` says whole seconds as people do. */
 export function rowOf(entry: PeopleEntry, nowMs: number): PersonRow {
   const { pubkey, thread, isRequest, isChecked, picture } = entry;
   const text = thread?.last.text.replace(/\s+/gu, ' ').trim();

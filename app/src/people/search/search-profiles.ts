@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { untilAborted } from '../../../../lib/flow/until-aborted.ts';
 import { isNewer, type NostrEvent } from '../../../../lib/nostr/event.ts';
 import { verifyEventUncached } from '../../../../lib/nostr/event-verifier.ts';
@@ -17,8 +18,7 @@ export type SearchNeeds = {
   /** In the order in which they are asked. Only some of them can search for names. */
   readonly relays: readonly string[];
   openPool(relays: readonly string[]): Pick<PoolView, 'query' | 'close'>;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly now: Seconds;
   readonly signal: AbortSignal;
 };
 
@@ -61,7 +61,7 @@ function matchProfiles(
   events: readonly NostrEvent[],
   text: string,
   pubkey: string | null,
-  now: number,
+  now: Seconds,
 ): readonly FoundProfile[] {
   const newest = new Map<string, NostrEvent>();
   for (const event of events) {
@@ -83,5 +83,5 @@ function matchProfiles(
     .map(({ pubkey, name, event }) => ({ pubkey, name, event }));
 }
 
-const isProfile = ({ kind, content, created_at }: NostrEvent, now: number) =>
+const isProfile = ({ kind, content, created_at }: NostrEvent, now: Seconds) =>
   kind === PROFILE_KIND && content.length <= LONGEST_PROFILE && created_at >= 0 && created_at <= now + AHEAD_SECONDS;

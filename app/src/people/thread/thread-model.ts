@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { dayLabel, isSameDay } from '../../../../lib/ui/dates.ts';
 import type { InboxThread } from '../inbox/threads.ts';
 import type { WrittenMessage } from '../write/written-message.ts';
@@ -13,8 +14,7 @@ export type ThreadRow = {
   readonly id: string;
   readonly isMine: boolean;
   readonly text: string;
-  /** Whole seconds. */
-  readonly sentAt: number;
+  readonly sentAt: Seconds;
   /** It belongs to the message above it. */
   readonly continues: boolean;
   /** The message below belongs to this one. */

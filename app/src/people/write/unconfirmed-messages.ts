@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../lib/check.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { type Rumor, readRumor } from '../../../../lib/gift-wrap/layers.ts';
 import { readEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
@@ -13,7 +14,7 @@ export type UnconfirmedMessage = SealedMessage & {
 
 export interface UnconfirmedMessages {
   /** The oldest first, without those that nobody would get any more. */
-  read(now: number): Promise<readonly UnconfirmedMessage[]>;
+  read(now: Seconds): Promise<readonly UnconfirmedMessage[]>;
   /** Rejects when this device cannot keep it. */
   keep(message: UnconfirmedMessage): Promise<void>;
   remove(rumor: Rumor): Promise<void>;
@@ -41,7 +42,7 @@ export const createUnconfirmedMessages = (records: LargeRecords, account: string
   remove: ({ id }) => records.write(new Map([[id, null]])),
 });
 
-function readMessage(text: string, account: string, now: number): UnconfirmedMessage | null {
+function readMessage(text: string, account: string, now: Seconds): UnconfirmedMessage | null {
   const kept = parseJson(text);
   if (!isRecord(kept)) return null;
   const rumor = readRumor(kept.rumor, account, account, now);

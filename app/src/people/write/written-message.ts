@@ -1,5 +1,5 @@
 import { type Attempt, type Owner, runAttempt } from '../../../../lib/flow/attempt.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { type Rumor, readOrdinaryText } from '../../../../lib/gift-wrap/layers.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { CapturedAccountSigner } from '../../account/account-signer.ts';
@@ -25,8 +25,7 @@ export type WrittenMessage = {
   /** The thread knows it by the same. */
   readonly id: string;
   readonly text: string;
-  /** Whole seconds. */
-  readonly sentAt: number;
+  readonly sentAt: Seconds;
   readonly phase: WrittenPhase;
   /** What it waits for, or why it was not sent. */
   readonly status: string;

@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 
 /** Clocks of others differ by as much. */
@@ -13,7 +13,7 @@ export function createEarlyArrivals(clock: Clock) {
   return {
     has: (id: string) => waiting.has(id),
     /** Whether it is too early. */
-    holdBack(wrap: NostrEvent, signedAt: number, arrive: () => void): boolean {
+    holdBack(wrap: NostrEvent, signedAt: Seconds, arrive: () => void): boolean {
       const seconds = signedAt - AHEAD_SECONDS - nowSeconds(clock);
       if (seconds <= 0 || seconds > LONGEST_WAIT_SECONDS) return false;
       if (waiting.size >= MOST_WAITING) return true;

@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { ProjectReference } from '../records/definition.ts';
 import type { ProjectLogoUpdate } from '../records/logo.ts';
@@ -22,7 +23,7 @@ export type History = {
 type OwnChange = {
   readonly id: string;
   readonly revision: number;
-  readonly signedAt: number;
+  readonly signedAt: Seconds;
   readonly isHeard: boolean;
 };
 
@@ -57,7 +58,7 @@ export const newProject = ({ owner, project }: ProjectReference): Project => ({
 export const revisionOf = ({ heads }: History): number => heads[0]?.update.revision ?? 0;
 
 /** Nobody takes in what a clock has dated so far ahead. */
-export const isFarAhead = (signedAt: number, now: number): boolean => signedAt > now + LONGEST_WAIT_SECONDS;
+export const isFarAhead = (signedAt: Seconds, now: Seconds): boolean => signedAt > now + LONGEST_WAIT_SECONDS;
 
 /**
  * Changes that were made here and that nobody can have taken in. They give way to what another device of the account has changed since the
@@ -65,13 +66,13 @@ export const isFarAhead = (signedAt: number, now: number): boolean => signedAt >
  *
  *     here, without a network:  3 → 4 → 5      elsewhere:  3 → 4'      in the end:  4'
  */
-export function unheardChanges({ own }: History, now: number): readonly OwnChange[] {
+export function unheardChanges({ own }: History, now: Seconds): readonly OwnChange[] {
   const first = own.findIndex(({ isHeard, signedAt }) => !isHeard || isFarAhead(signedAt, now));
   return first < 0 ? [] : own.slice(first);
 }
 
 /** Takes in what came from elsewhere. Gives the same history when it changes nothing. */
-export function foldUpdate(history: History, head: Head, now: number): History {
+export function foldUpdate(history: History, head: Head, now: Seconds): History {
   const { heads, own } = history;
   const { revision } = head.update;
   const { id } = head.event;
@@ -102,7 +103,7 @@ export function markHeard(history: History, id: string): History {
 }
 
 /** Of those for the authority that holds now, only the latest stay, and of all others those that may be for what comes next. */
-export function foldLogos(logos: readonly ProjectLogo[], authority: string | null, since: number) {
+export function foldLogos(logos: readonly ProjectLogo[], authority: string | null, since: Seconds) {
   const present = logos.filter(({ logo }) => logo.authority === authority);
   const version = Math.max(...present.map(({ logo }) => logo.version));
   const latest = present.filter(({ logo }) => logo.version === version);

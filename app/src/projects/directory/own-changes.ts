@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createTurns } from '../../../../lib/flow/turns.ts';
 import { LOGO_LABEL, PROJECT_LABEL } from '../../../../lib/gift-wrap/layers.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
@@ -74,13 +75,7 @@ export function createOwnChanges(needs: OwnChangesNeeds) {
   const { clock, identity, kept, put, requireReady, isClosed, seal, done } = needs;
   const account = identity.pubkey;
   const now = () => nowSeconds(clock);
-  let last: Promise<unknown> = Promise.resolve();
-
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = last.then(work);
-    last = turn.catch(() => {});
-    return turn;
-  }
+  const inTurn = createTurns();
 
   const sign = (update: ProjectUpdate) => signProjectUpdate(identity, update, now());
 

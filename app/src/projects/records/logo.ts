@@ -1,6 +1,7 @@
 import { parseLogoRecord } from '../../../../lib/chat/logo-image.ts';
 import { hasExactly, isHexKey, isRecord } from '../../../../lib/check.ts';
 import { utf8 } from '../../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { LOGO_LABEL } from '../../../../lib/gift-wrap/layers.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
@@ -48,7 +49,7 @@ export function readProjectLogo(event: NostrEvent): ProjectLogoUpdate | null {
 export async function signProjectLogo(
   identity: ProjectIdentity,
   logo: ProjectLogoUpdate,
-  now: number,
+  now: Seconds,
 ): Promise<NostrEvent> {
   const content = JSON.stringify(logo);
   if (!parseProjectLogo(content)) throw new Error('Invalid project logo update');

@@ -1,4 +1,4 @@
-import { eventId, type NostrEvent, readEvent, type UnsignedEvent } from '../../../../lib/nostr/event.ts';
+import { eventId, isSameTags, type NostrEvent, readEvent, type UnsignedEvent } from '../../../../lib/nostr/event.ts';
 import { verifyEventUncached } from '../../../../lib/nostr/event-verifier.ts';
 
 /** The account's key, whatever holds it. */
@@ -10,12 +10,8 @@ export type ProjectIdentity = {
 /** Of updates and logos. */
 export const PROJECT_RECORD_KIND = 30_078;
 
-type Tags = readonly (readonly string[])[];
-
-export const isSameTags = (tags: Tags, expected: Tags): boolean => JSON.stringify(tags) === JSON.stringify(expected);
-
 /** Whether its signer wrote it so, with exactly these tags. */
-export const isSoundRecord = (event: NostrEvent, tags: Tags): boolean =>
+export const isSoundRecord = (event: NostrEvent, tags: NostrEvent['tags']): boolean =>
   event.kind === PROJECT_RECORD_KIND &&
   event.created_at >= 0 &&
   isSameTags(event.tags, tags) &&

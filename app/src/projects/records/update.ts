@@ -1,5 +1,6 @@
 import { hasExactly, isHexKey, isRecord } from '../../../../lib/check.ts';
 import { utf8 } from '../../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { PROJECT_LABEL } from '../../../../lib/gift-wrap/layers.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
@@ -85,7 +86,7 @@ export function isAddressedTo(update: ProjectUpdate, signer: string, person: str
 export async function signProjectUpdate(
   identity: ProjectIdentity,
   update: ProjectUpdate,
-  now: number,
+  now: Seconds,
 ): Promise<NostrEvent> {
   const content = JSON.stringify(update);
   if (!isSmall(content)) throw new Error('The project exceeds the shared directory size limit');

@@ -1,12 +1,12 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { conversationKey, encryptNip44 } from '../../../../lib/crypto/nip44.ts';
 import { newSecretKey } from '../../../../lib/crypto/nostr-keys.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { GIFT_WRAP_KIND, LOGO_LABEL, PROJECT_LABEL } from '../../../../lib/gift-wrap/layers.ts';
 import { isNip44Payload } from '../../../../lib/gift-wrap/strict-event.ts';
-import { type NostrEvent, readEvent, signEvent } from '../../../../lib/nostr/event.ts';
+import { isSameTags, type NostrEvent, readEvent, signEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { type ProjectLogoUpdate, readProjectLogo } from './logo.ts';
-import { isSameTags } from './signed-record.ts';
 import { isAddressedTo, type ProjectUpdate, readProjectUpdate } from './update.ts';
 
 /** What relays see of projects: that somebody with a key of a single use has something for this reader. */
@@ -37,7 +37,7 @@ export function wrapForProject(
   event: NostrEvent,
   reader: string,
   label: ProjectLabel,
-  { now, random }: { readonly now: number; readonly random: () => number },
+  { now, random }: { readonly now: Seconds; readonly random: () => number },
 ): NostrEvent {
   const { longest, tooLong } = WRAPS[label];
   const onceKey = newSecretKey();

@@ -1,6 +1,6 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../../lib/check.ts';
 import { randomBytes, toHex } from '../../../../lib/crypto/bytes.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../../lib/flow/lock.ts';
 import { readRecord, writeRecord } from '../../records/records.ts';
@@ -30,8 +30,8 @@ export type ChannelCheck = {
   readonly declined?: boolean;
   /** The hash of the last own message that has left. */
   readonly sent?: string | undefined;
-  /** When the person found that the words match, in whole seconds. */
-  readonly checkedAt?: number | undefined;
+  /** When the person found that the words match. */
+  readonly checkedAt?: Seconds | undefined;
 };
 
 /** What somebody does to learn whether the others of a room are who they seem to be. Each operation throws the sentence to show. */

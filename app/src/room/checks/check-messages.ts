@@ -1,6 +1,7 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../../lib/check.ts';
 import { fromHex, toHex, wipe } from '../../../../lib/crypto/bytes.ts';
 import { sha256 } from '../../../../lib/crypto/hash.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { deriveRolePair } from '../../../../lib/words/check-codes.ts';
 
@@ -22,14 +23,13 @@ type Between = {
   readonly context: string;
   readonly from: string;
   readonly to: string;
-  /** Whole seconds. */
-  readonly createdAt: number;
+  readonly createdAt: Seconds;
 };
 
 // the order of the fields is that of their hashes
 export type CheckRequest = Between & {
   readonly type: 'channel-check-request';
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
   readonly commitment: string;
 };
 export type CheckAcceptance = Between & {

@@ -1,3 +1,4 @@
+import { createTurns } from '../../../../lib/flow/turns.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { type ChannelChecks, createChannelChecks } from './channel-checks.ts';
 
@@ -18,15 +19,15 @@ export function createRoomChecks(room: OpenRoom, isBlocked: (participant: string
     send: (text) => log.send(text),
   });
   const heard = new Set<string>();
-  let hearing = Promise.resolve();
+  const inTurn = createTurns();
 
   function hear(): void {
     for (const { id, participant, text } of log.messages()) {
       if (heard.has(id)) continue;
       heard.add(id);
-      hearing = hearing
-        .then(() => checks.receive(participant, text))
-        .catch((error) => console.warn('Word checks: a message of others was left out:', error));
+      inTurn(() => checks.receive(participant, text)).catch((error) =>
+        console.warn('Word checks: a message of others was left out:', error),
+      );
     }
   }
 

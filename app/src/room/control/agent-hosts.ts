@@ -1,5 +1,5 @@
 import type { OperationOf } from '../../../../lib/chat/control-message.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { SayToRoom } from '../facts/say-to-room.ts';
@@ -19,7 +19,7 @@ export type Catalogue = Omit<OperationOf<'catalogue'>, 'op'>;
 export function followAgentHosts({ session, page, say, onClose }: OpenRoom, sayToRoom: SayToRoom): AgentHosts {
   const { clock } = page;
   const changes = createListeners('agents');
-  const heard = new Map<string, { readonly catalogue: Catalogue; readonly sentAt: number }>();
+  const heard = new Map<string, { readonly catalogue: Catalogue; readonly sentAt: Seconds }>();
   let isAsked = false;
 
   /** They say it by themselves when something changes, which may have been before this device could read it. */

@@ -1,5 +1,5 @@
 import type { OperationOf } from '../../../../lib/chat/control-message.ts';
-import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { KeeperLists } from '../../../../lib/session/agent/keeper-lists.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
@@ -13,8 +13,7 @@ export type AgentQuestion = {
   readonly from: string;
   readonly text: string;
   readonly options: readonly string[];
-  /** Whole seconds. */
-  readonly expiresAt: number;
+  readonly expiresAt: Seconds;
 };
 
 export type AgentQuestions = {
@@ -29,11 +28,11 @@ export type AgentQuestionsNeeds = {
   readonly session: Pick<RoomSession, 'participant' | 'participants' | 'onChange'>;
   readonly keeper: Pick<KeeperLists, 'admins' | 'onChange'>;
   readonly clock: Clock;
-  /** Somebody has answered, at that time in whole seconds. `verdict` is one of the options. */
-  onAnswer(by: string, verdict: string, question: AgentQuestion, at: number): void;
+  /** A member has answered. `verdict` is one of the options. */
+  onAnswer(by: string, verdict: string, question: AgentQuestion, at: Seconds): void;
 };
 
-type Answer = Pick<OperationOf<'approval'>, 'verdict'> & { readonly by: string; readonly at: number };
+type Answer = Pick<OperationOf<'approval'>, 'verdict'> & { readonly by: string; readonly at: Seconds };
 type Asked = { readonly question: AgentQuestion; isAnswered: boolean };
 
 const USUAL_OPTIONS = ['approve', 'decline'];

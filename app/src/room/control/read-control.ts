@@ -9,7 +9,7 @@ export type ControlReaders = {
   readonly [Op in ControlOperation['op']]?: (operation: OperationOf<Op>, said: ControlMessage) => void;
 };
 
-/** Who said it, and when, in whole seconds. */
+/** Who said it, and when. */
 export type ControlMessage = Pick<ChatMessage, 'participant' | 'sentAt'>;
 
 type Read = (operation: ControlOperation, said: ControlMessage) => void;

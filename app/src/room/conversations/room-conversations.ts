@@ -36,7 +36,7 @@ export type RoomConversations = {
   named(name: string): OpenConversation;
   /** The names of those that somebody has needed so far. */
   opened(): readonly string[];
-  /** Says something between the messages of the room's own. The time is in whole seconds. */
+  /** Says something between the messages of the room's own. */
   readonly note: RoomNotes['add'];
   /** Leads one of its people elsewhere. Resolves once a relay has it, or the outbox. */
   invite(text: string, invite: ChatInvite): Promise<void>;

@@ -1,10 +1,12 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
+
 /** How near a room's end is. From `final` on, a minute or less is left. */
 export type EndStage = 'green' | 'amber' | 'red' | 'final' | 'gone';
 
 export type RoomEnding = {
-  /** Whole seconds, as `startsAt`. It goes by this device's clock. */
-  readonly endsAt: number;
-  readonly startsAt?: number | undefined;
+  /** It goes by this device's clock. */
+  readonly endsAt: Seconds;
+  readonly startsAt?: Seconds | undefined;
   /** Its members' devices delete it then. */
   readonly destruct: boolean;
 };
@@ -17,7 +19,7 @@ type RoomCountdown = {
 };
 
 type KnownEnd = Pick<RoomEnding, 'startsAt'> & {
-  readonly endsAt?: number | null | undefined;
+  readonly endsAt?: Seconds | null | undefined;
   readonly destruct?: boolean | undefined;
 };
 
@@ -29,7 +31,7 @@ const MINUTE = 60;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-export function roomCountdown(ending: RoomEnding, now: number): RoomCountdown {
+export function roomCountdown(ending: RoomEnding, now: Seconds): RoomCountdown {
   const { endsAt, destruct } = ending;
   const left = endsAt - now;
   const stage = selfDestructUrgency(left, lifetimeOf(ending));
@@ -49,7 +51,7 @@ export function lifetimeOf({ endsAt, startsAt }: RoomEnding): number | null {
 }
 
 /** A room that lasts an hour is not near its end from the first minute on. */
-function selfDestructUrgency(secondsLeft: number, lifetime: number | null): EndStage {
+function selfDestructUrgency(secondsLeft: number, lifetime: Seconds | null): EndStage {
   const whole = lifetime ?? Number.POSITIVE_INFINITY;
   if (secondsLeft <= 0) return 'gone';
   if (secondsLeft <= MINUTE) return 'final';

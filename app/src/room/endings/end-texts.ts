@@ -1,18 +1,19 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { type EndStage, spokenDuration, twoDigits } from './countdown.ts';
 
-/** Whole seconds, in the time of this device, such as "Sun 3 Jan, 14:05". */
-export function formatRoomTime(seconds: number): string {
+/** A time as this device shows it, such as "Sun 3 Jan, 14:05". */
+export function formatRoomTime(seconds: Seconds): string {
   const at = new Date(seconds * 1000);
   const [weekday, month] = at.toDateString().split(' ');
   return `${weekday} ${at.getDate()} ${month}, ${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`;
 }
 
-export const roomEndedText = (endsAt: number): string => `This conference room ended on ${formatRoomTime(endsAt)}.`;
+export const roomEndedText = (endsAt: Seconds): string => `This conference room ended on ${formatRoomTime(endsAt)}.`;
 
 /** What becomes of a room, for whoever hands on its link. Null where it lasts. */
-export function linkEndText(endsAt: number | null, destruct: boolean): string | null {
+export function linkEndText(endsAt: Seconds | null, destruct: boolean): string | null {
   if (endsAt === null) return destruct ? 'This room self-destructs if it is ended for everyone.' : null;
   const then = destruct
     ? 'This room self-destructs then: its link stops working and every member’s app deletes it.'
@@ -67,4 +68,4 @@ export const gaveUpText = (relays: readonly string[]): string =>
   'What you wrote in a room that is gone could not be deleted everywhere. These relays have not answered for 30 days: ' +
   `${[...new Set(relays)].map((relay) => new URL(relay).host).join(', ')}.`;
 
-export const selfDestructedText = (at: number): string => `A room self-destructed · ${formatRoomTime(at)}`;
+export const selfDestructedText = (at: Seconds): string => `A room self-destructed · ${formatRoomTime(at)}`;

@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import type { Person } from '../../account/person.ts';
 import type { Notices } from '../../notifications/notices.ts';
@@ -13,7 +14,7 @@ const TOLD = 'quendle.destruct-heads-up.';
 export function destructHeadsUp(
   records: PersonStore,
   rooms: readonly SavedRoom[],
-  now: number,
+  now: Seconds,
   tell: (room: { readonly roomId: string; readonly title: string }, text: string) => void,
 ): void {
   for (const room of rooms) {

@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { Person } from '../../account/person.ts';
 import type { Page } from '../../open/page.ts';
 import { loadSavedRoom, roomStores } from '../../records/saved-room.ts';
@@ -9,8 +10,7 @@ export type RoomEnd = {
   readonly roomId: string;
   /** The end that it was given has come; or whoever keeps it has ended it, on this device or another. */
   readonly how: 'time' | 'byKeeper' | 'byMe';
-  /** Whole seconds. */
-  readonly at: number;
+  readonly at: Seconds;
   /** Its people delete it. */
   readonly destruct: boolean;
 };

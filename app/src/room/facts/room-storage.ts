@@ -1,7 +1,7 @@
 import type { OperationOf } from '../../../../lib/chat/control-message.ts';
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { nodeHostOf } from '../../../../lib/room/invitations/relay-and-storage-lists.ts';
 import { formatDate } from '../../../../lib/ui/dates.ts';
@@ -146,6 +146,6 @@ export function startRoomStorage(room: OpenRoom, { authority, sayToRoom }: RoomS
   };
 }
 
-function keeperAway(until: number): string {
+function keeperAway(until: Seconds): string {
   return `The group’s keeper has not been online for a while. Group files stop working on ${formatDate(until)} unless it comes back.`;
 }

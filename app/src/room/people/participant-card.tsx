@@ -1,5 +1,6 @@
 import { npubEncode } from 'nostr-tools/nip19';
 import { useRef, useState } from 'preact/hooks';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { copyField } from '../../../../lib/ui/copy-field.ts';
@@ -210,7 +211,7 @@ const ParticipantCard = ({
   </SheetPage>
 );
 
-const heldCard = (readAt: number) =>
+const heldCard = (readAt: Seconds) =>
   `You hold this person’s contact card, read ${formatDate(readAt)}. Its name is theirs to claim, like any other; the key is what the card binds.`;
 
 type CopiedProps = {

@@ -1,5 +1,6 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import {
   areReceiptsOn,
   createReceiptSender,
@@ -12,7 +13,7 @@ export type ConfirmNeeds = Omit<ReceiptSenderNeeds, 'confirm' | 'isOn'> & {
   /** The settings of this device. */
   readonly settings: DeviceStore;
   /** Up to when the person has read, in whole seconds. All of that was confirmed while the room was on screen. */
-  readonly readAt: number;
+  readonly readAt: Seconds;
 };
 
 /** Tells senders that their messages have reached this device, also while their room is not on screen. Gives the end. */

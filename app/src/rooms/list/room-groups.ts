@@ -1,3 +1,5 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
+
 /** The headings of the groups, in the order in which they stand on screen. */
 const HEADINGS = {
   pinned: 'Pinned',
@@ -19,14 +21,13 @@ export type GroupedRoom = {
   readonly pinned: boolean;
   readonly ended: boolean;
   readonly unread: boolean;
-  /** When something last happened there, in whole seconds; 0 for never. */
-  readonly activity: number;
+  /** When something last happened there; 0 for never. */
+  readonly activity: Seconds;
 };
 
 const RECENT_SECONDS = 7 * 24 * 60 * 60;
 
-/** The group in which a room stands. `now` is in whole seconds. */
-export function roomGroup({ pinned, ended, unread, activity }: GroupedRoom, now: number): RoomGroup {
+export function roomGroup({ pinned, ended, unread, activity }: GroupedRoom, now: Seconds): RoomGroup {
   if (pinned) return 'pinned';
   if (ended) return 'ended';
   if (unread) return 'unread';

@@ -1,3 +1,4 @@
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { earlierDay } from '../../../../lib/ui/dates.ts';
 import { isRoomOver, type SavedRoom } from '../../records/saved-room.ts';
@@ -28,8 +29,8 @@ export type RoomRow = {
   readonly pinned: boolean;
   readonly muted: boolean;
   readonly group: RoomGroup;
-  /** When something last happened there, in whole seconds. */
-  readonly activity: number;
+  /** When something last happened there. */
+  readonly activity: Seconds;
   /** Whether the room is on screen. */
   readonly shown: boolean;
 };

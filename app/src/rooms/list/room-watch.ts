@@ -2,7 +2,7 @@ import type { ArchivePort } from '../../../../lib/chat/archive-port.ts';
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { Writer } from '../../../../lib/chat/conversation-writer.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { guardCalls } from '../../../../lib/flow/listeners.ts';
 import { bundleSubscriptions, type Line } from '../../../../lib/nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
@@ -70,7 +70,7 @@ export type RoomWatchNeeds = Omit<AppearanceNeeds, 'onChange'> & {
   readonly guest?: string | null;
   readonly selfName: string | null;
   /** The second from which on messages are asked for, 0 for all. */
-  readonly since: number;
+  readonly since: Seconds;
   readonly on: WatchEvents;
 };
 

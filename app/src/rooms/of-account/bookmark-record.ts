@@ -1,5 +1,6 @@
 import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../../lib/check.ts';
 import { fromHex } from '../../../../lib/crypto/bytes.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { readLink } from '../../../../lib/home-node/any-link.ts';
 import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
@@ -58,7 +59,7 @@ export const secondOf = ({ at }: Pick<BookmarkValue, 'at'>): number => Math.floo
  * Whether the bookmark is dated too far ahead, so that relays and the person's other devices refuse it. `now` is in whole
  * seconds.
  */
-export const liesAhead = (value: Pick<BookmarkValue, 'at'>, now: number): boolean =>
+export const liesAhead = (value: Pick<BookmarkValue, 'at'>, now: Seconds): boolean =>
   secondOf(value) > now + MAX_AHEAD_SECONDS;
 
 /** Gives the bookmark as JSON has it, for `readBookmark`. */
@@ -75,7 +76,7 @@ export function writeBookmark({ roomId, at, room, secret, owner }: BookmarkValue
 }
 
 /** Reads an opened bookmark. `createdAt` is the time of the event, `now` the time here, both in whole seconds. */
-export function readBookmarkText(text: string, createdAt: number, now: number): BookmarkValue | null {
+export function readBookmarkText(text: string, createdAt: Seconds, now: Seconds): BookmarkValue | null {
   const value = readBookmark(parseJson(text));
   return value && secondOf(value) === createdAt && !liesAhead(value, now) ? value : null;
 }

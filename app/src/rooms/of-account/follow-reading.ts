@@ -1,4 +1,4 @@
-import { type Clock, pause } from '../../../../lib/flow/clock.ts';
+import { type Clock, pause, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { LateMessage } from '../../records/late-messages.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
@@ -13,8 +13,7 @@ export type LookedInto = {
   readonly keys: RoomKeys;
   /** The key by which the person is in the room. */
   readonly participant: string;
-  /** Whole seconds. */
-  readonly endsAt?: number | undefined;
+  readonly endsAt?: Seconds | undefined;
   /** The room's own conversation. Null when its messages never were on relays. */
   readonly chat: LateArrivalNeeds['chat'] | null;
 };
@@ -24,7 +23,7 @@ export interface Reading {
   /** Follows a room, until the end that this gives. */
   follow(room: LookedInto): () => void;
   /** Notes the newest message that the person saw, by the second in which it was sent, with the ids of that second. */
-  read(roomId: string, at: number, ids: readonly string[]): void;
+  read(roomId: string, at: Seconds, ids: readonly string[]): void;
   /** Notes that the person saw these late messages. */
   saw(roomId: string, late: readonly LateMessage[]): void;
   /** Connects with the account's other devices, which tell each other what was read. Null ends that. */

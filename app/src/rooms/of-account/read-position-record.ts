@@ -1,6 +1,7 @@
 import { isMessageId, isRecord } from '../../../../lib/check.ts';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { hkdfSha256 } from '../../../../lib/crypto/hash.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { LABELS } from '../../../../lib/room/labels.ts';
@@ -10,7 +11,7 @@ import type { SavedRoom } from '../../records/saved-room.ts';
 /** How far a person has read: the newest message that they saw. */
 export type ReadMark = {
   /** When the message was sent, in whole seconds. */
-  readonly at: number;
+  readonly at: Seconds;
   /** The message's id, to tell it from others of that second. */
   readonly id?: string | undefined;
 };

@@ -1,4 +1,4 @@
-import { type Clock, nowSeconds, pause } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, pause, type Seconds } from '../../../../lib/flow/clock.ts';
 import { isNewer, type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { capExpirationTag } from '../../../../lib/room/events/expiration.ts';
@@ -22,7 +22,7 @@ export interface ReadPositionSync {
    * Keeps a room's positions equal from now on. `positions` are those that this device knows. `endsAt` is the room's end, in
    * whole seconds.
    */
-  follow(room: RoomKeys, positions: ReadPositions, endsAt?: number): void;
+  follow(room: RoomKeys, positions: ReadPositions, endsAt?: Seconds): void;
   /** Tells the other devices that the person has read on here. */
   note(roomId: string, positions: ReadPositions): void;
   positions(roomId: string): ReadPositions;

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'preact/hooks';
 import { isNodeAddress } from '../../../../lib/call-relay-node/node-address.ts';
 import { readWirrelPairingUrl } from '../../../../lib/call-relay-node/pairing.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import type { PairedNode } from '../../call-relay-node/paired/paired-node.ts';
 import { hidesAddress } from '../../calls/connections/hidden-address.ts';
@@ -50,7 +50,7 @@ export function PairedNodePage(props: SettingsPageProps) {
   );
 }
 
-type NewNodeProps = { readonly pairedNode: PairedNode; now(): number };
+type NewNodeProps = { readonly pairedNode: PairedNode; now(): Seconds };
 
 function NewNode({ pairedNode, now }: NewNodeProps) {
   const { status, isBusy } = pairedNode;

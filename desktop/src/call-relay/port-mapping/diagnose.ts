@@ -1,4 +1,4 @@
-import { type Clock, pause } from '../../../../lib/flow/clock.ts';
+import { type Clock, pause, type Seconds } from '../../../../lib/flow/clock.ts';
 import { untilAborted } from '../../../../lib/flow/until-aborted.ts';
 import type { NatPmpClient } from './client.ts';
 import { NatPmpError } from './nat-pmp-error.ts';
@@ -40,7 +40,7 @@ type MappingObservation = {
   readonly role: PlanItem['role'];
   readonly requested: MappingRequest;
   readonly returned: MappingGrant;
-  readonly epochSeconds: number;
+  readonly epochSeconds: Seconds;
   readonly elapsedMs: number;
   readonly conservativeExpiryMs: number;
 };
@@ -84,7 +84,7 @@ export async function diagnoseMappings({ client, clock, signal, ...ports }: Diag
   const attempts: Attempt[] = [];
   /** The ports that the gateway has granted, by their place in the plan. */
   const active = new Map<PlanItem, MappingObservation>();
-  let epoch: { readonly seconds: number; readonly atMs: number } | undefined;
+  let epoch: { readonly seconds: Seconds; readonly atMs: number } | undefined;
   let address: string | undefined;
 
   function stopIfAborted(): void {
@@ -92,7 +92,7 @@ export async function diagnoseMappings({ client, clock, signal, ...ports }: Diag
   }
 
   /** A gateway that was restarted has forgotten its mappings: its count of seconds begins anew. */
-  function checkEpoch(seconds: number): void {
+  function checkEpoch(seconds: Seconds): void {
     const atMs = elapsed();
     if (epoch) {
       const passed = (atMs - epoch.atMs) / 1000;

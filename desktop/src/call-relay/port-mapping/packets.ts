@@ -1,4 +1,5 @@
 import { isWholeNumber } from '../../../../lib/check.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { NatPmpError } from './nat-pmp-error.ts';
 
 /** The requests and replies of NAT-PMP (RFC 6886), byte by byte. */
@@ -12,16 +13,16 @@ export type MappingRequest = {
   readonly internalPort: number;
   /** 0 leaves the choice to the router. */
   readonly suggestedExternalPort: number;
-  readonly lifetimeSeconds: number;
+  readonly lifetimeSeconds: Seconds;
 };
 export type MappingGrant = {
   readonly protocol: Protocol;
   readonly internalPort: number;
   readonly externalPort: number;
-  readonly lifetimeSeconds: number;
+  readonly lifetimeSeconds: Seconds;
 };
-export type AddressReply = { readonly externalAddress: string; readonly epochSeconds: number };
-export type MappingReply = { readonly returned: MappingGrant; readonly epochSeconds: number };
+export type AddressReply = { readonly externalAddress: string; readonly epochSeconds: Seconds };
+export type MappingReply = { readonly returned: MappingGrant; readonly epochSeconds: Seconds };
 
 const OPCODES = { udp: 1, tcp: 2 } as const;
 /** A reply carries the number of the operation that it answers, plus this. */

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { createTurns } from '../../../../lib/flow/turns.ts';
 import type { FreeWindow, NewWindows } from '../screen.ts';
 import { ask, ignoreGone, type XConnection } from './x-connection.ts';
 import { openHolder, readProperty, windowsOf } from './x-windows.ts';
@@ -30,7 +31,7 @@ export async function holdNewWindows({ x, free }: NewWindowNeeds, process: numbe
   const unseen = openHolder(x, { x: 0, y: 0, width: 1, height: 1 }, false);
   const held = new Set<number>();
   /** The claims, one after the other: windows come in the order in which the page has opened them. */
-  let turn: Promise<unknown> = Promise.resolve();
+  const inOrder = createTurns();
 
   async function isPopUp(window: number): Promise<boolean> {
     for (const latest = Date.now() + SAYS_ROLE_WITHIN_MS; Date.now() < latest; await pause(LOOK_EVERY_MS)) {
@@ -69,11 +70,8 @@ export async function holdNewWindows({ x, free }: NewWindowNeeds, process: numbe
     return undefined;
   }
 
-  function inTurn<T>(use: (window: number | undefined) => T): Promise<T> {
-    const used = turn.then(next).then(use);
-    turn = used.catch(() => {}); // the caller hears of a failure
-    return used;
-  }
+  const inTurn = <T>(use: (window: number | undefined) => T | Promise<T>): Promise<T> =>
+    inOrder(() => next().then(use));
 
   x.on(({ name, parent, overrideRedirect }, window) => {
     if (name === 'DestroyNotify') held.delete(window);

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { createTurns } from '../../../../lib/flow/turns.ts';
 import { type DraftPlace, draftField } from '../drafts.ts';
 import type { BoardPage } from '../page.ts';
 import { refusalText } from '../refusals.ts';
@@ -71,12 +72,12 @@ export function useDraftField(needs: DraftFieldNeeds) {
 
 function createWriter(needs: () => DraftFieldNeeds, draw: () => void) {
   let stopWaiting = () => {};
-  let last = Promise.resolve();
+  const inTurn = createTurns();
 
   /** Settles the drafts one after the other: a field that goes away is left in the midst of a drawing. */
   function settle(isLeft: boolean): void {
     stopWaiting();
-    last = last.then(() => settleNow(isLeft));
+    void inTurn(() => settleNow(isLeft));
   }
 
   async function settleNow(isLeft: boolean): Promise<void> {
