@@ -17,7 +17,7 @@ import { boardPerson } from './board-person.ts';
 import { createBoardOf } from './busy-board-content.ts';
 
 const person = boardPerson(new Uint8Array(32).fill(7));
-const place = { relays: ['wss://relay.example/'], linkBase: 'https://quendle.example/j/' };
+const place = { relays: ['wss://relay.example/'], webOrigin: null, linkBase: 'https://quendle.example/j/' };
 const openRelays = createBoardNetwork(systemClock);
 
 /** Gives the person a board with so many cards. */

@@ -2,9 +2,11 @@ import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { build, normalizePath } from 'vite';
+import { readOwnEndpoints } from './own-endpoints.mjs';
 import { programBuild } from './program-build.mjs';
 
 const { name, version, type } = JSON.parse(await readFile('package.json', 'utf8'));
+const ownEndpoints = await readOwnEndpoints();
 const common = { configFile: false, logLevel: 'warn' };
 /** Everything lies on the person's own disk. */
 const chunkSizeWarningLimit = Number.POSITIVE_INFINITY;
@@ -150,6 +152,11 @@ await page('web/plosket/embedded/room.html');
 // for browsers: meetings' links lead there
 await page('web/n/weekly.html');
 await copyCameraRuntime();
+if (ownEndpoints) {
+  // whose updates a copy trusts is part of the copy, and nobody reads it here
+  const { updates: _, ...served } = ownEndpoints;
+  await writeFile(`${dist}/web/endpoints.json`, JSON.stringify(served, null, 2));
+}
 if (engine) {
   await mkdir(`${dist}/web/qmls`);
   await writeFile(`${dist}/web/qmls/qmls.js`, engine);

@@ -5,24 +5,28 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { runnerImport } from 'vite';
+import { readOwnEndpoints } from './own-endpoints.mjs';
 import { makeDebianPackage } from './package/debian.mjs';
 import { makeLinuxExecutable, makePart } from './package/executable.mjs';
 import { makeTarball } from './package/linux.mjs';
 import { makeBundle } from './package/macos.mjs';
+import { makeWebFolder } from './package/web.mjs';
 import { makeWindowsExecutable, makeZip } from './package/windows.mjs';
 
-/** Each form with the executable that it holds; the bundle has Node beside the program. */
+/** Each form with the executable that it holds; the bundle has Node beside the program, and browsers need neither. */
 const FORMS = {
   linux: [makeTarball, makeLinuxExecutable],
   debian: [makeDebianPackage, makeLinuxExecutable],
   windows: [makeZip, makeWindowsExecutable],
   macos: [makeBundle],
+  web: [makeWebFolder],
 };
 
 const root = resolve(import.meta.dirname, '..');
 process.env.NODE_ENV = 'production'; // or the pages would tell where their sources lay
 process.chdir(root);
 const { UPDATE_ORIGIN, UPDATE_KEYS } = await load('lib/config/endpoints.ts');
+const { updates: own } = (await readOwnEndpoints()) ?? {};
 const { name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -31,8 +35,8 @@ const { values, positionals } = parseArgs({
     out: { type: 'string', default: join(root, 'dist/packages') },
     version: { type: 'string', default: version },
     // parts of the program: nothing that a person sets later can send it elsewhere
-    'update-origin': { type: 'string', default: UPDATE_ORIGIN },
-    'update-keys': { type: 'string', default: UPDATE_KEYS.join() },
+    'update-origin': { type: 'string', default: own ? new URL(own.origin).origin : UPDATE_ORIGIN },
+    'update-keys': { type: 'string', default: (own?.keys ?? UPDATE_KEYS).join() },
     // larger, and made sooner
     light: { type: 'boolean', default: false },
   },
@@ -53,7 +57,8 @@ try {
   const updates = { origin: values['update-origin'], keys: values['update-keys'].split(',').filter(Boolean) };
   const about = { name, version: values.version, packaged: true, updates };
   const inside = newFolder('inside');
-  const part = await makePart({ root, work: inside, about });
+  const hasProgram = positionals.some((form) => form !== 'web');
+  const part = hasProgram && (await makePart({ root, work: inside, about }));
   const { version, arch, light } = values;
   const out = resolve(values.out);
   const executables = new Map();

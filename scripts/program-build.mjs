@@ -1,6 +1,16 @@
 import { join } from 'node:path';
 
-const SOURCES = ['app', 'desktop', 'lib', 'obrin-login', 'plosket', 'web', 'scripts/build.mjs', 'package-lock.json'];
+const SOURCES = [
+  'app',
+  'desktop',
+  'lib',
+  'obrin-login',
+  'plosket',
+  'web',
+  'endpoints.json',
+  'scripts/build.mjs',
+  'package-lock.json',
+];
 
 /**
  * How the program is built with these settings. One with private groups has a folder of its own, beside the one that is shipped.

@@ -114,6 +114,8 @@ export type PersonOptions = Pick<
   readonly files?: string;
   /** Keeps short codes for rooms. */
   readonly meetingCodes?: string;
+  /** Shows the pages to browsers. */
+  readonly host?: string;
   /** Kept when the program closes. */
   readonly profile?: string;
   /** With which the program is started. */
@@ -122,7 +124,7 @@ export type PersonOptions = Pick<
 
 /** Starts the built program for somebody with local servers. */
 export async function startPerson(options: PersonOptions) {
-  const { relay, profileRelays, stun, files = NO_SERVER, meetingCodes, profile, link, ...rest } = options;
+  const { relay, profileRelays, stun, files = NO_SERVER, meetingCodes, host, profile, link, ...rest } = options;
   const program = await startProgram({
     ...rest,
     ...(profile && { profile }),
@@ -132,6 +134,7 @@ export async function startPerson(options: PersonOptions) {
       ...(profileRelays && { profileRelays }),
       ...(stun && { stunServers: [stun] }),
       ...(meetingCodes && { meetingCodes }),
+      ...(host && { host }),
     },
     certificate: publicKeyHash(certificate().cert),
     args: link ? [link] : [],

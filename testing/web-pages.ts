@@ -1,3 +1,4 @@
+import type { RequestListener } from 'node:http';
 import { extname } from 'node:path';
 import { filesIn } from '../desktop/src/program-files.ts';
 import type { Endpoints } from '../lib/config/endpoints.ts';
@@ -17,13 +18,28 @@ const TYPES: Readonly<Record<string, string>> = {
 
 /** Serves the built pages to browsers, as any web server would. Gives the address of the chat page. */
 export async function startWebPages(endpoints: Endpoints, files = filesIn(PROGRAM_FOLDER)) {
-  const server = await startServer(0, certificate(), async ({ url = '' }, response) => {
-    const { pathname } = new URL(url, 'https://localhost');
-    const file = pathname.slice(PAGES.length) || 'index.html';
-    const content =
-      file === 'endpoints.json' ? JSON.stringify(endpoints) : await files.read(`web/${file}`).catch(() => null);
-    if (content === null) response.writeHead(404).end();
-    else response.writeHead(200, { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' }).end(content);
-  });
+  const server = await startServer(
+    0,
+    certificate(),
+    answerFrom((path) => (path.startsWith(PAGES) ? files.read(`web/${path.slice(PAGES.length)}`) : null), endpoints),
+  );
   return { address: `https://${server.host}${PAGES}`, close: server.close };
+}
+
+/** Shows a folder that somebody has uploaded, from the top of its host. */
+export async function startWebFolder(folder: string, endpoints: Endpoints) {
+  const files = filesIn(folder);
+  const answer = answerFrom((path) => files.read(path.slice(1)), endpoints);
+  const server = await startServer(0, certificate(), answer);
+  return { host: server.host, answer, close: server.close };
+}
+
+function answerFrom(read: (path: string) => Promise<Uint8Array | null> | null, endpoints: Endpoints): RequestListener {
+  return async ({ url = '' }, response) => {
+    const { pathname } = new URL(url, 'https://localhost');
+    const path = pathname.replace(/\/$/, '/index.html');
+    const content = path === `${PAGES}endpoints.json` ? JSON.stringify(endpoints) : await read(path)?.catch(() => null);
+    if (!content) response.writeHead(404).end();
+    else response.writeHead(200, { 'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream' }).end(content);
+  };
 }

@@ -18,7 +18,7 @@ test('a short code leads into a room, by its link or typed, and nowhere once the
   await ann.sees('This code works until');
   const read = (id: string) => ann.evaluate<string>(`document.getElementById('${id}').value`);
   const link = await read('meetingCodeLink');
-  const [, code = '', words = ''] = /\?c=(\w+)#([a-z-]+)$/.exec(link) ?? [];
+  const [, code = '', words = ''] = /\/c\/(\w+)#([a-z-]+)$/.exec(link) ?? [];
   expect(JSON.stringify([...service.codes])).not.toContain(new URL(await read('shareUrl')).hash.slice(1));
   await ann.clicks('Close');
 

@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { isIP } from 'node:net';
 import { isRecord, isWholeNumber } from '../../lib/check.ts';
-import { type Endpoints, readEndpoints } from '../../lib/config/endpoints.ts';
+import type { Endpoints } from '../../lib/config/endpoints.ts';
+import { readEndpoints } from '../../lib/config/read-endpoints.ts';
 import type { ProgramFiles } from './program-files.ts';
 import type { LocalName } from './shell/shell.ts';
 

@@ -4,14 +4,7 @@ import type { CallState } from './call-state.ts';
 import type { CloseGuard } from './close-guard.ts';
 import { buildContextMenuTemplate } from './context-menu.ts';
 import { createLocalNetworkQuestion } from './local-network-question.ts';
-import {
-  allowedPermissions,
-  HOME,
-  invitationTarget,
-  isAppUrl,
-  isExternalUrl,
-  windowOpenAction,
-} from './origin-policy.ts';
+import { allowedPermissions, HOME, isAppUrl, isExternalUrl, windowOpenAction } from './origin-policy.ts';
 import type { PageFiles } from './page-files.ts';
 import type { ToolWindows } from './share-tools/tool-windows.ts';
 import type { ChildOptions, MainRules, MainWindow, Question, Shell } from './shell/shell.ts';
@@ -41,7 +34,7 @@ export type MainWindowNeeds = {
   readonly toolWindows: ToolWindows;
   capture: MainRules['capture'];
   /** Opens a link to a room or a contact that the person has pressed in the page. */
-  openHere(link: string): void;
+  openHere(link: string): boolean;
   /** The window stands, and waits for its page. */
   opened(window: MainWindow): Promise<void>;
   closed(): void;
@@ -62,8 +55,7 @@ export function createMainWindow(needs: MainWindowNeeds): MainWindowKeeper {
   }
 
   function follow(url: string): void {
-    if (invitationTarget(url) === null) void external(url);
-    else needs.openHere(url);
+    if (!needs.openHere(url)) void external(url);
   }
 
   const rules: MainRules = {

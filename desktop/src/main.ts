@@ -12,7 +12,6 @@ import { chooseHosting } from './call-relay/choose-hosting.ts';
 import { bundleOf, findInstalledCopy } from './installed-copy.ts';
 import { readLocalServices, withLinkEngine } from './local-services.ts';
 import { logFailure } from './log-failure.ts';
-import { withoutLinks } from './open-link.ts';
 import { profileFolder } from './profile-folder.ts';
 import { filesIn, filesInExecutable, readText } from './program-files.ts';
 import { shareAreaMode } from './share-area-mode.ts';
@@ -103,7 +102,7 @@ async function main(): Promise<void> {
           logFailure('Desktop update failed', error);
         }
       },
-      updates: (notify) =>
+      updates: (notify, argsOfNext) =>
         chooseUpdater({
           copy,
           profile,
@@ -111,7 +110,7 @@ async function main(): Promise<void> {
           requirement,
           currentVersion: version,
           notify,
-          relaunch: (next) => shell.relaunch(withoutLinks(args), next),
+          relaunch: (next) => shell.relaunch(argsOfNext, next),
         }),
     },
   }).catch(failed);

@@ -1,40 +1,7 @@
-import { describe, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { createOriginPolicy, isExternalUrl, windowOpenAction } from './origin-policy.ts';
 
-const { HOME, isAppUrl, invitationTarget, appContentPolicy } = createOriginPolicy({
-  origin: 'https://app.example',
-  publicHost: 'example.org',
-});
-
-describe('links', () => {
-  test.each([
-    ['quendle://join#abc', '#abc'],
-    ['quendle://join/?x=1#abc', '?x=1#abc'],
-    ['https://example.org/j#abc', '#abc'],
-    ['https://app.example/j/?x=1&y#a/b?c', '?x=1&y#a/b?c'],
-    ['quendle://c/abc-def-gh', '?c=ABCDEFGH'],
-  ])('%s opens the page at %s', (link, place) => {
-    expect(invitationTarget(link)).toBe(HOME + place);
-  });
-
-  test.each([
-    'quendle://join',
-    'quendle://join#',
-    'quendle://JOIN#a',
-    'quendle://join/x#a',
-    'quendle://u@join#a',
-    'quendle://u@c/abcdefgh',
-    'http://example.org/j/#a',
-    'https://u@app.example/j/#a',
-    'https://:p@app.example/j/#a',
-    'https://app.example:8443/j/#a',
-    'https://app.example/j/index.html#a',
-    'https://other.example/j/#a',
-    'abc',
-  ])('%s opens nothing', (link) => {
-    expect(invitationTarget(link)).toBeNull();
-  });
-});
+const { HOME, isAppUrl, appContentPolicy } = createOriginPolicy('https://app.example');
 
 test('only the page itself counts as the page', () => {
   const others = ['/j', '/j/index.html', '/'].map((path) => `https://app.example${path}`);

@@ -1,10 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
-import { ORIGIN, PUBLIC_WEB_HOST } from '../../lib/config/endpoints.ts';
+import { ORIGIN } from '../../lib/config/endpoints.ts';
 import { normaliseLightningAddress } from '../../lib/lightning-address.ts';
-import { meetingCodeTarget } from './meeting-code-links.ts';
-
-/** The web origin of the pages, and the host with which invitations and meeting codes are written. */
-export type WebHosts = { readonly origin: string; readonly publicHost: string };
 
 type Permissions = readonly Protocol.Browser.PermissionType[];
 
@@ -42,14 +38,11 @@ export const FRAME_PERMISSIONS_POLICY = [
   .map((feature) => `${feature}=()`)
   .join(', ');
 
-export const { HOME, isAppUrl, invitationTarget, appContentPolicy } = createOriginPolicy({
-  origin: ORIGIN,
-  publicHost: PUBLIC_WEB_HOST,
-});
+export const { HOME, isAppUrl, appContentPolicy } = createOriginPolicy(ORIGIN);
 
-export function createOriginPolicy({ origin, publicHost }: WebHosts) {
+/** `origin`: that of the pages. */
+export function createOriginPolicy(origin: string) {
   const home = `${origin}/j/`;
-  const invitationHosts = [new URL(origin).host, publicHost];
   const pagePolicy = contentPolicy({
     'default-src': "'self'",
     'script-src': `${home} 'wasm-unsafe-eval'`,
@@ -86,26 +79,6 @@ export function createOriginPolicy({ origin, publicHost }: WebHosts) {
     return url?.origin === origin && url.pathname === '/j/' && !hasLogin(url);
   }
 
-  /** The address at which the page opens an invitation or a meeting code, or null for any other link. */
-  function invitationTarget(value: string): string | null {
-    const url = parse(value);
-    if (!url || hasLogin(url)) return null;
-    const meeting = meetingCodeTarget(url, { home, publicHost });
-    if (meeting) return meeting;
-    // The room or board travels in the fragment.
-    if (!url.hash) return null;
-    if (isBoardLink(url)) return `${home}plosket/${url.hash}`;
-    return isJoinLink(url) ? home + url.search + url.hash : null;
-  }
-
-  const isBoardLink = ({ protocol, host, pathname }: URL) =>
-    protocol === 'https:' && invitationHosts.includes(host) && pathname === '/j/plosket/';
-
-  const isJoinLink = ({ protocol, host, pathname }: URL) =>
-    protocol === 'quendle:'
-      ? host === 'join' && ['', '/'].includes(pathname)
-      : protocol === 'https:' && invitationHosts.includes(host) && ['/j', '/j/'].includes(pathname);
-
   /** The content policy under which a page of the program runs. */
   function appContentPolicy(value: string): string {
     const url = parse(value);
@@ -114,7 +87,7 @@ export function createOriginPolicy({ origin, publicHost }: WebHosts) {
     return url.pathname.startsWith('/j/plosket/') ? boardsPolicy : pagePolicy;
   }
 
-  return { HOME: home, isAppUrl, invitationTarget, appContentPolicy };
+  return { HOME: home, isAppUrl, appContentPolicy };
 }
 
 /** An empty window is one that the page writes itself; any other address is a link for the browser. */

@@ -1,5 +1,7 @@
 import { extname, posix } from 'node:path';
 import { type Endpoints, ORIGIN } from '../../lib/config/endpoints.ts';
+import { readEndpoints } from '../../lib/config/read-endpoints.ts';
+import { parseJson } from '../../lib/parse-json.ts';
 import { attachmentViewerAsset } from './attachment-viewer-files.ts';
 import { appContentPolicy, FRAME_PERMISSIONS_POLICY, isAppUrl } from './origin-policy.ts';
 import type { ProgramFiles } from './program-files.ts';
@@ -44,6 +46,12 @@ const NOT_FOUND: Reply = {
   headers: { 'Content-Type': 'text/plain' },
   body: new TextEncoder().encode('Not found'),
 };
+
+/** What the program was built with. Null where that is nothing but the built-in servers. */
+export async function readShippedEndpoints(files: ProgramFiles): Promise<Endpoints | null> {
+  const content = await files.read(ENDPOINTS);
+  return content && readEndpoints(parseJson(new TextDecoder().decode(content)));
+}
 
 export function createPageFiles({ files, endpoints, loopbackSockets }: PageFilesNeeds): PageFiles {
   const contentOf = async (name: string) =>

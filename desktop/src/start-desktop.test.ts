@@ -21,11 +21,14 @@ beforeEach(async () => {
 });
 afterEach(() => rm(profile, { recursive: true }));
 
+/** What the program was built with. */
+const OWN_HOST = new TextEncoder().encode('{ "host": "chat.example.org" }');
+
 const start = (args: readonly string[] = [], hosting?: RelayHosting) =>
   startDesktop({
     shell,
     version: '1.2.3',
-    files: { read: async () => new Uint8Array() },
+    files: { read: async (name) => (name === 'web/endpoints.json' ? OWN_HOST : new Uint8Array()) },
     folder: '/nowhere',
     profile,
     args,
@@ -90,8 +93,14 @@ test('a link ends no call, wherever it was pressed, and only one that leads else
   const told = () => shell.log.filter((line) => line.includes('open-room'));
   shell.secondLaunch(['quendle://join#outside']);
   await expect.poll(told).toEqual([`send desktop:open-room ["${HOME}#outside"]`]);
-  shell.rules?.outside(`${HOME}#message`);
-  await expect.poll(told).toContain(`send desktop:open-room ["${HOME}#message"]`);
+  for (const [link, place] of [
+    [`${HOME}#message`, '#message'],
+    ['https://quendle.invalid/j/plosket/#board', 'plosket/#board'],
+    ['https://chat.example.org/j/#of-the-host', '#of-the-host'],
+  ]) {
+    shell.rules?.outside(String(link));
+    await expect.poll(told).toContain(`send desktop:open-room ["${HOME}${place}"]`);
+  }
   expect(shell.asked).toEqual([]);
   shell.rules?.outside('https://news.example/j/#other');
   expect(shell.asked.map(({ message }) => message)).toEqual(['Open this link in your browser?']);
@@ -155,7 +164,7 @@ test('a new document in the window ends the call of the old one', async () => {
 });
 
 test('a restart keeps the switches, and not the link that opened the program once', () => {
-  expect(withoutLinks(['--user-data-dir=/a', 'quendle://join?x=1#abc', 'quendle://c/abc-def-gh'])).toEqual([
+  expect(withoutLinks(['--user-data-dir=/a', 'quendle://join?x=1#abc', 'quendle://c/abc-def-gh'], null)).toEqual([
     '--user-data-dir=/a',
   ]);
 });

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { type Endpoints, ORIGIN } from '../../lib/config/endpoints.ts';
 import type { ShareAreaMode, UpdaterState } from '../../lib/desktop-bridge.ts';
+import { webOriginOf } from '../../lib/links/own-links.ts';
 import { createAppMenu } from './app-menu.ts';
 import { writeAtomically } from './atomic-file.ts';
 import { AttachmentWindows } from './attachment-windows.ts';
@@ -16,8 +17,8 @@ import { createCallState } from './call-state.ts';
 import { createCloseGuard, RELAY_STILL_RUNS } from './close-guard.ts';
 import { DesktopNotices } from './desktop-notices.ts';
 import { createMainWindow } from './main-window.ts';
-import { createLinkOpener, invitationIn } from './open-link.ts';
-import { createPageFiles } from './page-files.ts';
+import { createLinkOpener, invitationIn, withoutLinks } from './open-link.ts';
+import { createPageFiles, readShippedEndpoints } from './page-files.ts';
 import { type ProgramFiles, readText } from './program-files.ts';
 import { createShareTools } from './share-tools/create-share-tools.ts';
 import { judgeShares } from './share-tools/judge-share.ts';
@@ -58,7 +59,8 @@ const PAGE_STARTS_MS = 1000;
 type InstalledProgram = {
   /** Called when the window is open. The page loads after that. */
   windowStands(): Promise<void>;
-  updates(changed: (state: UpdaterState) => void): Updater;
+  /** `args`: those with which the program starts again. */
+  updates(changed: (state: UpdaterState) => void, args: readonly string[]): Updater;
 };
 
 /**
@@ -68,6 +70,8 @@ type InstalledProgram = {
 export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
   const { shell, files, folder, args, automated = false } = needs;
   const { platform } = shell;
+  const { host } = needs.endpoints ?? (await readShippedEndpoints(files)) ?? {};
+  const origin = webOriginOf(ORIGIN, host);
   const window = () => main.current();
   const send = (channel: string, ...values: readonly unknown[]) => window()?.send(channel, ...values);
   let suspended = false;
@@ -76,7 +80,8 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     menu.apply();
     send('desktop:wirrel-relay-state', relayView(hosting));
   });
-  const updates = needs.installed?.updates((state) => send('desktop:update-state', state)) ?? noUpdates;
+  const updates =
+    needs.installed?.updates((state) => send('desktop:update-state', state), withoutLinks(args, origin)) ?? noUpdates;
   const hostingFailed = async () => void (await main.ask(RELAY_STILL_RUNS));
 
   const tools = needs.shareArea ? createShareTools(needs.shareArea, { shell, owner: window, send }) : {};
@@ -101,7 +106,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
         shell.openOutside(pathToFileURL(join(folder, needs.installed ? 'drawing' : 'compositors', 'README.md')).href),
     });
   const guard = createCloseGuard({ call, hosting, suspended: () => suspended, ask: (question) => main.ask(question) });
-  const links = createLinkOpener(window);
+  const links = createLinkOpener(window, origin);
 
   const notices = new DesktopNotices({
     supported: () => window() !== undefined,
@@ -194,7 +199,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     channels,
     toolWindows: createToolWindows(tools, needs.shareArea === 'preview'),
     capture: judgeShares(shell, tools),
-    openHere: (link) => void links.open(link),
+    openHere: links.open,
     async opened(opened) {
       menu.apply();
       opened.on('focus', unread.refresh);
@@ -210,14 +215,15 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
   });
 
   const second = (others: readonly string[]) => {
-    const link = invitationIn(others);
-    void (link === undefined ? window()?.show() : links.open(link));
+    const link = invitationIn(others, origin);
+    if (link === undefined) void window()?.show();
+    else links.open(link);
   };
   // Automated runs stand side by side on profiles of their own.
   if (!automated && !(await shell.lock(args, second))) return false;
 
-  const link = invitationIn(args);
-  if (link !== undefined) await links.open(link);
+  const link = invitationIn(args, origin);
+  if (link !== undefined) links.open(link);
   shell.beforeQuit(async () => {
     const leaves = await guard.quit();
     if (leaves) attachments.closeAll();

@@ -1,5 +1,3 @@
-import { isRecord } from '../check.ts';
-
 /** Addresses built into the program. Storage belongs to the origin: whoever changes it leaves everybody's rooms behind. */
 
 /** The web origin on which the pages run, in the desktop window too. Served from the shipped files, never dialled there. */
@@ -29,8 +27,13 @@ export const UPDATE_KEYS: readonly string[] = [];
  */
 export const DONATIONS = { address: 'quendle@zaps.quendle.invalid', recipient: '' };
 
-/** The servers that a fresh profile uses. A file served beside the page can name others for one run. */
+/**
+ * The servers that a fresh profile uses, and the addresses of the group or publisher that hands the program out. They come from
+ * `endpoints.json` (`read-endpoints.ts`).
+ */
 export type Endpoints = {
+  /** Serves the pages to browsers: links lead there. Without one they open in the program alone. */
+  readonly host?: string;
   readonly relays: readonly string[];
   /** Where public profiles are looked up; on the relays above when a file names none. */
   readonly profileRelays?: readonly string[];
@@ -45,10 +48,16 @@ export type Endpoints = {
   readonly meetingCodes?: string;
   /** Where people read how to run an agent. */
   readonly agentGuide?: string;
+  /** The web application in which people can keep their key, and approve sign-ins with it. */
+  readonly signerApp?: string;
+  /** Where people report abuse. */
+  readonly reports?: string;
+  /** Whoever has sent sats to this address wears a ring. `recipient` is the public key to which the receipts are written. */
+  readonly zaps?: { readonly address: string; readonly recipient: string };
   /** Devices may pass on the calls of others. */
-  readonly assist?: true;
+  readonly assist?: boolean;
   /** At the end of a call its log is written to the console. */
-  readonly callLog?: true;
+  readonly callLog?: boolean;
 };
 
 export const BUILT_IN_ENDPOINTS: Endpoints = {
@@ -77,39 +86,6 @@ export const EARLIER_RELAYS = {
   retired: ['wss://relay-zero.quendle.invalid/'],
 } as const;
 
-const MOST_SERVERS = 20;
-
-/** The servers named by a file or by the desktop process. One address that cannot be used refuses the whole list. */
-export function readEndpoints(value: unknown): Endpoints | null {
-  if (!isRecord(value)) return null;
-  const relays = readAddresses(value.relays, 'wss:');
-  const profileRelays = readAddresses(value.profileRelays ?? value.relays, 'wss:');
-  const inboxRelays = readAddresses(value.inboxRelays ?? value.relays, 'wss:');
-  const [searchRelay] = readAddresses([value.searchRelay ?? relays?.[0]], 'wss:') ?? [];
-  const fileServers = readAddresses(value.fileServers, 'https:');
-  const stunServers = value.stunServers ?? [];
-  const { meetingCodes, agentGuide, assist, callLog } = value;
-  if (!relays || !profileRelays || !inboxRelays || !searchRelay) return null;
-  if (!fileServers || !areStunServers(stunServers)) return null;
-  if (meetingCodes !== undefined && !isServerAddress(meetingCodes, 'https:')) return null;
-  if (agentGuide !== undefined && !isServerAddress(agentGuide, 'https:')) return null;
-  return {
-    relays,
-    ...(value.profileRelays !== undefined && { profileRelays }),
-    ...(value.inboxRelays !== undefined && { inboxRelays }),
-    ...(value.searchRelay !== undefined && { searchRelay }),
-    fileServers,
-    ...(stunServers.length > 0 && { stunServers }),
-    ...(meetingCodes !== undefined && { meetingCodes }),
-    ...(agentGuide !== undefined && { agentGuide }),
-    ...(assist === true && { assist }),
-    ...(callLog === true && { callLog }),
-  };
-}
-
-const areStunServers = (value: unknown): value is readonly string[] =>
-  Array.isArray(value) && value.length <= MOST_SERVERS && value.every(isStunServer);
-
 const STUN_SERVER = /^stuns?:(?:[\w.-]+|\[[\da-f:.]+\])(?::(\d{1,5}))?$/i;
 const HIGHEST_PORT = 65_535;
 
@@ -117,15 +93,4 @@ const HIGHEST_PORT = 65_535;
 export function isStunServer(value: unknown): value is string {
   const [whole, port = '1'] = typeof value === 'string' ? (STUN_SERVER.exec(value) ?? []) : [];
   return whole !== undefined && Number(port) > 0 && Number(port) <= HIGHEST_PORT;
-}
-
-function readAddresses(value: unknown, protocol: string): readonly string[] | null {
-  if (!Array.isArray(value) || value.length < 1 || value.length > MOST_SERVERS) return null;
-  return value.every((address) => isServerAddress(address, protocol)) ? value : null;
-}
-
-function isServerAddress(value: unknown, protocol: string): value is string {
-  if (typeof value !== 'string' || !URL.canParse(value)) return false;
-  const url = new URL(value);
-  return url.protocol === protocol && !url.username && !url.password;
 }

@@ -1,4 +1,5 @@
-import { BUILT_IN_ENDPOINTS, type Endpoints, readEndpoints } from './endpoints.ts';
+import { BUILT_IN_ENDPOINTS, type Endpoints } from './endpoints.ts';
+import { readEndpoints } from './read-endpoints.ts';
 
 /**
  * The servers of this run: those that the file beside the page names, or the built-in ones where there is no such file.

@@ -13,14 +13,12 @@ export type OrderedReader = {
 /** Readers in the middle of a read. Chromium clears away one that nothing else holds, and its read never ends. */
 const busy = new Set<ReadableStreamBYOBReader>();
 
+const CUT_SHORT = 'The file ended before it was read whole.';
+
 /** Reads a file from front to back into memory that is used again and again: new memory costs more than the reading. */
 export function readInOrder(file: Blob): OrderedReader {
-  let reader: ReadableStreamBYOBReader;
-  try {
-    reader = file.stream().getReader({ mode: 'byob' });
-  } catch {
-    return readInSlices(file);
-  }
+  const reader = byteReaderOf(file);
+  if (!reader) return readInSlices(file);
   return {
     async fill(memory, start, end) {
       let filled = memory;
@@ -28,7 +26,7 @@ export function readInOrder(file: Blob): OrderedReader {
       try {
         for (let at = start; at < end; ) {
           const { value, done } = await reader.read(new Uint8Array(filled.buffer, at, end - at));
-          if (done || !value) throw new Error('The file ended before it was read whole.');
+          if (done || !value) throw new Error(CUT_SHORT);
           filled = new Uint8Array(value.buffer);
           at += value.length;
         }
@@ -41,13 +39,22 @@ export function readInOrder(file: Blob): OrderedReader {
   };
 }
 
-/** For engines that cannot read a file into given memory. */
+/** Null in WebKit, which reads no file into given memory. */
+function byteReaderOf(file: Blob): ReadableStreamBYOBReader | null {
+  try {
+    return file.stream().getReader({ mode: 'byob' });
+  } catch {
+    return null;
+  }
+}
+
+/** Each piece takes new memory, which is the price of engines without the other way. */
 function readInSlices(file: Blob): OrderedReader {
   let next = 0;
   return {
     async fill(memory, start, end) {
       const piece = new Uint8Array(await file.slice(next, next + end - start).arrayBuffer());
-      if (piece.length < end - start) throw new Error('The file ended before it was read whole.');
+      if (piece.length < end - start) throw new Error(CUT_SHORT);
       memory.set(piece, start);
       next += piece.length;
       return memory;

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { blobSha256Hex, openEnvelopeBlob, sealEnvelopeStream } from './envelope-blob.ts';
 import { spoolOnDisk as createSpool, createUploadSpool, sweepUploadSpool } from './upload-spool.ts';
 
@@ -17,6 +17,8 @@ beforeEach(async () => {
   const directory = await openDirectory();
   for (const name of await spoolFiles()) await directory.removeEntry(name);
 });
+
+afterEach(() => void vi.restoreAllMocks());
 
 test('a large file is sealed into one file on disk, which goes when its upload is over', async () => {
   const file = film();
@@ -51,6 +53,20 @@ test('a full disk ends the seal with a sentence and leaves nothing', async () =>
   const createFullSpool = () => createUploadSpool({ openDirectory, openWorker });
   const sealing = sealEnvelopeStream(new Blob(['hello']), about, { createSpool: createFullSpool });
   await expect(sealing).rejects.toThrow('The encrypted file could not be written on this device.');
+  expect(await spoolFiles()).toEqual([]);
+});
+
+test('an engine without byte streams and storage for files seals and opens them in memory', async () => {
+  vi.spyOn(Blob.prototype, 'stream').mockImplementation(() => new ReadableStream());
+  vi.spyOn(Navigator.prototype, 'storage', 'get').mockReturnValue(undefined as unknown as StorageManager);
+  const file = film();
+  const sealed = await sealEnvelopeStream(file, about, { createSpool });
+  const opened = await openEnvelopeBlob(sealed.envelope, sealed.key);
+  expect([opened.name, opened.size]).toEqual([about.name, file.size]);
+  expect(await blobSha256Hex(opened.source)).toBe(await blobSha256Hex(file));
+  vi.restoreAllMocks();
+  // the same file, read in the usual way
+  expect(await blobSha256Hex(opened.source)).toBe(await blobSha256Hex(file));
   expect(await spoolFiles()).toEqual([]);
 });
 

@@ -39,6 +39,7 @@ const LONGEST_WAIT_MS = 7 * 24 * 60 * 60 * 1000;
 /** For a page: a file of its own on disk. */
 export const spoolOnDisk = (): Promise<UploadSpool | null> =>
   createUploadSpool({
+    // async: where an engine has no such storage, this fails as a promise, and the upload goes on in memory
     openDirectory: async () => navigator.storage.getDirectory(),
     openWorker: () => new Worker(new URL('./spool-worker.ts', import.meta.url), { type: 'module' }),
   });

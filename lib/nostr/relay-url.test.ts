@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { checkRelayList, cleanRelayUrls, normalizeRelayUrl } from './relay-url.ts';
+import { areOnThisComputer, checkRelayList, cleanRelayUrls, normalizeRelayUrl } from './relay-url.ts';
 
 test.each([
   ['relay.example', 'wss://relay.example/'],
@@ -11,6 +11,17 @@ test.each([
 
 test('a text that is not an address has no normal form', () => {
   expect(() => normalizeRelayUrl('')).toThrow('Invalid URL: wss://');
+});
+
+test.each([
+  [true, ['wss://127.0.0.1:4869/', 'wss://relay.example:4869/']],
+  [false, ['wss://127.0.0.1:4869/', 'wss://nos.lol/']],
+  [false, ['wss://relay.example/']],
+  // a relay of somebody's own
+  [false, ['ws://localhost:7777/']],
+  [false, []],
+])('that only this computer finds a room is %s for %j', (isHere, relays) => {
+  expect(areOnThisComputer(relays)).toBe(isHere);
 });
 
 const UNSAFE = 'use a wss:// relay URL (ws:// is allowed only on localhost)';

@@ -7,7 +7,20 @@ export const LONGEST_URL = 2048;
 
 const UNSAFE = 'use a wss:// relay URL (ws:// is allowed only on localhost)';
 
-/** Whether an address may be used. It may throw its own sentence for an address that may not. */
+/** Names that no person can own, so other computers find nothing by them. */
+const NAME_OF_NOBODY = /\.(?:example|invalid|localhost|test)$/;
+
+/** Whether all relays run on this computer, as the one that `npm start` brings. Other computers find nothing on them. */
+export function areOnThisComputer(relays: readonly string[]): boolean {
+  const hosts = relays.flatMap((url) => (url.startsWith('wss:') && URL.canParse(url) ? new URL(url).hostname : []));
+  return (
+    hosts.length === relays.length &&
+    hosts.some(isThisComputer) &&
+    hosts.every((host) => isThisComputer(host) || NAME_OF_NOBODY.test(host))
+  );
+}
+
+/** May throw a sentence of its own for an address that is not. */
 export type IsSafe = (url: string) => boolean;
 
 /**

@@ -1,15 +1,32 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { drawQrCanvas } from '../qr/draw-qr-canvas.ts';
 import { encodeQr } from '../qr/encode-qr.ts';
+import { isForProgram } from './copy-link.ts';
 
 type LinkCodeProps = {
   readonly link: string;
-  /** Null where the instruction stands elsewhere. */
+  /** What it leads to lies here, and no other computer finds it. */
+  readonly isOnThisComputer?: boolean;
+  /** Null where something else says what to do with it. */
   readonly note?: string | null;
 };
 
 /** A link as a code to scan. It stands beside the link itself, which is shown alone when it is too long for a code. */
-export function LinkCode({ link, note = 'Scan this with your phone.' }: LinkCodeProps) {
+export function LinkCode(props: LinkCodeProps) {
+  if (props.isOnThisComputer) return <OnlyHere />;
+  return isForProgram(props.link) ? <p class="hint">{NO_ADDRESS}</p> : <Code {...props} />;
+}
+
+const OnlyHere = () => (
+  <p class="hint">
+    Only windows on this computer can open this link. Start Quendle with <code>npm start -- --online</code> to reach
+    others.
+  </p>
+);
+
+const NO_ADDRESS = 'For phones and browsers your group needs an address of its own.';
+
+function Code({ link, note = 'Scan this with your phone.' }: LinkCodeProps) {
   const code = useRef<HTMLCanvasElement>(null);
   const [hasFailed, setFailed] = useState(false);
   useLayoutEffect(() => {

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -14,7 +14,9 @@ test('whoever makes the packages of a version gets the same bytes, in whatever f
   const elsewhere = join(top, 'a checkout');
   const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
   const sources = execFileSync('git', list, { cwd: root, encoding: 'utf8' }).split('\0').filter(Boolean);
-  for (const file of sources) cpSync(join(root, file), join(elsewhere, file));
+  // git knows nothing of the last one, and still lists what was just deleted
+  const files = [...sources, 'endpoints.json'].filter((file) => existsSync(join(root, file)));
+  for (const file of files) cpSync(join(root, file), join(elsewhere, file));
   for (const name of ['node_modules', '.local']) symlinkSync(join(root, name), join(elsewhere, name));
 
   const made = [root, elsewhere].map((folder, index) => {

@@ -5,6 +5,7 @@ import { BOARD_LINKS } from '../../../lib/config/endpoints.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { readLink } from '../../../lib/home-node/any-link.ts';
+import { linkInChat } from '../../../lib/links/own-links.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
@@ -108,7 +109,7 @@ export function createBoardChats(needs: BoardChatsNeeds): BoardChats {
         throw new Error(`Open ${name} and join the chat before sharing this board.`);
       }
       const { shareWithChat } = await import('./share-with-chat.ts');
-      await shareWithChat(room.session, board);
+      await shareWithChat(room.session, board, room.page.webOrigin);
     },
     async agentRoom(roomId) {
       if (!isEligible(roomId)) throw new Error('This board’s linked chat is no longer available');
@@ -134,7 +135,7 @@ export function createBoardChats(needs: BoardChatsNeeds): BoardChats {
       if (draft.text.trim()) {
         throw new Error('Your chat draft is still here. Send or save it before adding this card.');
       }
-      draft.write(`${title}\n${BOARD_LINKS}#/b/${boardId}/c/${id}`);
+      draft.write(`${title}\n${linkInChat(`${BOARD_LINKS}#/b/${boardId}/c/${id}`, room.page.webOrigin)}`);
       composer.focus();
       const text = `Card title and link added to your draft in ${room.title}. Review it before sending to the room.`;
       room.say({ kind: 'done', text });

@@ -1,9 +1,14 @@
 import { BOARD_LINKS } from '../../../lib/config/endpoints.ts';
+import { linkInChat, type WebOrigin } from '../../../lib/links/own-links.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
 import { BOARDS_CHANNEL, MOST_BOARDS, type SharedBoard, sharedBoards, writeShare } from './shared-here.ts';
 
 /** Puts a board among those of a chat, and says so there. Rejects with the sentence to show. */
-export async function shareWithChat(session: Pick<RoomSession, 'channel' | 'chat'>, board: SharedBoard): Promise<void> {
+export async function shareWithChat(
+  session: Pick<RoomSession, 'channel' | 'chat'>,
+  board: SharedBoard,
+  origin: WebOrigin,
+): Promise<void> {
   const text = writeShare(board);
   const [shared] = sharedBoards([{ text }]);
   if (!shared) throw new Error('The board invitation cannot be shared in this chat.');
@@ -14,5 +19,6 @@ export async function shareWithChat(session: Pick<RoomSession, 'channel' | 'chat
     throw new Error(`This chat already has ${MOST_BOARDS} shared boards.`);
   }
   await channel.send(text);
-  await session.chat.send(`Shared board: ${name}\n${BOARD_LINKS}${new URL(invitation).hash}`);
+  const link = linkInChat(`${BOARD_LINKS}${new URL(invitation).hash}`, origin);
+  await session.chat.send(`Shared board: ${name}\n${link}`);
 }

@@ -42,13 +42,18 @@ test('whoever shares a board puts it among those of the chat, and says so there'
     chat: { send: toChat },
   } as unknown as RoomSession;
   const tea = { boardId: '1', name: 'Tea', invitation: LINK };
-  await shareWithChat(session, tea);
+  await shareWithChat(session, tea, null);
   expect(sharedBoards(said)).toEqual([tea]);
-  expect(toChat).toHaveBeenCalledWith(expect.stringMatching(/^Shared board: Tea\nhttps:.*#a{40}$/));
+  const words = (host: string) => `Shared board: Tea\nhttps://${host}/j/plosket/#${'a'.repeat(40)}`;
+  expect(toChat).toHaveBeenLastCalledWith(words('quendle.invalid'));
+  await shareWithChat(session, tea, 'https://chat.example.org');
+  expect(toChat).toHaveBeenLastCalledWith(words('chat.example.org'));
 
-  await expect(shareWithChat(session, { ...tea, invitation: 'here' })).rejects.toThrow('cannot be shared in this chat');
+  await expect(shareWithChat(session, { ...tea, invitation: 'here' }, null)).rejects.toThrow(
+    'cannot be shared in this chat',
+  );
   said.push(...Array.from({ length: 50 }, (_, at) => share(`more-${at}`, 'Board')));
-  await expect(shareWithChat(session, { ...tea, boardId: '2' })).rejects.toThrow('already has 50 shared boards');
-  await shareWithChat(session, tea);
-  expect(toBoards).toHaveBeenCalledTimes(2);
+  await expect(shareWithChat(session, { ...tea, boardId: '2' }, null)).rejects.toThrow('already has 50 shared boards');
+  await shareWithChat(session, tea, null);
+  expect(toBoards).toHaveBeenCalledTimes(3);
 });

@@ -2,9 +2,11 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { NodeOperation } from '../../../lib/home-node/closing.ts';
 import type { NodePairing } from '../../../lib/home-node/pairing.ts';
+import { firstLinkIn } from '../../../lib/links/text-links.ts';
 import type { Question } from '../../../lib/ui/action-dialog.tsx';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
+import { pasteLinesApart } from '../../../lib/ui/paste-apart.ts';
 import type { AccountContext } from '../account/account-context.ts';
 import type { Person } from '../account/person.ts';
 import { nodeOperations, readNodePairing, removeNodePairing } from '../records/node-pairing.ts';
@@ -142,7 +144,7 @@ function NewNode({ link, pair, isBusy, status }: NewNodeProps) {
   const field = useRef<HTMLInputElement>(null);
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
-    void pair(field.current?.value.trim() ?? '');
+    void pair(firstLinkIn(field.current?.value ?? ''));
   };
   return (
     <section id="nodeUnpaired" class="server">
@@ -157,6 +159,7 @@ function NewNode({ link, pair, isBusy, status }: NewNodeProps) {
             id="nodePairingInput"
             ref={field}
             defaultValue={link}
+            onPaste={pasteLinesApart}
             type="url"
             spellcheck={false}
             aria-describedby="nodePairingHint"

@@ -1,7 +1,8 @@
 import { useRef, useState } from 'preact/hooks';
+import { outerLink } from '../../../lib/links/own-links.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { deriveInvitationId } from '../../../lib/room/invitations/invitation-keys.ts';
-import { copyField } from '../../../lib/ui/copy-field.ts';
+import { copyLink, linkToShare, linkWithWords } from '../../../lib/ui/copy-link.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
 import { formatMeetingCode } from '../../../lib/words/meeting-code.ts';
@@ -97,19 +98,19 @@ function GetCode({ room, codes, wanted, asks, say }: GetCodeProps) {
 type ShownCodeProps = Pick<GetCodeProps, 'room' | 'say'> & { readonly kept: KeptCode };
 
 function ShownCode({ room, kept, say }: ShownCodeProps) {
-  const { linkBase, window } = room.page;
+  const { linkBase, webOrigin, window } = room.page;
   const { code, words, expires } = kept;
   const field = useRef<HTMLInputElement>(null);
   const [areApart, setApart] = useState(false);
-  const link = meetingCodeLink(linkBase, code, areApart ? null : words);
+  const link = outerLink(meetingCodeLink(linkBase, code, areApart ? null : words), webOrigin);
 
   async function copy(): Promise<void> {
     const { text, said } = meetingCodeShareText({ code, link, words, areApart });
     try {
-      await window.navigator.clipboard.writeText(text);
+      await window.navigator.clipboard.writeText(linkWithWords(text));
       say(said);
     } catch {
-      const isCopied = field.current && (await copyField(field.current));
+      const isCopied = field.current && (await copyLink(field.current));
       say(isCopied ? 'Link copied.' : NOT_COPIED);
     }
   }
@@ -118,7 +119,7 @@ function ShownCode({ room, kept, say }: ShownCodeProps) {
     const isWhole = words !== null && !areApart;
     const text = isWhole ? 'Join my Quendle meeting' : `Join with meeting code ${formatMeetingCode(code)}`;
     try {
-      await window.navigator.share({ title: 'Quendle', text, url: link });
+      await window.navigator.share({ title: 'Quendle', ...linkToShare(link, text) });
     } catch (error) {
       if ((error as Error).name !== 'AbortError') say(messageOf(error));
     }

@@ -2,6 +2,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Listeners } from '../../../lib/flow/listeners.ts';
 import type { Lock, LockIfFree } from '../../../lib/flow/lock.ts';
 import type { SecondHand } from '../../../lib/flow/second-hand.ts';
+import type { WebOrigin } from '../../../lib/links/own-links.ts';
 import type { Desk } from '../../../lib/session/keeper/desk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { LargeRecordStore } from '../../../lib/storage/large-records.ts';
@@ -67,7 +68,9 @@ export type Page = {
   readonly assist: boolean;
   /** Whether the log of a call is written to the console at its end. */
   readonly callLog: boolean;
-  /** What stands before the "#" of an invitation. */
+  /** What stands before the "#" of an invitation, as it is kept and told to other programs. */
   readonly linkBase: string;
+  /** What people get of a link depends on it (`lib/links/own-links.ts`). */
+  readonly webOrigin: WebOrigin;
   showStatus(status: Status): void;
 };

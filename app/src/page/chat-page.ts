@@ -1,3 +1,5 @@
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { whenIdle } from '../../../lib/flow/when-idle.ts';
 import { menuKey } from '../../../lib/menu-commands.ts';
 import { isPrivateChat } from '../../../lib/room/access/room-policy.ts';
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
@@ -12,14 +14,17 @@ import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { lifetimeSeconds, willSelfDestruct } from '../joining/create/room-lifetime.ts';
 import { createDoor } from '../joining/door/show-door.ts';
 import { createKeptRoomScreen } from '../joining/enter/show-kept-room.tsx';
+import { openMeetingSheet } from '../joining/invite/weekly/meeting-sheet.tsx';
+import { readWeeklyLink } from '../joining/invite/weekly/weekly-link.ts';
 import { newcomersNote } from '../joining/invite/who-lets-in.ts';
 import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
+import { codeInLink } from '../meeting-codes/code-in-link.ts';
 import { codeServiceOf } from '../meeting-codes/http-service.ts';
 import { type OpenedCode, openJoinCodeSheet } from '../meeting-codes/join-code-sheet.tsx';
 import { openRoom } from '../open/open-room.ts';
 import type { RoomContext } from '../open/room-context.ts';
-import { createCardLinks } from '../people/cards/card-links.ts';
+import { createCardLinks, isCardLink } from '../people/cards/card-links.ts';
 import type { KnownPeople } from '../people/known-people.ts';
 import { projectRoomForLink } from '../projects/project-rooms.ts';
 import { invitationsLabel } from '../projects/screen/project-words.ts';
@@ -161,8 +166,19 @@ export function createChatPage(needs: ChatPageNeeds) {
   const joinByCode = (opened: OpenedCode | null) =>
     openJoinCodeSheet(window.document, { service: codeServiceOf(page), open: opensOwnLink }, opened);
   const joinCode = page.codeService === undefined ? null : () => joinByCode(null);
+  function openRoomBy(fragment: string): void {
+    showChats();
+    here.ways.open(`${linkBase}#${fragment}`);
+  }
+  function openMeeting(link: string): boolean {
+    const meeting = readWeeklyLink(link);
+    if (meeting) openMeetingSheet(window.document, meeting, clock.nowMs(), openRoomBy);
+    return meeting !== null;
+  }
   const address = takePageAddress(window, needs.tab, stage, {
+    webOrigin: page.webOrigin,
     open: (link, title) =>
+      openMeeting(link) ||
       openCard(link) ||
       openBoard(link) ||
       parts.openNodeLink(link) ||
@@ -242,12 +258,13 @@ export function createChatPage(needs: ChatPageNeeds) {
   const openLink = () =>
     openLinkSheet(window.document, {
       clock,
-      isBoardLink,
-      openBoard,
-      openRoom(fragment) {
-        showChats();
-        here.ways.open(`${linkBase}#${fragment}`);
+      openerOf(link) {
+        const code = codeInLink(link);
+        if (code) return () => joinByCode(code);
+        if (isCardLink(link, nowSeconds(clock))) return () => void openCard(link);
+        return isBoardLink(link) ? () => void openBoard(link) : null;
       },
+      openRoom: openRoomBy,
       diagnose: () => parts.diagnose(),
     });
   function find(): void {
@@ -276,6 +293,6 @@ export function createChatPage(needs: ChatPageNeeds) {
   // rooms do not wait for the signer
   address.openFirst();
   // once the list is drawn, so that the first press waits for nothing; whoever goes in hears what fails
-  setTimeout(() => void loadRoomParts().catch(() => {}), 50);
+  whenIdle(() => void loadRoomParts().catch(() => {}));
   return { newRoom, openLink, joinCode, showDestination, find, diagnose: parts.diagnose };
 }

@@ -2,6 +2,7 @@ import { type Endpoints, PUBLIC_WEB_HOST } from '../../../lib/config/endpoints.t
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
+import { webOriginOf } from '../../../lib/links/own-links.ts';
 import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
 import { createDesk } from '../../../lib/session/keeper/desk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
@@ -37,7 +38,7 @@ export type PageNeeds = {
   showStatus(status: Status): void;
 };
 
-/** Invitations are written with the public address, whatever the page runs on. */
+/** Saved rooms are found by their links, so these are written with one address, whatever the page runs on. */
 const LINK_BASE = `https://${PUBLIC_WEB_HOST}/j/`;
 
 const NOT_ARCHIVED =
@@ -115,6 +116,7 @@ export function createPage(needs: PageNeeds, { routes }: WindowHome, isVerifiedB
     assist: endpoints?.assist === true,
     callLog: endpoints?.callLog === true,
     linkBase: LINK_BASE,
+    webOrigin: webOriginOf(window.location.origin, endpoints?.host),
     largeRecords,
     seconds: createSecondHand(clock),
     archives: createRoomArchives(archive, store, clock),

@@ -1,8 +1,8 @@
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { eraseDevice, isBeingForgotten } from '../../../lib/storage/erase-device.ts';
 import { HELD_WHILE_OPEN } from '../../../lib/storage/open-windows.ts';
+import { showInPlace } from '../../../lib/ui/in-place.ts';
 import { ARCHIVE_DATABASE } from '../archive/archive-database.ts';
-import { showInPlace } from './start-problem.ts';
 
 const TITLE = 'This browser is not forgotten yet';
 const OTHER_WINDOW = 'Another window of Quendle is still open and does not answer. Close it, then try again.';

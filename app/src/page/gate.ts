@@ -4,6 +4,7 @@ import { isBeingForgotten } from '../../../lib/storage/erase-device.ts';
 import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { countWindows, HELD_WHILE_OPEN } from '../../../lib/storage/open-windows.ts';
 import { openPageStores, type PageStores } from '../../../lib/storage/page-stores.ts';
+import { leadsToHttps } from '../../../lib/ui/in-place.ts';
 import { followRoutes } from '../home-server/follow-routes.ts';
 import { mayGo } from '../records/making-space.ts';
 import { readRoomsAhead } from '../records/read-ahead.ts';
@@ -60,6 +61,7 @@ async function open(): Promise<void> {
 }
 
 async function begin(): Promise<void> {
+  if (leadsToHttps(window)) return;
   try {
     if (isBeingForgotten()) {
       const { finishForgetting } = await import('./finish-forgetting.ts');

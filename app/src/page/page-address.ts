@@ -1,5 +1,6 @@
 import { isHexKey } from '../../../lib/check.ts';
 import type { QuendleDesktop } from '../../../lib/desktop-bridge.ts';
+import { keptLink, placeOf, type WebOrigin } from '../../../lib/links/own-links.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { WaysIn } from '../joining/ways-in.ts';
 import { codeInLink } from '../meeting-codes/code-in-link.ts';
@@ -25,7 +26,11 @@ export function takePageAddress(
   tab: KeyValueStore,
   stage: RoomStage,
   rooms: Pick<WaysIn, 'open' | 'openSaved'> &
-    Pick<QuendleDesktop, 'onOpenRoom'> & { showChats(): void; openCode(opened: OpenedCode): void },
+    Pick<QuendleDesktop, 'onOpenRoom'> & {
+      readonly webOrigin: WebOrigin;
+      showChats(): void;
+      openCode(opened: OpenedCode): void;
+    },
 ): PageAddress {
   function take(): string | null {
     const { href, hash, pathname } = window.location;
@@ -40,7 +45,7 @@ export function takePageAddress(
     const code = codeInLink(room);
     if (isHexKey(room)) rooms.openSaved(room);
     else if (code) rooms.openCode(code);
-    else rooms.open(room);
+    else rooms.open(keptLink(room, rooms.webOrigin));
   }
 
   // an invitation that the person opens while the program runs
@@ -54,6 +59,14 @@ export function takePageAddress(
   rooms.onOpenRoom((room) => {
     rooms.showChats();
     open(room);
+  });
+  // links in messages open here, also those with an address that nobody dials
+  window.document.addEventListener('click', (event) => {
+    const link = (event.target as Element).closest<HTMLAnchorElement>('a[target="_blank"]')?.href;
+    if (link === undefined || placeOf(link, rooms.webOrigin) === null) return;
+    event.preventDefault();
+    rooms.showChats();
+    open(link);
   });
   const first = take() ?? tab.get(KEY);
   stage.onLink((link) => (link === null ? tab.remove(KEY) : tab.set(KEY, link)));

@@ -1,36 +1,4 @@
-type InPlace = {
-  readonly title: string;
-  readonly words?: string;
-  /** Without it there is nothing to do but to wait. */
-  readonly again?: () => void;
-};
-
-/**
- * Takes the place of everything in the window. Made without any of the page's own parts: one of them has failed, or none is built
- * yet.
- */
-export function showInPlace({ document }: Window, { title, words, again }: InPlace): void {
-  const { body } = document;
-  const heading = document.createElement('h1');
-  heading.textContent = title;
-  const shown = document.createElement('main');
-  shown.className = 'start start-problem';
-  shown.append(heading);
-  if (words) {
-    const text = document.createElement('p');
-    text.textContent = words;
-    shown.append(text);
-  }
-  body.replaceChildren(shown);
-  if (!again) return;
-  const button = document.createElement('button');
-  button.type = 'button';
-  button.className = 'primary';
-  button.textContent = 'Try again';
-  button.addEventListener('click', again);
-  shown.append(button);
-  button.focus();
-}
+import { showInPlace } from '../../../lib/ui/in-place.ts';
 
 export const showStartProblem = (window: Window): void =>
   showInPlace(window, {

@@ -1,4 +1,6 @@
 import { useRef } from 'preact/hooks';
+import { firstLinkIn } from '../../../lib/links/text-links.ts';
+import { pasteLinesApart } from '../../../lib/ui/paste-apart.ts';
 
 type RoomChoiceProps = { readonly isBusy: boolean; choose(link: string): void };
 
@@ -10,14 +12,14 @@ export function RoomChoice({ isBusy, choose }: RoomChoiceProps) {
   const field = useRef<HTMLInputElement>(null);
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
-    choose(field.current?.value.trim() ?? '');
+    choose(firstLinkIn(field.current?.value ?? ''));
   };
   return (
     <form autocomplete="off" noValidate onSubmit={submit}>
       <p>{ABOUT}</p>
       <label class="field">
         Chosen room invitation
-        <input ref={field} type="password" autocomplete="off" maxLength={32_768} />
+        <input ref={field} type="password" autocomplete="off" maxLength={32_768} onPaste={pasteLinesApart} />
       </label>
       <button class="primary" type="submit" disabled={isBusy}>
         Connect to the chosen room

@@ -1,6 +1,7 @@
 import type { VNode } from 'preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import type { CardSnapshot } from '../../../lib/board/view.ts';
+import { whenIdle } from '../../../lib/flow/when-idle.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuSections } from '../../../lib/ui/menu.tsx';
 import { QuickAddForm } from './cards/quick-add.tsx';
@@ -118,8 +119,7 @@ function useWhole({ isShort, isRead }: { readonly isShort: boolean; readonly isR
   const [isWhole, setWhole] = useState(isShort);
   useEffect(() => {
     if (isWhole || !isRead) return;
-    const waiting = requestIdleCallback(() => setWhole(true), { timeout: LATEST_MS });
-    return () => cancelIdleCallback(waiting);
+    return whenIdle(() => setWhole(true), LATEST_MS);
   }, [isWhole, isRead]);
   return isWhole;
 }

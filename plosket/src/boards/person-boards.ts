@@ -5,6 +5,7 @@ import type { PlosketDatabase } from '../../../lib/board/store/open-database.ts'
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
+import type { WebOrigin } from '../../../lib/links/own-links.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ThemeSetting } from '../appearance/theme.ts';
@@ -35,6 +36,8 @@ export type PersonBoards = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly fileServers: readonly string[];
   /** What stands before the "#" of a board's link. */
   readonly linkBase: string;
+  /** What people get of that link depends on it. */
+  readonly webOrigin: WebOrigin;
   readonly textSize: TextSizeSetting;
   readonly theme: ThemeSetting;
   readonly drafts: Drafts;

@@ -1,2 +1,4 @@
+import { whenIdle } from '../../../lib/flow/when-idle.ts';
+
 /** Boards with thousands of cards take the page a while. */
-export const untilIdle = () => new Promise<void>((resolve) => requestIdleCallback(() => resolve()));
+export const untilIdle = () => new Promise<void>((resolve) => whenIdle(resolve));

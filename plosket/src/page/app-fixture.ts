@@ -95,6 +95,7 @@ export async function startTestBoards(
       textSize: createTextSize(document.documentElement, store),
       theme: createTheme(document.documentElement, store),
       linkBase: 'https://boards.example/j/plosket/',
+      webOrigin: null,
       openRelays: network,
       storage: { iosTab: false, installable: false, persist: async () => true },
     },

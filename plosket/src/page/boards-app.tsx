@@ -8,6 +8,7 @@ import { wipe } from '../../../lib/crypto/bytes.ts';
 import { type Clock, every } from '../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
+import type { WebOrigin } from '../../../lib/links/own-links.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ThemeSetting } from '../appearance/theme.ts';
@@ -44,6 +45,8 @@ export type BoardsAppNeeds = {
   readonly theme: ThemeSetting;
   /** What stands before the "#" of its link. */
   readonly linkBase: string;
+  /** What people get of that link depends on it. */
+  readonly webOrigin: WebOrigin;
   readonly openRelays: OpenBoardRelays;
   readonly storage: StorageEnvironment;
 };
@@ -72,7 +75,7 @@ export async function startBoardsApp(
   const window = document.defaultView as Window & typeof globalThis;
   render(null, root);
   root.replaceChildren();
-  const { clock, locks, relays, fileServers, textSize, theme, linkBase, openRelays, storage } = needs;
+  const { clock, locks, relays, fileServers, textSize, theme, linkBase, webOrigin, openRelays, storage } = needs;
   const life = createLife();
   const lock = ((name, work) => locks.request(name, work)) as Lock;
   const database = await openPlosketDatabase();
@@ -131,6 +134,7 @@ export async function startBoardsApp(
     relays,
     fileServers,
     linkBase,
+    webOrigin,
     textSize,
     theme,
     drafts: createDrafts(),

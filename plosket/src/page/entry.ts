@@ -2,8 +2,10 @@ import type { BoardsStart } from '../../../lib/board/frame.ts';
 import { BOARD_LINKS } from '../../../lib/config/endpoints.ts';
 import { loadEndpoints } from '../../../lib/config/load-endpoints.ts';
 import { systemClock } from '../../../lib/flow/clock.ts';
+import { webOriginOf } from '../../../lib/links/own-links.ts';
 import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { listenForDrops } from '../../../lib/ui/dropped-files.ts';
+import { leadsToHttps } from '../../../lib/ui/in-place.ts';
 import { connectPageKeys } from '../appearance/page-keys.ts';
 import { createTextSize } from '../appearance/text-size.ts';
 import { createTheme } from '../appearance/theme.ts';
@@ -39,6 +41,7 @@ async function run(options: BoardsStart) {
     textSize,
     theme,
     linkBase: BOARD_LINKS,
+    webOrigin: webOriginOf(location.origin, endpoints?.host),
     openRelays: createBoardNetwork(systemClock),
     storage: storageEnvironment(window),
   };
@@ -53,4 +56,4 @@ window.plosketEmbed = embed;
 window.addEventListener('beforeunload', (event) => embed.hasPendingEdits() && event.preventDefault());
 window.dispatchEvent(new Event('plosket-ready'));
 // what went wrong is on screen
-if (window.parent === window) embed.start().catch(() => {});
+if (window.parent === window && !leadsToHttps(window)) embed.start().catch(() => {});

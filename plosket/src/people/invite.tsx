@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { outerLink } from '../../../lib/links/own-links.ts';
 import { InviteLink } from '../share/invite-link.tsx';
 import type { PageProps } from './pages.ts';
 import { LINK_MISSING, MODE_QUESTIONS, MODES, REPLACE_HINT, replaceLinkQuestion } from './people-words.ts';
@@ -29,7 +30,13 @@ export function InvitePage({ pages }: PageProps) {
   return (
     <>
       {invite?.problem === null ? (
-        <InviteLink link={invite.link} boardName={board.name} mode={mode} said={said} say={say} />
+        <InviteLink
+          link={outerLink(invite.link, board.boards.webOrigin)}
+          boardName={board.name}
+          mode={mode}
+          said={said}
+          say={say}
+        />
       ) : (
         <p>{LINK_MISSING[invite?.problem ?? 'welcome-pending'](board.name)}</p>
       )}

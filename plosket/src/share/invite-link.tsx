@@ -1,4 +1,4 @@
-import { copyField } from '../../../lib/ui/copy-field.ts';
+import { copyLink, linkToShare } from '../../../lib/ui/copy-link.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 
 const MODES = {
@@ -23,7 +23,7 @@ export type InviteLinkProps = {
 export function InviteLink({ link, boardName, mode, said, say }: InviteLinkProps) {
   async function copy(button: HTMLElement): Promise<void> {
     const field = button.closest('.field')?.querySelector('input');
-    if (field) say((await copyField(field)) ? COPIED : NOT_COPIED);
+    if (field) say((await copyLink(field)) ? COPIED : NOT_COPIED);
   }
   return (
     <>
@@ -52,5 +52,5 @@ export function InviteLink({ link, boardName, mode, said, say }: InviteLinkProps
 
 async function share(url: string, title: string): Promise<void> {
   // a person who closes the system's sheet has changed their mind
-  await navigator.share({ title, url }).catch(() => {});
+  await navigator.share({ title, ...linkToShare(url) }).catch(() => {});
 }

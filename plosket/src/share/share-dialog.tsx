@@ -2,6 +2,7 @@ import { shareError, shareFailureText } from '../../../lib/board/create/share-fa
 import { inspectInviteLink } from '../../../lib/board/keeper/invite-link.ts';
 import { fileServerOrigin } from '../../../lib/board/places/file-server-origin.ts';
 import { readFileServers, saveFileServers } from '../../../lib/board/store/boards-here.ts';
+import { outerLink } from '../../../lib/links/own-links.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import type { BoardOnScreen } from '../boards/board-on-screen.ts';
@@ -32,7 +33,7 @@ type ShareDestination = { readonly name: string; publish(link: string): Promise<
 /** Puts a board that only this device has on its relays, and gives its link. Each try goes on where the last one ended. */
 export function openShareDialog(board: BoardOnScreen, destination: ShareDestination | null = null): void {
   const { boards, boardId, here } = board;
-  const { document, database, person, fileServers } = boards;
+  const { document, database, person, fileServers, webOrigin } = boards;
   // the chat page may ask for it while it is open
   if (document.querySelector('#board-share[open]')) return;
   const title = destination ? `Share ${board.name} with ${destination.name}` : `Invite people to ${board.name}`;
@@ -86,7 +87,7 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
         return (
           <>
             <InviteLink
-              link={now.link}
+              link={outerLink(now.link, webOrigin)}
               boardName={board.name}
               mode="link"
               said={said}

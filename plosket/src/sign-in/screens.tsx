@@ -65,6 +65,8 @@ export function untilSignedIn({ root, access, invitation, ...first }: SignInNeed
   for (const event of ['online', 'offline', 'hashchange']) {
     window.addEventListener(event, draw, { signal: shown.signal });
   }
+  // what stood there while the page was loading
+  root.replaceChildren();
   draw();
   root.querySelector('button')?.focus();
   return new Promise((resolve) => {

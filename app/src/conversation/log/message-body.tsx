@@ -1,12 +1,12 @@
 import type { ComponentChildren } from 'preact';
 import { splitMentions } from '../../../../lib/chat/mentions.ts';
+import { splitLinks } from '../../../../lib/links/text-links.ts';
 import { Emoji } from '../../emoji/emoji.tsx';
 import { EmojiText, isLoneEmoji } from '../../emoji/emoji-in-text.tsx';
 import { foldMessage } from '../text/fold-message.ts';
 import type { MessageBlock, Table, TableCell } from '../text/message-blocks.ts';
 import { splitMessageBlocks } from '../text/split-message.ts';
 import type { MessageRow } from './log-model.ts';
-import { splitLinks } from './text-links.ts';
 
 type Speech = Pick<MessageRow, 'text' | 'mentions' | 'ownNames'>;
 

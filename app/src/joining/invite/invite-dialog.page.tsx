@@ -15,7 +15,10 @@ afterEach(() => {
 });
 
 /** Of a room whose maker lets people in. */
-function openDialog(make: (change: LinkChange) => Promise<string> = async () => 'Done.') {
+function openDialog(
+  make: (change: LinkChange) => Promise<string> = async () => 'Done.',
+  relays: readonly string[] = ['wss://nos.lol/'],
+) {
   const room = createRoomContext('link', 'Choir');
   const { invitation, inviterSk } = createRoomInvitation();
   const access = {
@@ -23,11 +26,11 @@ function openDialog(make: (change: LinkChange) => Promise<string> = async () => 
     secret: generateRoomSecret(),
     invitation,
     inviterSk,
-    relays: [],
+    relays,
     iceUrls: [],
   };
   room.load({ ...access, policy: null, name: 'Choir' } as unknown as RoomAccess);
-  const page = { window, clock: createFakeClock(), linkBase: 'https://quendle.example/j/' };
+  const page = { window, clock: createFakeClock(), linkBase: 'https://quendle.invalid/j/', webOrigin: null };
   const tools = { page, transport: {}, say: vi.fn() };
   const open = { ...tools, person: { records: personInMemory() }, session: { roomId: access.roomId, keepsRoom: true } };
   openInviteDialog(Object.assign(room, open) as unknown as OpenRoom, { make });
@@ -41,7 +44,13 @@ test('the link is copied with one key, and stays selected where the browser refu
   const link = document.querySelector<HTMLInputElement>('#shareUrl')?.value;
   await userEvent.keyboard('{Enter}');
   await expect.poll(status).toMatch('Link copied.');
-  expect(write).toHaveBeenCalledWith(link);
+  // nothing happens when others press such a link, so what to do with it goes along
+  expect(link).toMatch(/^quendle:\/\/join#/);
+  expect(write).toHaveBeenCalledWith(
+    `Open Quendle on your computer, press “Open an invite link” and paste this.\n${link}`,
+  );
+  const code = () => document.querySelector('.link-and-code')?.firstElementChild?.textContent;
+  expect(code()).toBe('For phones and browsers your group needs an address of its own.');
 
   write.mockRejectedValue(new DOMException('No permission', 'NotAllowedError'));
   const byHand = vi.spyOn(document, 'execCommand').mockReturnValue(false);
@@ -52,6 +61,13 @@ test('the link is copied with one key, and stays selected where the browser refu
 
   await userEvent.keyboard('{Escape}');
   await expect.poll(() => document.querySelector('dialog')).toBeNull();
+});
+
+test('a room on relays of this computer alone says so in place of the code', async () => {
+  openDialog(undefined, ['wss://127.0.0.1:4869/', 'wss://relay.example:4869/']);
+  const note = page.getByText('Only windows on this computer can open this link.');
+  await expect.element(note).toHaveTextContent('Start Quendle with npm start -- --online to reach others.');
+  await expect.element(page.getByRole('img')).not.toBeInTheDocument();
 });
 
 test('a failed change says why and can be tried again, and another link takes the place of the one shown', async () => {

@@ -1,8 +1,9 @@
 import type { ComponentChildren, VNode } from 'preact';
 import { useRef } from 'preact/hooks';
 import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { outerLink, type WebOrigin } from '../../../../lib/links/own-links.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import { copyField } from '../../../../lib/ui/copy-field.ts';
+import { copyLink, linkToShare } from '../../../../lib/ui/copy-link.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { LinkCode } from '../../../../lib/ui/link-code.tsx';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
@@ -66,7 +67,7 @@ function inviteIn(sheet: Sheet, room: OpenRoom, model: () => InviteModel, { make
   async function share(url: string): Promise<void> {
     const text = 'Join this private Quendle room. Anyone forwarded this link can enter while it is current.';
     try {
-      await navigator.share({ title: 'Quendle', text, url });
+      await navigator.share({ title: 'Quendle', ...linkToShare(url, text) });
       say('Link shared.');
     } catch (error) {
       if ((error as Error).name !== 'AbortError') say(messageOf(error));
@@ -87,11 +88,12 @@ function inviteIn(sheet: Sheet, room: OpenRoom, model: () => InviteModel, { make
   return () => (
     <Invite
       {...model()}
+      webOrigin={page.webOrigin}
       weekly={scheduled()}
       code={code()}
       status={status}
       changing={changing}
-      copy={async (field) => say((await copyField(field)) ? COPIED : NOT_COPIED)}
+      copy={async (field) => say((await copyLink(field)) ? COPIED : NOT_COPIED)}
       share={'share' in navigator ? share : null}
       ask={(asks) => {
         setAsks(person.records, session.roomId, asks);
@@ -104,6 +106,7 @@ function inviteIn(sheet: Sheet, room: OpenRoom, model: () => InviteModel, { make
 }
 
 type InviteProps = InviteModel & {
+  readonly webOrigin: WebOrigin;
   /** Makes links to meetings. Null for whoever can hold none. */
   readonly weekly: ComponentChildren;
   readonly code: ComponentChildren;
@@ -125,7 +128,7 @@ const CHANGES: Readonly<Record<LinkChange, { readonly id: string; readonly label
 };
 
 function Invite(props: InviteProps) {
-  const { link, asks, status, changing, copy, share, ask, change, close } = props;
+  const { link, isOnThisComputer, asks, status, changing, copy, share, ask, change, close } = props;
   const said = (
     <p id="inviteStatus" class="hint" role="status">
       {status}
@@ -133,7 +136,17 @@ function Invite(props: InviteProps) {
   );
   return (
     <SheetPage id="inviteTitle" title="Invite people" close={close} closeId="inviteClose">
-      {link === null ? status && said : <LinkField link={link} copy={copy} share={share} said={said} />}
+      {link === null ? (
+        status && said
+      ) : (
+        <LinkField
+          link={outerLink(link, props.webOrigin)}
+          isOnThisComputer={isOnThisComputer}
+          copy={copy}
+          share={share}
+          said={said}
+        />
+      )}
       {props.code}
       {props.weekly}
       {asks !== null && (
@@ -177,13 +190,16 @@ function Invite(props: InviteProps) {
   );
 }
 
-type LinkFieldProps = Pick<InviteProps, 'copy' | 'share'> & { readonly link: string; readonly said: VNode };
+type LinkFieldProps = Pick<InviteProps, 'isOnThisComputer' | 'copy' | 'share'> & {
+  readonly link: string;
+  readonly said: VNode;
+};
 
-function LinkField({ link, copy, share, said }: LinkFieldProps) {
+function LinkField({ link, isOnThisComputer, copy, share, said }: LinkFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   return (
     <div class="link-and-code">
-      <LinkCode link={link} />
+      <LinkCode link={link} isOnThisComputer={isOnThisComputer} />
       <div class="field">
         <label for="shareUrl">Link to this room</label>
         <input id="shareUrl" ref={field} value={link} readOnly onFocus={(event) => event.currentTarget.select()} />

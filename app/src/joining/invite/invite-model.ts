@@ -1,5 +1,6 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { areOnThisComputer } from '../../../../lib/nostr/relay-url.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
@@ -12,6 +13,8 @@ import { HOST_LETS_IN, LINK_OVER, whoLetsIn } from './who-lets-in.ts';
 export type InviteModel = {
   /** Null once it has ended: this device can make no other. */
   readonly link: string | null;
+  /** The room's relays can't be reached from anywhere else. */
+  readonly isOnThisComputer: boolean;
   readonly whoLetsIn: string;
   /** Null where the room lasts. */
   readonly ends: string | null;
@@ -36,6 +39,7 @@ export function inviteModel(room: OpenRoom, access: RoomAccess): InviteModel {
   };
   return {
     link: access.isLinkOver ? null : access.node ? room.link : `${page.linkBase}#${encodeShareFragment(access)}`,
+    isOnThisComputer: areOnThisComputer(access.relays),
     whoLetsIn: access.isLinkOver ? LINK_OVER : access.node ? HOST_LETS_IN : whoLetsIn(invitation, canAnswer),
     ends: linkEndText(access.endsAt, access.destruct),
     asks: isPersonal && canAnswer ? asksBeforeLettingIn(person.records, roomId, invitation) : null,

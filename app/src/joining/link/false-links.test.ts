@@ -15,7 +15,7 @@ import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
-import { isRoomOver, loadSavedRoom } from '../../records/saved-room.ts';
+import { isRoomOver, listRoomRecords, loadSavedRoom } from '../../records/saved-room.ts';
 import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 
@@ -25,8 +25,8 @@ type Written = { readonly invitation: RoomInvitation } | { readonly secret: Uint
 
 beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue());
 
-const linkOf = (way: Written, policy: RoomPolicy | null = null) =>
-  encodeRoomLink('https://rooms.example/j/', { ...way, policy, relays: ['wss://a.example'], iceUrls: [] });
+const linkOf = (way: Written, policy: RoomPolicy | null = null, relays = ['wss://a.example']) =>
+  encodeRoomLink('https://rooms.example/j/', { ...way, policy, relays, iceUrls: [] });
 
 /** Whoever holds a link writes another one with its bearer. */
 function change({ bearer }: RoomInvitation, persistent: boolean): Way {
@@ -83,6 +83,28 @@ test.each([true, false])('a changed link costs nobody the way into the real room
   for (const { invitation } of way) found.push((await opens(linkOf({ invitation })))?.access?.roomId);
   expect(found).toEqual([trap, choir, trap, choir].map((secret) => deriveRoom(secret).roomId));
   expect(askToJoin, 'each way in is asked for once').toHaveBeenCalledTimes(isGroup ? 1 : 2);
+});
+
+test.each([true, false])('a link to relays of another computer says so at once (group link: %s)', async (isGroup) => {
+  const { ann, askToJoin } = setUp();
+  const { invitation } = createRoomInvitation(isGroup);
+  const pool = vi.spyOn(ann.page.relays, 'pool');
+  ann.ways.open(linkOf({ invitation }, null, ['wss://127.0.0.1:4869/', 'wss://relay.example:4869/']));
+  const problem = expect.stringMatching('^Only windows on the computer that made this link');
+  await expect.poll(() => ann.stage.shown?.phase).toEqual({ at: 'failed', problem, isFinal: true });
+  expect(pool).not.toHaveBeenCalled();
+  expect(askToJoin).not.toHaveBeenCalled();
+});
+
+test('a link is the same whatever host it names: the room stays open, and is saved once', async () => {
+  const { ann, leads, opens } = setUp();
+  const way = createRoomInvitation(true);
+  await leads(way, generateRoomSecret());
+  const link = linkOf(way);
+  const room = await opens(link);
+  ann.ways.open(link.replace('rooms.example', 'chat.example.org'));
+  expect(ann.stage.shown).toBe(room);
+  expect(listRoomRecords(ann.records).map((saved) => saved.link)).toEqual([link]);
 });
 
 test('whoever makes themselves keeper of a room that had none deletes it on nobody’s device', async () => {

@@ -9,13 +9,24 @@ import type { createKnownAdmissions } from './known-admission.ts';
 
 type Needs = { readonly store: PersonStore; readonly known: ReturnType<typeof createKnownAdmissions> };
 
+/** A link is what stands behind its "#", whatever host shows the pages. */
+const fragmentOf = (link: string): string => link.slice(link.indexOf('#') + 1);
+
+/** The link with which a room is saved, for one that differs from it in the host alone. Rooms are found by comparing links. */
+function asSaved(rooms: readonly SavedRoom[], link: string): string {
+  const same = rooms.filter((room) => fragmentOf(room.link) === fragmentOf(link)).map((room) => room.link);
+  return same.includes(link) ? link : (same[0] ?? link);
+}
+
 /**
  * Somebody may be sent a fresh link to a room in which they are, where a member would have to let them in once more. Gives the
  * link by which this device knows the room, or the same one back.
  */
 export const createKnownLinks =
   ({ store, known }: Needs) =>
-  (link: string): string => {
+  (sent: string): string => {
+    const rooms = listRoomRecords(store);
+    const link = asSaved(rooms, sent);
     const invitation = invitationOf(link);
     // a group link asks nobody, and what a room's owner approved is found by the room itself
     if (!invitation || invitation.persistent || invitation.ownerApprovedRoom !== undefined) return link;
@@ -29,5 +40,5 @@ export const createKnownLinks =
       const by = room.endedAt === undefined ? invitationOf(room.link) : null;
       return by !== null && (by.inviter === authority || by.inviter === invitation.inviter) && opens(by);
     };
-    return listRoomRecords(store).find(isSame)?.link ?? link;
+    return rooms.find(isSame)?.link ?? link;
   };

@@ -1,10 +1,11 @@
 import type { Attempt } from '../../../../lib/flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { invitationOf, parseLink } from '../../../../lib/home-node/any-link.ts';
-import { cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
+import { areOnThisComputer, cleanRelayUrls } from '../../../../lib/nostr/relay-url.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { isClosedTo } from '../../../../lib/room/access/room-policy.ts';
 import { requestDelegatedAdmission } from '../../../../lib/room/invitations/admission-asker.ts';
+import { InvitationNotFoundError } from '../../../../lib/room/invitations/group-admission.ts';
 import { invitationAuthority } from '../../../../lib/room/invitations/invitation.ts';
 import type { RoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
@@ -56,6 +57,9 @@ export type LoadLinkNeeds = {
 };
 
 const OTHER_ROOM = 'This invitation opened a different room. Ask the sender to correct it before continuing.';
+/** `npm start` brings a relay of its own, which no other computer finds. */
+const ON_ANOTHER_COMPUTER =
+  'Only windows on the computer that made this link can open it. Ask for one of a room that was started with “npm start -- --online”.';
 const FOR_OTHERS = 'Only the people of this chat can open it. If you are one of them, sign in first.';
 
 type Loaded = Admission & {
@@ -77,6 +81,10 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const known = needs.known(invitation);
     if (known) return known;
     const relays = link.relays.length ? link.relays : needs.lookup.own();
+    // nobody waits for a relay that cannot be there
+    if (areOnThisComputer(relays) && !needs.lookup.own().some((own) => areOnThisComputer([own]))) {
+      throw new UselessLinkError(ON_ANOTHER_COMPUTER);
+    }
     const personal = { invitation, relays, room };
     if (invitation.persistent) return askRelays(attempt, personal);
     const { ownerApprovedRoom } = invitation;
@@ -89,7 +97,10 @@ export function createLoadLink(needs: LoadLinkNeeds) {
   async function askRelays(attempt: Attempt, { invitation, relays }: PersonalLink): Promise<Loaded> {
     const transport = needs.openPool(relays);
     try {
-      const found = await fetchGroupInvitation(attempt, { invitation, relays, transport }, needs);
+      const found = await fetchGroupInvitation(attempt, { invitation, relays, transport }, needs).catch((error) => {
+        const isElsewhere = error instanceof InvitationNotFoundError && areOnThisComputer(relays);
+        throw isElsewhere ? new Error(ON_ANOTHER_COMPUTER) : error;
+      });
       const { secret, endsAt, destruct, relays: signed } = found.admission;
       const admission = { roomSecret: secret, ends: endsAt ?? undefined, destruct: destruct || undefined };
       // the room is where its link and its invitation were found, unless that says otherwise

@@ -76,7 +76,7 @@ async function setUp() {
 test('a room of the person’s circle is looked for on its own relays alone', async () => {
   const { dialled, opens, publish } = await setUp();
   await publish('builtIn');
-  await expect(opens('box')).rejects.toThrow('the group invitation is not available on its relays');
+  await expect(opens('box')).rejects.toThrow('Only windows on the computer that made this link');
   expect([...dialled]).toEqual(['box']);
 });
 

@@ -17,8 +17,8 @@ beforeEach(() => {
 
 function wire() {
   const [openRoom, openBoard] = [vi.fn(), vi.fn()];
-  const isBoardLink = (text: string) => text.endsWith('#board');
-  const needs = { clock: createFakeClock(), openRoom, openBoard, isBoardLink, diagnose: vi.fn() };
+  const openerOf = (link: string) => (link.endsWith('#board') ? () => openBoard(link) : null);
+  const needs = { clock: createFakeClock(), openRoom, openerOf, diagnose: vi.fn() };
   document.getElementById('newMenuLink')?.addEventListener('click', () => openLinkSheet(document, needs));
   return { openRoom, openBoard };
 }
@@ -50,6 +50,26 @@ test('Only a whole link is opened, whatever its host', async () => {
   await userEvent.fill(page.getByRole('textbox', { name: 'Invite link' }), 'https://boards.example/#board');
   await userEvent.keyboard('{Enter}');
   expect(openBoard).toHaveBeenCalledExactlyOnceWith('https://boards.example/#board');
+});
+
+test('a link is found in a message that was pasted whole, in the form of the program as well', async () => {
+  const { openRoom, openBoard } = wire();
+  const messages = {
+    room: `Ada wrote:\nOpen Quendle and paste this.\nquendle://join#${FRAGMENT}\nSee you!`,
+    roomOfHost: `Here it is: https://chat.example.org/j/#${FRAGMENT}.`,
+    board: 'Our plan\nhttps://news.example/today\nquendle://join#board\nAda',
+  };
+  for (const message of Object.values(messages)) {
+    await openFromMenu();
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', message);
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    // the browser itself enters what has no lines
+    if (document.activeElement?.dispatchEvent(paste)) document.execCommand('insertText', false, message);
+    await userEvent.keyboard('{Enter}');
+  }
+  expect(openRoom.mock.calls).toEqual([[FRAGMENT], [FRAGMENT]]);
+  expect(openBoard).toHaveBeenCalledExactlyOnceWith('https://quendle.invalid/j/#board');
 });
 
 test('the link of a weekly meeting says when it is, and leads into its room', async () => {

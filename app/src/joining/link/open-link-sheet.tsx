@@ -1,7 +1,9 @@
 import { useRef, useState } from 'preact/hooks';
-import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { readLink } from '../../../../lib/home-node/any-link.ts';
+import { keptLink } from '../../../../lib/links/own-links.ts';
+import { linksIn } from '../../../../lib/links/text-links.ts';
+import { pasteLinesApart } from '../../../../lib/ui/paste-apart.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { openMeetingSheet } from '../invite/weekly/meeting-sheet.tsx';
@@ -11,13 +13,13 @@ export type OpenLinkNeeds = {
   readonly clock: Pick<Clock, 'nowMs'>;
   /** Takes what stands after the "#" of a link to a room. */
   openRoom(fragment: string): void;
-  openBoard(link: string): void;
-  isBoardLink(text: string): boolean;
+  /** Gives what opens a link to a board, a contact card or a meeting code. Null for any other. */
+  openerOf(link: string): (() => void) | null;
   /** Helps where links do not work. */
   diagnose(): void;
 };
 
-/** Asks for a link to a room, a board or a weekly meeting. */
+/** Asks for a link of any kind. It may stand in a longer text. */
 export function openLinkSheet(document: Document, needs: OpenLinkNeeds): void {
   openSheet(document, {
     id: 'openLink',
@@ -25,14 +27,20 @@ export function openLinkSheet(document: Document, needs: OpenLinkNeeds): void {
     focus: '#url',
     closedBy: 'closerequest',
     view({ close }) {
+      const openerOf = (link: string): (() => void) | null => {
+        const fragment = fragmentOf(link);
+        if (fragment) return () => needs.openRoom(fragment);
+        const meeting = readWeeklyLink(link);
+        if (meeting) return () => openMeetingSheet(document, meeting, needs.clock.nowMs(), needs.openRoom);
+        return needs.openerOf(link);
+      };
       const open = (text: string): boolean => {
-        const fragment = fragmentOf(text);
-        const meeting = readWeeklyLink(text);
-        if (!fragment && !meeting && !needs.isBoardLink(text)) return false;
+        const opener = linksIn(text)
+          .map((link) => openerOf(keptLink(link)))
+          .find((each) => each !== null);
+        if (!opener) return false;
         close({ returnFocus: false });
-        if (fragment) needs.openRoom(fragment);
-        else if (meeting) openMeetingSheet(document, meeting, needs.clock.nowMs(), needs.openRoom);
-        else needs.openBoard(text);
+        opener();
         return true;
       };
       return <OpenLinkForm open={open} diagnose={needs.diagnose} close={close} />;
@@ -93,9 +101,10 @@ function OpenLinkForm({ open, diagnose, close }: OpenLinkFormProps) {
             ref={field}
             type="url"
             spellcheck={false}
-            placeholder={`https://${PUBLIC_WEB_HOST}/#…`}
+            placeholder="Paste the link here"
             aria-invalid={problem !== null}
             aria-describedby="linkError"
+            onPaste={pasteLinesApart}
             onInput={() => setProblem(null)}
           />
           {problem !== null && (

@@ -7,6 +7,12 @@ import { cardOutcome } from './card-sheets.tsx';
 
 const SIGNED_OUT = 'Sign in with Nostr to add contacts.';
 
+/** Whether a link carries a contact card, also one that can't be used. */
+export function isCardLink(link: string, now: number): boolean {
+  const answer = readContactCard(link, now);
+  return answer.ok || answer.step > 1;
+}
+
 /** Gives what takes a link by which somebody becomes a contact, and tells whether it is one. */
 export function createCardLinks(
   { clock, dialogs, showStatus }: Pick<Page, 'clock' | 'dialogs' | 'showStatus'>,
@@ -36,8 +42,7 @@ export function createCardLinks(
   }
 
   return (link) => {
-    const answer = readContactCard(link, nowSeconds(clock));
-    const isCard = answer.ok || answer.step > 1;
+    const isCard = isCardLink(link, nowSeconds(clock));
     // whoever opens many has one question before them
     if (!isCard || isAsking) return isCard;
     isAsking = true;

@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import type { Life } from '../../../../lib/flow/life.ts';
+import { firstLinkIn } from '../../../../lib/links/text-links.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import { copyField } from '../../../../lib/ui/copy-field.ts';
+import { copyLink } from '../../../../lib/ui/copy-link.ts';
 import { LinkCode } from '../../../../lib/ui/link-code.tsx';
+import { pasteLinesApart } from '../../../../lib/ui/paste-apart.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { BoxChecker } from '../boxes/checker.ts';
@@ -54,7 +56,7 @@ function PasteCard({ close, ...cards }: PasteCardProps) {
   async function submit(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     setBusy(true);
-    const stored = await book.storeContactCard(field.current?.value ?? '');
+    const stored = await book.storeContactCard(firstLinkIn(field.current?.value ?? ''));
     setOutcome(stored);
     setBusy(false);
     if (!stored.ok) return field.current?.focus();
@@ -85,6 +87,7 @@ function PasteCard({ close, ...cards }: PasteCardProps) {
             placeholder="Paste a contact card or its link"
             aria-invalid={outcome?.ok === false}
             aria-describedby="contactCardStatus"
+            onPaste={pasteLinesApart}
             onInput={() => setOutcome(null)}
           />
           <p id="contactCardStatus" class={outcome?.ok === false ? 'error' : 'hint'} role="status">
@@ -118,7 +121,7 @@ function MyCard({ write, close }: { write(): Promise<string>; close(): void }) {
     write().then(setLink, (error) => setProblem(messageOf(error)));
   }, []);
   const copy = async () => {
-    if (field.current && (await copyField(field.current))) setLabel('Copied');
+    if (field.current && (await copyLink(field.current))) setLabel('Copied');
   };
   return (
     <SheetPage

@@ -1,4 +1,5 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { outerLink } from '../../../../lib/links/own-links.ts';
 import type { SignedInPerson } from '../../account/while-signed-in.ts';
 import { accountSigner } from '../../account/who-goes-in.ts';
 import type { Page } from '../../open/page.ts';
@@ -12,13 +13,13 @@ export type OfferCardsNeeds = { readonly known: KnownPeople; readonly offers: Pe
 /** The cards that people hand to each other: this person's own, and those of others. */
 export function offerContactCards(person: SignedInPerson, page: Page, { known, offers }: OfferCardsNeeds): void {
   const { pubkey: account, records } = person;
-  const { clock, relays, linkBase } = page;
+  const { clock, relays, linkBase, webOrigin } = page;
   const { document } = page.window;
   const { signEvent: sign } = accountSigner(person.account, account);
 
   async function writeCard(): Promise<string> {
     if (!person.account.current) await person.reconnect();
-    return writeMyCard({
+    const link = await writeMyCard({
       account,
       records,
       clock,
@@ -27,6 +28,7 @@ export function offerContactCards(person: SignedInPerson, page: Page, { known, o
       sign,
       relays: relays.configuration('default').flatMap(({ url, read, write }) => (read && write ? [url] : [])),
     });
+    return outerLink(link, webOrigin);
   }
 
   offers.add(person, {

@@ -1,7 +1,9 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { outerLink } from '../../../../lib/links/own-links.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { EventSigner } from '../../../../lib/nostr/event.ts';
+import { areOnThisComputer } from '../../../../lib/nostr/relay-url.ts';
 import { hostDevicePairing } from '../../../../lib/room/pairing/pairing-host.ts';
 import { newPairingCode, pairingDigits } from '../../../../lib/room/pairing/pairing-wire.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
@@ -15,6 +17,8 @@ import { roomDeviceKey } from '../../records/device-records.ts';
 export type DeviceAdder = {
   /** For the other device. Null while none is let in. */
   readonly link: string | null;
+  /** The room can't be reached from anywhere else. */
+  readonly isOnThisComputer: boolean;
   readonly status: string;
   /** Each start makes another link, and the one before is worth nothing any more. */
   start(): void;
@@ -26,7 +30,7 @@ const WAITING = 'Waiting for your other device. Keep this room open.';
 /** Null when the person's key is on another device: only that one can add more. A home node lets in each device by itself. */
 export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceAdder | null {
   const { session, transport, person, page } = room;
-  const { clock, linkBase, dialogs } = page;
+  const { clock, linkBase, webOrigin, dialogs } = page;
   const store = person.records;
   const identity = signerOf({ account: person.account, store, clock }, session.roomId, session.participant);
   if (!identity || !room.access || room.access.node) return null;
@@ -61,7 +65,7 @@ export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceA
       onPaired: () => say('Added your other device to this room.'),
       onFailed: (_device, error) => say(`The device could not be added yet: ${messageOf(error)}`),
     });
-    link = `${linkBase}#${fragment}`;
+    link = outerLink(`${linkBase}#${fragment}`, webOrigin);
     end = () => {
       host.close();
       ended.abort();
@@ -89,6 +93,7 @@ export function createDeviceAdder(room: OpenRoom, onChange: () => void): DeviceA
     get link() {
       return link;
     },
+    isOnThisComputer: areOnThisComputer(room.access.relays),
     get status() {
       return status;
     },

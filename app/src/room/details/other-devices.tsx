@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
-import { copyField } from '../../../../lib/ui/copy-field.ts';
+import { copyLink } from '../../../../lib/ui/copy-link.ts';
 import { LinkCode } from '../../../../lib/ui/link-code.tsx';
 import type { DeviceAdder } from './device-adder.ts';
 
@@ -16,7 +16,7 @@ export function OtherDevices({ devices }: { readonly devices: DeviceAdder }) {
   return (
     <>
       {devices.link ? (
-        <PairingLink key={devices.link} link={devices.link} stop={stop} />
+        <PairingLink key={devices.link} link={devices.link} isOnThisComputer={devices.isOnThisComputer} stop={stop} />
       ) : (
         <button id="addDevice" ref={add} type="button" onClick={devices.start}>
           Add my phone or another device
@@ -29,18 +29,20 @@ export function OtherDevices({ devices }: { readonly devices: DeviceAdder }) {
   );
 }
 
-function PairingLink({ link, stop }: { readonly link: string; readonly stop: () => void }) {
+type PairingLinkProps = { readonly link: string; readonly isOnThisComputer: boolean; stop(): void };
+
+function PairingLink({ link, isOnThisComputer, stop }: PairingLinkProps) {
   const field = useRef<HTMLInputElement>(null);
   const [note, say] = useState('');
   const copy = async () => {
-    if (field.current) say((await copyField(field.current)) ? COPIED : NOT_COPIED);
+    if (field.current) say((await copyLink(field.current)) ? COPIED : NOT_COPIED);
   };
   // the button that brought it is gone
   useLayoutEffect(() => field.current?.focus(), []);
 
   return (
     <>
-      <LinkCode link={link} />
+      <LinkCode link={link} isOnThisComputer={isOnThisComputer} />
       <div class="field">
         <label for="pairUrl">Link for your other device</label>
         <div class="with-button">

@@ -2,7 +2,9 @@ import { useRef, useState } from 'preact/hooks';
 import { isNodeAddress } from '../../../../lib/call-relay-node/node-address.ts';
 import { readWirrelPairingUrl } from '../../../../lib/call-relay-node/pairing.ts';
 import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
+import { firstLinkIn } from '../../../../lib/links/text-links.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { pasteLinesApart } from '../../../../lib/ui/paste-apart.ts';
 import type { PairedNode } from '../../call-relay-node/paired/paired-node.ts';
 import { hidesAddress } from '../../calls/connections/hidden-address.ts';
 import type { SettingsPageProps } from '../pages.ts';
@@ -62,7 +64,7 @@ function NewNode({ pairedNode, now }: NewNodeProps) {
     const input = field.current;
     if (!input) return;
     try {
-      void pairedNode.pair(readWirrelPairingUrl(input.value, now()));
+      void pairedNode.pair(readWirrelPairingUrl(firstLinkIn(input.value), now()));
       input.value = '';
       refuse(false);
     } catch {
@@ -84,6 +86,7 @@ function NewNode({ pairedNode, now }: NewNodeProps) {
             ref={field}
             type="url"
             maxLength={4096}
+            onPaste={pasteLinesApart}
             spellcheck={false}
             aria-describedby="wirrelPairingHint"
             aria-invalid={isRefused}

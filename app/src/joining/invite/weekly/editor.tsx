@@ -1,8 +1,9 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { wipe } from '../../../../../lib/crypto/bytes.ts';
+import { outerLink } from '../../../../../lib/links/own-links.ts';
 import { messageOf } from '../../../../../lib/message-of.ts';
 import { MAX_DISPLAY_NAME_LENGTH, sanitiseDisplayName } from '../../../../../lib/room/names.ts';
-import { copyField } from '../../../../../lib/ui/copy-field.ts';
+import { copyLink } from '../../../../../lib/ui/copy-link.ts';
 import type { OpenRoom } from '../../../open/open-room.ts';
 import { keeperKey } from '../../link/keeper-key.ts';
 import { Meeting } from './meeting.tsx';
@@ -21,7 +22,7 @@ type WeeklyEditorProps = { readonly room: OpenRoom; readonly link: string };
 
 /** Makes a link that stands for the room and for a time each week. Another link of the room begins it anew: draw it with a key. */
 export function WeeklyEditor({ room, link }: WeeklyEditorProps) {
-  const { clock } = room.page;
+  const { clock, webOrigin } = room.page;
   const [status, say] = useState('');
   const [scheduled, schedule] = useState<Scheduled | null>(null);
   const [isOpen, open] = useState(false);
@@ -39,7 +40,7 @@ export function WeeklyEditor({ room, link }: WeeklyEditorProps) {
     const key = meetingKey(room);
     if (!key) return;
     try {
-      schedule({ url: weeklyLink(link, meeting, key), meeting });
+      schedule({ url: outerLink(weeklyLink(link, meeting, key), webOrigin), meeting });
       say('Weekly link ready.');
     } catch (error) {
       say(messageOf(error));
@@ -119,7 +120,7 @@ function Result({ url, meeting, nowMs, say }: ResultProps) {
   // it comes below a long form
   useLayoutEffect(() => field.current?.parentElement?.scrollIntoView({ block: 'nearest' }), []);
   const copy = async () => {
-    const isCopied = field.current && (await copyField(field.current));
+    const isCopied = field.current && (await copyLink(field.current));
     say(isCopied ? 'Weekly link copied.' : 'Select the weekly link and copy it.');
   };
   return (

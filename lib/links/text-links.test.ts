@@ -8,8 +8,9 @@ test.each([
     'https://example.org/Ann_(painter) and [https://example.org/x]',
     ['https://example.org/Ann_(painter)', 'https://example.org/x'],
   ],
+  ['Paste this.\nquendle://join#abc, or quendle://c/abcdefgh!', ['quendle://join#abc', 'quendle://c/abcdefgh']],
   ['https://example.org/\u202Egpj.exe', ['https://example.org/']],
-  ['javascript:alert(1) file:///etc/passwd example.org https:// xhttps://example.org', []],
+  ['quendle://elsewhere#abc javascript:alert(1) file:///etc/passwd example.org https:// xhttps://example.org', []],
 ])('%s', (text, links) => {
   const pieces = splitLinks(text);
   expect(pieces.filter(({ isLink }) => isLink).map((piece) => piece.text)).toEqual(links);

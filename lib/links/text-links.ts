@@ -1,15 +1,15 @@
 export type TextPiece = { readonly text: string; readonly isLink: boolean };
 
-/** Invisible characters end a link: they could make it look like another one. */
-const WEB_LINK = /\bhttps?:\/\/[^\s\p{C}<>"]+/giu;
+/** Web addresses, and those that this program opens. Invisible characters end one: they could make it look like another. */
+const LINK = /\b(?:https?:\/\/|quendle:\/\/(?:join|c)[/?#])[^\s\p{C}<>"]+/giu;
 const CLOSING = /[.,;:!?'’”»…*_)\]}]$/u;
 const BRACKETS = ['()', '[]', '{}'] as const;
 
-/** A text as it was written, cut where web addresses begin and end. */
+/** A text as it was written, cut where links begin and end. */
 export function splitLinks(text: string): readonly TextPiece[] {
   const pieces: TextPiece[] = [];
   let end = 0;
-  for (const match of text.matchAll(WEB_LINK)) {
+  for (const match of text.matchAll(LINK)) {
     const link = withoutPunctuation(match[0]);
     if (!URL.canParse(link)) continue;
     pieces.push({ text: text.slice(end, match.index), isLink: false }, { text: link, isLink: true });
@@ -18,6 +18,13 @@ export function splitLinks(text: string): readonly TextPiece[] {
   pieces.push({ text: text.slice(end), isLink: false });
   return pieces.filter((piece) => piece.text !== '');
 }
+
+/** The links of a text that a person has pasted: people copy whole messages. */
+export const linksIn = (text: string): readonly string[] =>
+  splitLinks(text).flatMap((piece) => (piece.isLink ? piece.text : []));
+
+/** For a field that takes one link: the first of the text, or the text itself. */
+export const firstLinkIn = (text: string): string => linksIn(text)[0] ?? text.trim();
 
 /** What ends the sentence is not part of the link. A bracket is, when it was opened inside. */
 function withoutPunctuation(link: string): string {

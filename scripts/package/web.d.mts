@@ -1,0 +1,1 @@
+export declare function makeWebFolder(options: { root: string; version: string; out: string }): string;
