@@ -13,6 +13,8 @@ export type FilesOptions = {
   readonly uploadPath?: string;
   /** In bytes: whoever asks before an upload hears it, too. */
   readonly largestBlob?: number;
+  /** It stores no other. */
+  readonly onlyType?: string;
   /** Where blobs are kept; without it they end with the server. */
   readonly folder?: string;
   readonly tls?: Certificate;
@@ -27,6 +29,7 @@ type Answer = { status: number; body?: string | Buffer; type?: string; size?: nu
 
 const LARGEST_BLOB = 256 * 1024 * 1024;
 const TOO_LARGE: Answer = { status: 413, body: 'Too large' };
+const WRONG_TYPE: Answer = { status: 415, body: 'Unsupported type' };
 const ANY_PAGE = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Headers': '*, Authorization',
@@ -41,11 +44,14 @@ export async function startFiles(options: FilesOptions = {}) {
     refuse,
     uploadPath = '/upload',
     largestBlob = LARGEST_BLOB,
+    onlyType,
     folder,
     tls = certificate(),
     now = () => Date.now() / 1000,
   } = options;
   const store = new BlobStore(folder);
+
+  const stores = (type: unknown) => onlyType === undefined || type === onlyType;
 
   const answer = async (request: IncomingMessage): Promise<Answer> => {
     const { method = '', url: path = '', headers } = request;
@@ -53,7 +59,8 @@ export async function startFiles(options: FilesOptions = {}) {
     if (fault) return { status: fault, body: 'Refused' };
     if (method === 'OPTIONS') return { status: 204 };
     if (path === uploadPath && method === 'HEAD') {
-      return Number(headers['x-content-length']) > largestBlob ? TOO_LARGE : { status: 200 };
+      if (Number(headers['x-content-length']) > largestBlob) return TOO_LARGE;
+      return stores(headers['x-content-type']) ? { status: 200 } : WRONG_TYPE;
     }
     if (path === uploadPath) return method === 'PUT' ? upload(request) : { status: 405, body: 'Only PUT uploads' };
     if (path === '/upload') return { status: 307, location: uploadPath };
@@ -73,6 +80,7 @@ export async function startFiles(options: FilesOptions = {}) {
     if (!bytes) return TOO_LARGE;
     if (bytes.length === 0) return { status: 400, body: 'Nothing to store' };
     const { authorization, 'content-type': type = 'application/octet-stream' } = request.headers;
+    if (!stores(type)) return WRONG_TYPE;
     const hash = createHash('sha256').update(bytes).digest('hex');
     const owner = readAuthorisation(authorization, { verb: 'upload', hash, host: HOST, now: now() });
     if (!owner) return { status: 401, body: 'No valid authorisation' };

@@ -111,7 +111,7 @@ export type PersonOptions = Pick<
   readonly profileRelays?: readonly string[];
   /** For calls. */
   readonly stun?: string;
-  readonly files?: string;
+  readonly files?: string | readonly string[];
   /** Keeps short codes for rooms. */
   readonly meetingCodes?: string;
   /** Shows the pages to browsers. */
@@ -130,7 +130,7 @@ export async function startPerson(options: PersonOptions) {
     ...(profile && { profile }),
     endpoints: {
       relays: [relay],
-      fileServers: [files],
+      fileServers: [files].flat(),
       ...(profileRelays && { profileRelays }),
       ...(stun && { stunServers: [stun] }),
       ...(meetingCodes && { meetingCodes }),

@@ -6,19 +6,21 @@ import { startFiles } from '../testing/files.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-/** Two people, a relay, and a file server that can refuse uploads or keep them waiting. */
+/** Two people, a relay, a file server that is full, and one that can keep uploads waiting. */
 
 const PICTURE = join(import.meta.dirname, '../app/src/files/cleaning/samples/photo.jpg');
 const LETTER = 'Dear all,\nthe tea is in the cupboard.\n';
 
 let folder: string;
 let relay: Awaited<ReturnType<typeof startPublicRelay>>;
+let full: Awaited<ReturnType<typeof startFiles>>;
 let files: Awaited<ReturnType<typeof startFiles>>;
-let answerUpload: () => number | undefined | Promise<undefined>;
+let answerUpload: () => undefined | Promise<undefined> = () => undefined;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quendle-files-'));
   relay = await startPublicRelay();
+  full = await startFiles({ refuse: (method) => (method === 'PUT' ? 507 : undefined) });
   files = await startFiles({ refuse: (method) => (method === 'PUT' ? answerUpload() : undefined) });
   await copyFile(PICTURE, join(folder, 'garden.jpg'));
   await writeFile(join(folder, 'letter.txt'), LETTER);
@@ -27,12 +29,12 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  await Promise.all([relay.close(), files.close()]);
+  await Promise.all([relay.close(), full.close(), files.close()]);
   await rm(folder, { recursive: true, force: true });
 });
 
 async function start(name: string) {
-  const person = await startPerson({ relay: relay.url, files: files.url, profile: join(folder, name) });
+  const person = await startPerson({ relay: relay.url, files: [full.url, files.url], profile: join(folder, name) });
   const { send } = person.shell.page();
   return {
     ...person,
@@ -47,21 +49,20 @@ async function start(name: string) {
   };
 }
 
-test('files arrive with their message and open; what a server refuses or the person stops sends nothing', async () => {
+test('files arrive with their message and open; what a server refuses goes to the next one, and what the person stops sends nothing', async () => {
   const [ada, ann] = await Promise.all([start('ada'), start('ann')]);
   await ada.startsRoom('Ada');
   const link = await ada.invites();
   await ann.joins(link, 'Ann');
   await ada.sees('2 here');
 
-  answerUpload = () => 507;
   await ada.chooses('garden.jpg', 'letter.txt');
   await ada.sees('Files you send are stored on 127.0.0.1');
   await ada.write('For you');
   await ada.sees('127.0.0.1 didn’t take garden.jpg.');
   expect(await ann.screen()).not.toContain('For you');
 
-  answerUpload = () => undefined;
+  await ada.clicks('Send it to 127.0.0.1');
   await ada.clicks('Send');
   await ann.sees('For you');
   await ann.clicks('Open letter.txt');

@@ -1,7 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createLateLine } from '../../testing/late-line.ts';
+import { createRelayOnClock } from '../../testing/relay-on-clock.ts';
+import { A, B, C } from '../../testing/scripted-pool.ts';
+import { ScriptedSocket } from '../../testing/scripted-socket.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import { signEvent } from '../nostr/event.ts';
+import { RelayPool } from '../nostr/relay-pool.ts';
 import { KINDS } from '../room/kinds.ts';
 import { authoritySk, createWorld, type World } from '../session/session-fixture.ts';
 import { openAssignmentLog } from './assignment-log.ts';
@@ -228,4 +232,18 @@ test('a step that was dated a year ahead hides no later one from a device that w
   await world.clock.pass(10 * MINUTE);
   await ben.enters();
   expect((await watch(ben)).toSorted()).toEqual(['Cake', 'Tea']);
+});
+
+test('a member hands out a task while one of three relays is away', async () => {
+  const { clock } = world;
+  const relays = new Map<string, ReturnType<typeof createRelayOnClock>>(
+    [A, B].map((url) => [url, createRelayOnClock(clock)]),
+  );
+  const openSocket = (url: string) => relays.get(url)?.openSocket(url) ?? new ScriptedSocket(url);
+  const transport = new RelayPool([A, B, C], { clock, random: () => 0.5, openSocket });
+  const ann = createWorker(world, 'Ann', { room: { authoritySk }, device: { transport } });
+  await ann.comes();
+  await clock.pass(2_000);
+  expect(await ann.does(give(ann.pubkey))).toBe('offered');
+  transport.close();
 });

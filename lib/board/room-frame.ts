@@ -42,7 +42,11 @@ export type RoomBoardHost = {
 };
 
 export type RoomBoardFiles = {
-  add(file: File, signal: AbortSignal, progress: (line: string) => void): Promise<UploadedFile>;
+  /**
+   * Fails with a sentence for the person. Where another server is offered to them, `nextServer` of the error is its origin. Once
+   * they have pressed its name, it is handed back as `server`.
+   */
+  add(file: File, signal: AbortSignal, progress: (line: string) => void, server?: string): Promise<UploadedFile>;
   open(file: UploadedFile, mode: 'open' | 'download'): void;
 };
 

@@ -21,7 +21,9 @@ import type { KeptPage } from './whole-span.ts';
 export type ConversationHistory = Pick<KnownSpans, 'leftOut'> & {
   /** Resolves when relays have sent the newest messages, or are no longer waited for. */
   readonly firstAnswer: Promise<void>;
-  /** Whether a request for older messages may bring some. */
+  /** Resolves then, or earlier: when most relays have, and the others are away. */
+  readonly enoughToShow: Promise<void>;
+  /** Whether asking for older messages may bring some. */
   readonly hasOlder: boolean;
   /** Returns how many messages came. */
   loadOlder(limit: number): Promise<number>;
@@ -56,12 +58,17 @@ export function createConversationHistory(
   const { intake } = needs;
   const inSlices = createSlices(clock);
   let onAnswer = () => {};
+  let onMostAnswered = () => {};
   const firstAnswer = new Promise<void>((resolve) => {
     onAnswer = resolve;
   });
+  const enoughToShow = new Promise<void>((resolve) => {
+    onMostAnswered = resolve;
+    void firstAnswer.then(resolve);
+  });
   const missed = createMissedMessages(context, takeMissed);
   const known = createKnownSpans(context, needs.isUnreadOnly);
-  const news = createRelayNews(context, { missed, known, take, onAnswer });
+  const news = createRelayNews(context, { missed, known, take, onAnswer, onMostAnswered });
   let pages = readPages();
   let recalled = recall();
 
@@ -115,13 +122,14 @@ export function createConversationHistory(
 
   const older = createOlderMessages(context, {
     intake,
-    firstAnswer,
+    enoughToShow,
     kept: readOlder,
     checkLater: (from, to) => void missed.fetch(from, to),
   });
 
   return {
     firstAnswer,
+    enoughToShow,
     get hasOlder() {
       return !signal.aborted && older.hasMore;
     },

@@ -28,7 +28,9 @@ export type ConversationLog = Pick<ConversationWriter, 'prepare' | 'send' | 'set
   readonly readOnly: boolean;
   /** Resolves when the relays have sent their stored events, or are no longer waited for. */
   readonly firstAnswer: Promise<void>;
-  /** Whether a request for older messages may bring some. */
+  /** Resolves then, or earlier: when most have, and the others are away. What is not there may still come. */
+  readonly enoughToShow: Promise<void>;
+  /** Whether asking for older messages may bring some. */
   readonly hasOlder: boolean;
   /** The devices that have received each message. */
   readonly receipts: ReceiptExchange;
@@ -240,6 +242,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     },
     readOnly: !options.writer,
     firstAnswer: history.firstAnswer,
+    enoughToShow: history.enoughToShow,
     get hasOlder() {
       return history.hasOlder;
     },

@@ -21,7 +21,7 @@ export type OlderMessagesNeeds = {
   /** Called when relays should be asked for further events between these seconds. */
   readonly checkLater: (from: number, to: number) => void;
   /** Resolves when relays have sent the newest messages of the conversation. */
-  readonly firstAnswer: Promise<void>;
+  readonly enoughToShow: Promise<void>;
 };
 
 /** An empty answer may also mean that no relay was reached, so it is trusted only for a while. */
@@ -62,9 +62,10 @@ export function createOlderMessages(context: ConversationContext, needs: OlderMe
   }
 
   async function loadStored(limit: number): Promise<number> {
-    await needs.firstAnswer;
+    await needs.enoughToShow;
     const until = cursor();
-    const { events: page } = await newestStored(transport, { ...streams.all(), until, limit }, signal);
+    const filter = { ...streams.all(), until, limit };
+    const { events: page } = await newestStored(transport, filter, signal, { mostAreEnough: true });
     if (signal.aborted) return 0;
     const unseen = unseenOf(page);
     if (unseen.length === 0 && page.length < limit) {

@@ -24,6 +24,8 @@ export type RelayNewsNeeds = {
   take(event: NostrEvent, source: EventSource): void;
   /** Relays have sent their stored events, or are no longer waited for. */
   onAnswer(): void;
+  /** Most have, and the others are away. */
+  onMostAnswered(): void;
 };
 
 /** What one filter requests from relays. */
@@ -90,6 +92,7 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
         void closeGaps(questions, wholeSince);
         needs.onAnswer();
       },
+      { onMostAnswered: needs.onMostAnswered },
     );
     endPrevious(); // only now, so that no event falls between the two subscriptions
   }
@@ -146,7 +149,7 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
     let until = nowSeconds(clock) + LONGEST_WAIT_SECONDS;
     let left = WINDOW_MESSAGES;
     while (left > 0 && until > since) {
-      const page = await newestStored(transport, { ...filter, until }, signal, 'past');
+      const page = await newestStored(transport, { ...filter, until }, signal, { urgency: 'past' });
       if (!page.isWhole) return null;
       for (const event of page.events) take(event, 'new');
       left -= page.events.filter((event) => event.created_at >= page.since).length;

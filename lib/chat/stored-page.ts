@@ -1,8 +1,7 @@
 import type { Seconds } from '../flow/clock.ts';
 import { untilAborted } from '../flow/until-aborted.ts';
 import type { Filter, NostrEvent } from '../nostr/event.ts';
-import type { Urgency } from '../nostr/relay-turns.ts';
-import type { Transport } from '../nostr/transport.ts';
+import type { SubscriptionTerms, Transport } from '../nostr/transport.ts';
 import { compareNewestFirst } from './archive-port.ts';
 
 export type StoredPage = {
@@ -14,6 +13,11 @@ export type StoredPage = {
   readonly since: Seconds;
 };
 
+export type PageTerms = Omit<SubscriptionTerms, 'onMostAnswered'> & {
+  /** For a person who waits. The page is then not whole while a relay is away. */
+  readonly mostAreEnough?: boolean;
+};
+
 /**
  * The newest matching events, up to the filter's limit. Each relay returns its own newest ones, and a relay that holds few, or
  * returns fewer at once, does not reach as far back as the others.
@@ -22,15 +26,15 @@ export async function newestStored(
   transport: Pick<Transport, 'subscribe'>,
   filter: Filter & { readonly limit: number },
   signal: AbortSignal,
-  urgency?: Urgency,
-  wants?: (event: NostrEvent) => boolean,
+  { mostAreEnough = false, ...terms }: PageTerms = {},
 ): Promise<StoredPage> {
   // an aborted request ends only once, and the relays may be closed by now
   if (signal.aborted) return { events: [], isWhole: false, since: Number.POSITIVE_INFINITY };
   const given: NostrEvent[] = [];
   let stop = () => {};
   const answer = new Promise<readonly number[] | undefined>((resolve) => {
-    stop = transport.subscribe([filter], (event) => given.push(event), resolve, urgency, wants);
+    const onMostAnswered = mostAreEnough ? () => resolve(undefined) : undefined;
+    stop = transport.subscribe([filter], (event) => given.push(event), resolve, { ...terms, onMostAnswered });
   });
   const wholeSince = await untilAborted(answer, signal).catch(() => undefined);
   stop();

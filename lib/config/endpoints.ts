@@ -60,21 +60,28 @@ export type Endpoints = {
   readonly callLog?: boolean;
 };
 
+/** Public servers that others run. `npm run try-servers` shows whether they still do what the program needs of them. */
 export const BUILT_IN_ENDPOINTS: Endpoints = {
-  relays: [
-    'wss://relay-one.quendle.invalid/',
-    'wss://relay-two.quendle.invalid/',
-    'wss://relay-three.quendle.invalid/',
-  ],
-  profileRelays: ['wss://profiles-one.quendle.invalid/', 'wss://profiles-two.quendle.invalid/'],
-  inboxRelays: [
-    'wss://inbox-one.quendle.invalid/',
-    'wss://inbox-two.quendle.invalid/',
-    'wss://inbox-three.quendle.invalid/',
-  ],
-  searchRelay: 'wss://search.quendle.invalid/',
-  fileServers: ['https://files.quendle.invalid'],
+  relays: ['wss://nos.lol/', 'wss://relay.primal.net/', 'wss://nostr-01.yakihonne.com/'],
+  profileRelays: ['wss://purplepag.es/', 'wss://relay.primal.net/'],
+  // the first one gives private messages to their reader alone
+  inboxRelays: ['wss://auth.nostr1.com/', 'wss://nos.lol/', 'wss://relay.ditto.pub/'],
+  searchRelay: 'wss://search.nos.today/',
+  // one after the other is offered when a server refuses a file
+  fileServers: ['https://cdn.hzrd149.com', 'https://files.sovbit.host', 'https://blossom.yakihonne.com'],
   stunServers: ['stun:stun.cloudflare.com:3478'],
+};
+
+/**
+ * Could take the place of one that closes. The file server forgets within a day what is not fetched.
+ *
+ * Not to be used: relay.damus.io, relay.snort.social and offchain.pub lose much, and blossom.primal.net, blossom.band,
+ * nostr.build and 24242.io refuse encrypted files.
+ */
+export const SERVERS_IN_RESERVE = {
+  relays: ['wss://relay.nostr.wirednet.jp/', 'wss://nostr.sathoarder.com/'],
+  searchRelay: 'wss://relay.ditto.pub/',
+  fileServers: ['https://nostr.download'],
 };
 
 /** Relays of earlier versions, which old links and saved choices still name. */

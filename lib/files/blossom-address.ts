@@ -53,3 +53,15 @@ export function originOrNull(server: string): string | null {
     return null;
   }
 }
+
+/**
+ * The origin that is offered when one of the program's file servers refuses a file. Null for a server of the person's own, and
+ * where there is no other.
+ */
+export function nextServer(refusing: string, servers: readonly string[]): string | null {
+  const origins = servers.flatMap((server) => originOrNull(server) ?? []);
+  const origin = originOrNull(refusing) ?? '';
+  const at = origins.indexOf(origin);
+  const next = origins[(at + 1) % origins.length];
+  return at < 0 || next === undefined || next === origin ? null : next;
+}

@@ -78,6 +78,19 @@ test('an upload is authorised for this blob, this server and a short while', asy
   expect([1, 64, 256].map((mebibytes) => uploadAuthorisationLifetime(mebibytes * 1_048_576))).toEqual([90, 1129, 3600]);
 });
 
+test('a server that stores no type which it does not know gets the file once more, as plain bytes', async () => {
+  const types: unknown[] = [];
+  const stores = (known: string) => async (_url: unknown, init?: RequestInit) => {
+    const type = new Headers(init?.headers).get('Content-Type');
+    types.push(type);
+    return type === known ? Response.json(descriptor) : new Response('', { status: 415 });
+  };
+  expect(await upload({ fetch: stores('application/octet-stream') })).toMatchObject({ sha256: hash });
+  expect(types).toEqual(['application/vnd.tavrick.encrypted', 'application/octet-stream']);
+  await expect(upload({ fetch: stores('image/png') })).rejects.toMatchObject({ status: 415 });
+  expect(types).toHaveLength(4);
+});
+
 test.each<[string, (event: UnsignedEvent) => UnsignedEvent]>([
   ['adds a tag', (event) => ({ ...event, tags: [...event.tags, ['t', 'delete']] })],
   ['changes the time', (event) => ({ ...event, created_at: event.created_at + 1 })],

@@ -32,7 +32,13 @@ export type UploadOptions = {
   readonly expiresAt?: number | undefined;
   readonly authorisationLifetimeSeconds?: number;
   readonly signal?: AbortSignal | undefined;
+  /** The one that the server takes, when it was asked before. */
+  readonly type?: string | undefined;
 };
+
+/** What an envelope is to servers that store no type which they do not know. No reader looks at what they call it. */
+const PLAIN_TYPE = 'application/octet-stream';
+const UNSUPPORTED_TYPE = 415;
 
 const SHORTEST_LIFETIME_SECONDS = 90;
 const LONGEST_LIFETIME_SECONDS = 3600;
@@ -90,16 +96,18 @@ export async function uploadEnvelopeBlob(
       ? new FileServerError('The upload was cancelled.')
       : new FileServerError(`Could not reach ${serverHost(origin)}.`, { unreachable: true });
 
-  const response = await fetch(`${origin}/upload`, {
-    ...serverRequest(signal),
-    method: 'PUT',
-    headers: {
-      Authorization: blossomAuthorizationHeader(authorisation),
-      'Content-Type': ENVELOPE_MEDIA_TYPE,
-      'X-SHA-256': hash,
-    },
-    body: envelope,
-  }).catch(() => Promise.reject(unanswered()));
+  const send = (type: string) =>
+    fetch(`${origin}/upload`, {
+      ...serverRequest(signal),
+      method: 'PUT',
+      headers: {
+        Authorization: blossomAuthorizationHeader(authorisation),
+        'Content-Type': type,
+        'X-SHA-256': hash,
+      },
+      body: envelope,
+    });
+  const response = await withTypeThatIsTaken(send, options.type).catch(() => Promise.reject(unanswered()));
   if (response.status !== 200 && response.status !== 201) {
     discard(response);
     throw refusal(response);
@@ -109,6 +117,17 @@ export async function uploadEnvelopeBlob(
     throw new Error('The server answered with more than a blob descriptor.');
   });
   return readBlobDescriptor(parseJson(await reply.text()), origin, hash, envelope.size);
+}
+
+/** Asks a server a second time, with the plain type, when it refuses the first one. */
+export async function withTypeThatIsTaken(
+  ask: (type: string) => Promise<Response>,
+  type = ENVELOPE_MEDIA_TYPE,
+): Promise<Response> {
+  const answer = await ask(type);
+  if (answer.status !== UNSUPPORTED_TYPE || type === PLAIN_TYPE) return answer;
+  discard(answer);
+  return ask(PLAIN_TYPE);
 }
 
 async function signAuthorisation(

@@ -57,7 +57,7 @@ test('a subscriber that already has the stored events does not wait beyond its o
   const { clock, pool } = scriptedPool();
   const [soon, never] = [vi.fn(), vi.fn()];
   const ask = (onEnd: () => void, history: { deadlineAt: number; loaded: boolean }) =>
-    pool.subscribe([{ kinds: [CHAT] }], () => {}, onEnd, undefined, undefined, undefined, history);
+    pool.subscribe([{ kinds: [CHAT] }], () => {}, onEnd, { history });
   ask(soon, { deadlineAt: clock.nowMs() + 2_000, loaded: false });
   ask(never, { deadlineAt: 0, loaded: true });
   expect(() => ask(never, { deadlineAt: -1, loaded: true })).toThrow('invalid subscription history deadline');

@@ -5,7 +5,7 @@ import type { ReadEvidence } from './relay-texts.ts';
 import type { Urgency } from './relay-turns.ts';
 import { StandingRequest } from './standing-request.ts';
 import { StoredAnswer } from './stored-answer.ts';
-import type { OnStoredEnd } from './transport.ts';
+import type { OnStoredEnd, SubscriptionTerms } from './transport.ts';
 
 export type PoolSubscriptionNeeds = OneTimeNeeds & {
   /** Returns a fraction from 0 up to, but not including, 1. */
@@ -17,8 +17,12 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   readonly onEvent: (event: NostrEvent, source: string, isStored: boolean) => void;
   readonly onStoredEnd: OnStoredEnd | undefined;
   /** Asked first, before any other work on an event. */
-  readonly wants: ((event: NostrEvent) => boolean) | undefined;
-  readonly onLine: OnLine | undefined;
+  awaySince(url: string): number | null;
+} & Pick<PoolSubscriptionTerms, 'wants' | 'onMostAnswered' | 'onLine'>;
+
+export type PoolSubscriptionTerms = SubscriptionTerms & {
+  readonly onLine?: OnLine | undefined;
+  readonly history?: History | undefined;
 };
 
 /** What the subscriber already knows of the stored events. */
@@ -43,7 +47,7 @@ export type OnLine = (url: string, isOpen: boolean) => void;
 /** Subscribers do not wait longer than this for the slowest relay. */
 const LONGEST_WAIT_MS = 8_000;
 /** A relay without a connection after this time counts as unreached. */
-const UNREACHED_MS = 2_000;
+const AWAY_MS = 2_000;
 const MOST_SEEN = 8_192;
 
 /** One request to several relays. Their answers become one stream of valid events, each of which comes once. */
@@ -62,6 +66,8 @@ export class PoolSubscription {
   /** The latest time at which the end of the stored events is reported. */
   #endsAt = 0;
   #stopDeadline = () => {};
+  #isMostTold = false;
+  #stopLooking = () => {};
   #ended = false;
 
   constructor(needs: PoolSubscriptionNeeds) {
@@ -75,6 +81,7 @@ export class PoolSubscription {
     this.#answers.clear();
     this.#endsAt = clock.steadyMs() + Math.min(wait, LONGEST_WAIT_MS);
     this.#isTold = this.#toldWhole = history?.loaded ?? false;
+    this.#isMostTold = false;
     this.goOn(urls);
   }
 
@@ -87,24 +94,10 @@ export class PoolSubscription {
       if (!this.#requests.has(url)) this.#requests.set(url, this.#requestFor(url));
     }
     if (this.#isTold) return;
-    const stopLast = clock.later(() => {
+    this.#stopDeadline = clock.later(() => {
       this.#owing.clear();
       this.#tellStoredEnd();
     }, this.#endsAt - clock.steadyMs());
-    const stopFirst = clock.later(() => this.#giveUpUnreached(), UNREACHED_MS);
-    this.#stopDeadline = () => {
-      stopLast();
-      stopFirst();
-    };
-  }
-
-  /** Another relay was reached, so this device is online, and the unreached ones are not waited for. */
-  #giveUpUnreached(): void {
-    if (this.#ended || this.#isTold || this.#answers.size === 0) return;
-    for (const url of this.#owing) if (!this.#answers.has(url)) this.#owing.delete(url);
-    if (this.#owing.size > 0) return;
-    this.#stopDeadline();
-    this.#tellStoredEnd();
   }
 
   ask(link: RelayLink): void {
@@ -125,6 +118,7 @@ export class PoolSubscription {
   /** Sends no more requests until the next start. */
   pause(): void {
     this.#stopDeadline();
+    this.#stopLooking();
     this.#owing.clear();
     for (const request of this.#requests.values()) request.stop();
   }
@@ -178,13 +172,34 @@ export class PoolSubscription {
   #answered(url: string): void {
     if (this.#ended) return;
     const isAwaited = this.#owing.delete(url);
-    if (this.#owing.size > 0) return;
+    if (this.#owing.size > 0) {
+      this.#lookForMost();
+      return;
+    }
     this.#stopDeadline();
     // a relay that is no longer waited for may still complete the answer
     if (isAwaited || (!this.#toldWhole && this.#wholeSince())) this.#tellStoredEnd();
   }
 
+  /** Waits for relays that are connected, however slow they are, and for all while half of them or fewer have answered. */
+  #lookForMost(): void {
+    const { clock, awaySince, onMostAnswered } = this.#needs;
+    this.#stopLooking();
+    const answered = [...this.#answers.values()].filter(({ isOver }) => isOver).length;
+    if (!onMostAnswered || this.#isTold || this.#isMostTold || answered <= this.#requests.size / 2) return;
+    const since = [...this.#owing].map(awaySince);
+    if (since.includes(null)) return;
+    const wait = Math.max(...since.map(Number)) + AWAY_MS - clock.steadyMs();
+    if (wait > 0) {
+      this.#stopLooking = clock.later(() => this.#lookForMost(), wait);
+      return;
+    }
+    this.#isMostTold = true;
+    onMostAnswered();
+  }
+
   #tellStoredEnd(): void {
+    this.#stopLooking();
     this.#isTold = true;
     const wholeSince = this.#wholeSince();
     this.#toldWhole = wholeSince !== undefined;

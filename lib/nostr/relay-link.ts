@@ -75,6 +75,7 @@ export class RelayLink {
   readonly #waiting = new Set<Waiter>();
   readonly #resting = new Set<() => void>();
   #client: RelayClient | null = null;
+  #awaySince: number | null = null;
   #lease: DialLease | null = null;
   #failures = 0;
   #lastFailure = new RelayFailure('skipped');
@@ -91,6 +92,11 @@ export class RelayLink {
   /** The open connection, or null. */
   get client(): RelayClient | null {
     return this.#client?.open ? this.#client : null;
+  }
+
+  /** Since when the relay has been out of reach, in steady milliseconds. Null while it is connected, or not wanted. */
+  get awaySince(): number | null {
+    return this.#awaySince;
   }
 
   get closed(): boolean {
@@ -192,6 +198,7 @@ export class RelayLink {
   /** Stops dialling the relay on this link, and shows the person the reason. */
   bar(reason: string): void {
     this.#barred = true;
+    this.#awaySince ??= this.#needs.clock.steadyMs();
     this.note({ lastError: reason });
     this.#lastFailure = new RelayFailure('refused', reason);
     this.#hangUp(new RelayFailure('closed'));
@@ -226,6 +233,8 @@ export class RelayLink {
   #dial(): void {
     if (this.#barred || this.#closed) return;
     const { url, openSocket, clock, onVerdict, approvalMs: connectMs } = this.#needs;
+    // another pool of this page may have found that out
+    this.#awaySince ??= this.backoff.failing(url) ? Number.NEGATIVE_INFINITY : clock.steadyMs();
     this.#lease = this.backoff.reserve(url);
     if (!this.#lease) {
       this.#redialLater();
@@ -237,6 +246,7 @@ export class RelayLink {
       clock,
       connectMs,
       onOpen: () => {
+        this.#awaySince = null;
         this.#endLease();
         this.note({ lastConnectedAt: clock.nowMs(), lastError: undefined });
         this.#change('connected');
@@ -277,6 +287,7 @@ export class RelayLink {
     this.#stopPause = this.#needs.clock.later(() => {
       this.#stopPause = null;
       if (this.#waiting.size > 0 || this.#needs.wanted()) this.#dial();
+      else this.#awaySince = null;
     }, this.#pause());
   }
 

@@ -136,6 +136,36 @@ test('a subscriber waits at most eight seconds for a silent relay, which is aske
   ]);
 });
 
+test('a person waits two seconds for a relay that is away, once most have answered, and what is missing is told as late as ever', async () => {
+  const { clock, pool, another, latest } = scriptedPool([A, B, C]);
+  const ask = (asked = pool) => {
+    const heard: string[] = [];
+    const end = () => heard.push('end');
+    asked.subscribe([{ kinds: [CHAT] }], () => {}, end, { onMostAnswered: () => heard.push('most') });
+    return heard;
+  };
+  const answer = (url: string) => latest(url).say('EOSE', latest(url).request);
+  const first = ask();
+  latest(A).open();
+  answer(A);
+  await clock.pass(5_000);
+  expect(first).toEqual([]); // one of three may hide something
+  latest(B).open();
+  await clock.pass(2_000);
+  expect(first).toEqual([]); // it is there, and slow
+  answer(B);
+  expect(first).toEqual(['most']);
+  await clock.pass(1_000);
+  expect(first).toEqual(['most', 'end']);
+
+  const next = ask(another());
+  for (const url of [A, B]) {
+    latest(url).open();
+    answer(url);
+  }
+  expect(next).toEqual(['most']); // the page knows that the third one is away
+});
+
 test('a pool says since when nothing is missing, for the relays that were reached', async () => {
   const { clock, pool, latest, event } = scriptedPool([A, B, C]);
   const onStoredEnd = vi.fn();

@@ -8,13 +8,12 @@ import { askOnce, type OneTimeNeeds, type OneTimeOptions, type Sent } from './on
 import { barWithdrawn, checkWaits, createLinks, type PoolLinks } from './pool-links.ts';
 import { inProfile, type RelayPoolNeeds } from './pool-needs.ts';
 import { PoolPublisher, type Published } from './pool-publisher.ts';
-import { checkHistory, type History, type OnLine, PoolSubscription } from './pool-subscription.ts';
+import { checkHistory, PoolSubscription, type PoolSubscriptionTerms } from './pool-subscription.ts';
 import { PoolWork } from './pool-work.ts';
 import { RelayBackoff } from './relay-backoff.ts';
 import { type RelayHealth, relayHealth } from './relay-health.ts';
 import { type RelayAuthenticationEntry, type RelayIdentities, readIdentities } from './relay-identities.ts';
 import type { RelayLink } from './relay-link.ts';
-import type { Urgency } from './relay-turns.ts';
 import { checkRelayList, normalizeRelayUrlOrText } from './relay-url.ts';
 import { createSlices } from './slices.ts';
 import { guardSends } from './socket-wrappers.ts';
@@ -208,10 +207,7 @@ export class RelayPool implements Transport {
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source: string, isStored: boolean) => void,
     onStoredEnd?: OnStoredEnd,
-    urgency?: Urgency,
-    wants?: (event: NostrEvent) => boolean,
-    onLine?: OnLine,
-    history?: History,
+    { urgency, history, wants, onMostAnswered, onLine }: PoolSubscriptionTerms = {},
   ): () => void {
     this.#mustBeOpen();
     if (history) checkHistory(history);
@@ -221,10 +217,12 @@ export class RelayPool implements Transport {
       onEvent,
       onStoredEnd,
       wants,
+      onMostAnswered,
       onLine,
       urgency: () => urgency ?? this.#needs.urgency?.() ?? 'room',
       random: this.#needs.random,
       hasIdentity: (url) => !!this.#identities.get(url),
+      awaySince: (url) => this.#links.get(url)?.awaySince ?? null,
     });
     this.#subscriptions.add(subscription);
     subscription.start(this.#readable(), history);

@@ -17,7 +17,20 @@ export type RelayDescription = {
  */
 export type OnStoredEnd = (wholeSince?: readonly number[]) => void;
 
-/** A key that a room used until that second. */
+export type SubscriptionTerms = {
+  /** Counts after a relay has asked for a pause. Without it, that of the transport does. */
+  readonly urgency?: Urgency | undefined;
+  /** Asked before the signature is checked, which is the dearest part. An event that it refuses never reaches `onEvent`. */
+  readonly wants?: ((event: NostrEvent) => boolean) | undefined;
+  /**
+   * For a person who waits. Told before the end when more than half of the relays have given what they hold, and no connection
+   * stands to the others. That is enough to go on with what has come. That something does not exist, only the end can tell: one
+   * relay may hide it while another is slow.
+   */
+  readonly onMostAnswered?: (() => void) | undefined;
+};
+
+/** A key that a room had until that second. */
 export type LeftKey = { readonly key: Uint8Array; readonly leftAt: Seconds };
 
 /** The connection through which a room sends and receives: relays, a home node or a quiet drop. */
@@ -35,8 +48,7 @@ export type Transport = {
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source?: string, isStored?: boolean) => void,
     onStoredEnd?: OnStoredEnd,
-    urgency?: Urgency,
-    wants?: (event: NostrEvent) => boolean,
+    terms?: SubscriptionTerms,
   ): () => void;
   close(): void;
   /** Whether a relay is connected now. A transport without this field is always connected. */

@@ -70,7 +70,7 @@ export function createDropReader({ line, clock, table, inSlices, ...needs }: Dro
         return isOurs(wrap);
       };
       const filter = { kinds: [GIFT_WRAP], since, until, limit: PAGE };
-      const { events, ...given } = await newestStored(line, filter, signal, 'past', wants);
+      const { events, ...given } = await newestStored(line, filter, signal, { urgency: 'past', wants });
       for (const wrap of events) inSlices(() => signal.aborted || open(wrap, true));
       if (!given.isWhole && oldest === until) break;
       // without this, more wraps of one second than fit on a page would end the reading there
@@ -91,7 +91,7 @@ export function createDropReader({ line, clock, table, inSlices, ...needs }: Dro
   }
 
   const news = { kinds: [GIFT_WRAP], since: nowSeconds(clock) - DATED_BACK_SECONDS, limit: 0 };
-  const stopHearing = line.subscribe([news], (wrap) => open(wrap, false), undefined, undefined, isOurs);
+  const stopHearing = line.subscribe([news], (wrap) => open(wrap, false), undefined, { wants: isOurs });
   // wraps are dated back, so those from a break cannot be selected by their date
   const stopWatching = line.onConnection?.(() => line.connected && readAgain());
 

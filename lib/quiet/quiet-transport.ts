@@ -109,17 +109,18 @@ export function openQuietRoomTransport(inner: Transport, needs: QuietRoomNeeds):
 
   return {
     publish: (event) => (event.kind === KINDS.CHAT ? posting.publish(event) : inner.publish(event)),
-    subscribe(filters, onEvent, onStoredEnd, urgency, wants) {
+    subscribe(filters, onEvent, onStoredEnd, terms) {
       const quiet = filters.filter(({ kinds }) => kinds?.includes(KINDS.CHAT));
       const open = filters.flatMap((filter) => withoutChat(filter) ?? []);
-      if (quiet.length === 0) return inner.subscribe(filters, onEvent, onStoredEnd, urgency, wants);
+      if (quiet.length === 0) return inner.subscribe(filters, onEvent, onStoredEnd, terms);
 
       const own = { filters: quiet, onEvent };
       listening.add(own);
       for (const event of new Set(quiet.flatMap(stored))) onEvent(event, undefined, true);
       let stopOpen = () => {};
       const openAnswer = new Promise<void>((resolve) => {
-        if (open.length > 0) stopOpen = inner.subscribe(open, onEvent, () => resolve(), urgency, wants);
+        if (open.length > 0)
+          stopOpen = inner.subscribe(open, onEvent, () => resolve(), { ...terms, onMostAnswered: undefined });
         else resolve();
       });
       // it is unknown since when everything is here, because an old message may leave only now

@@ -63,7 +63,7 @@ export function createChannelReading<Item>(channel: RoomChannel, needs: ChannelR
     let until = from;
     while (mayReadOn(until, stored ?? [])) {
       const filter = { ...channel.all(), ...(span && { since: span.since }), until, limit: PAGE };
-      const page = await newestStored(transport, filter, signal, undefined, isNew);
+      const page = await newestStored(transport, filter, signal, { wants: isNew, mostAreEnough: true });
       // without a connection there is no answer, and everything is requested anew with the next one
       if (signal.aborted || transport.connected === false) return;
       for (const event of page.events) take(event);
@@ -95,16 +95,16 @@ export function createChannelReading<Item>(channel: RoomChannel, needs: ChannelR
       const span = needs.span?.() ?? null;
       const part = span ? { since: span.since, limit: span.most } : { limit: PAGE };
       let isAnswered = false;
+      const answered = (wholeSince?: readonly number[]) => {
+        if (isAnswered || signal.aborted) return;
+        isAnswered = true;
+        void readOn(wholeSince?.[0] ?? nowSeconds(clock) + LONGEST_WAIT_SECONDS, span, signal);
+      };
       unsubscribe = transport.subscribe(
         [{ ...channel.all(), ...part }],
         (event) => signal.aborted || take(event),
-        (wholeSince) => {
-          if (isAnswered || signal.aborted) return;
-          isAnswered = true;
-          void readOn(wholeSince?.[0] ?? nowSeconds(clock) + LONGEST_WAIT_SECONDS, span, signal);
-        },
-        undefined,
-        isNew,
+        answered,
+        { wants: isNew, onMostAnswered: answered },
       );
     },
     stop,

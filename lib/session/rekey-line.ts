@@ -89,7 +89,7 @@ export function createRekeyLine(
       const isOver = AbortSignal.any([signal, question.signal]);
       const since = Math.max(0, Math.min(answeredAt - ASK_BACK_SECONDS, nextDate()));
       const until = nowSeconds(clock) + ASK_AHEAD_SECONDS;
-      const { events } = await newestStored(transport, { ...filter, since, until }, isOver, 'keys');
+      const { events } = await newestStored(transport, { ...filter, since, until }, isOver, { urgency: 'keys' });
       if (isOver.aborted) return false;
       answered();
       for (const event of events) onRekey(event);

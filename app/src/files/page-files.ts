@@ -64,7 +64,7 @@ export function createPageFiles(
   const { attach, destination } = createAttachToRoom({
     store,
     clock,
-    defaultServer,
+    fileServers,
     window,
     privateFiles,
     lostServer: dropRetiredChoice(store),

@@ -14,9 +14,7 @@ import { uploadFailureText } from './upload-failure.ts';
 
 const LISTED: PublicFileServer = {
   origin: 'https://public.example',
-  operator: 'Example Ltd',
   maxBytes: 209_715_200,
-  checked: '2026-01-01',
 };
 const KEY = 'quendle.file-storage.v1';
 const choice = (record: object) => deviceInMemory([[KEY, JSON.stringify(record)]]);

@@ -8,18 +8,12 @@ import type { DeviceStore } from '../records/stores.ts';
 
 export type PublicFileServer = {
   readonly origin: string;
-  /** As people know it. */
-  readonly operator: string;
-  readonly maxBytes: number;
-  /** The day on which somebody last looked whether this still holds. */
-  readonly checked: string;
+  /** Where it is known. */
+  readonly maxBytes?: number;
 };
 
 export const PUBLIC_FILE_SERVERS: readonly PublicFileServer[] = BUILT_IN_ENDPOINTS.fileServers.map((origin) => ({
   origin,
-  operator: 'Quendle',
-  maxBytes: 209_715_200,
-  checked: '2026-12-31',
 }));
 
 /** How the person came to the server: typed its address, kept the default one, or uses storage of their own. */
@@ -82,8 +76,14 @@ export function defaultFileServer(
   const origin = named && !isRetired(named) ? named : publicServers[0]?.origin;
   if (!origin) return null;
   const listed = publicServers.find((server) => server.origin === origin);
-  return { origin, ...(listed && { maxBytes: listed.maxBytes }) };
+  return { origin, ...(listed?.maxBytes !== undefined && { maxBytes: listed.maxBytes }) };
 }
+
+/** Whether the person runs or rents the server: it is neither the default nor one of the public ones. */
+export const isOwnServer = (plan: FileDestination): boolean =>
+  plan.kind === 'server' &&
+  plan.via !== 'default' &&
+  !PUBLIC_FILE_SERVERS.some((server) => server.origin === plan.origin);
 
 /** The largest envelope that the server takes, where that is known. Compare `sealedLength` with it, not the file's size. */
 export function fileServerLimit(plan: FileDestination, publicServers = PUBLIC_FILE_SERVERS): number | null {

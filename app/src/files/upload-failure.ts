@@ -18,6 +18,8 @@ export type UploadFailure = {
   readonly retry?: true;
   /** Another server may take it. */
   readonly another?: true;
+  /** The origin of the one that is offered. */
+  readonly nextServer?: string;
 };
 
 /** What the person reads when an upload failed, and what they can do. Null when the error speaks for itself. */

@@ -1,13 +1,10 @@
 import { serverHost } from '../../../lib/files/blossom-address.ts';
 import { type FileDestination, PUBLIC_FILE_SERVERS } from './storage-plan.ts';
 
-const COMPANY_FORM = /,? (?:llc|ltd|inc)\.?$/i;
-
 /** What the person should know before a file goes to this server. */
 export function publicServerNotice(origin: string): string {
-  const operator = PUBLIC_FILE_SERVERS.find((server) => server.origin === origin)?.operator;
-  const whose = operator
-    ? `It’s a public server run by ${operator.replace(COMPANY_FORM, '')}.`
+  const whose = PUBLIC_FILE_SERVERS.some((server) => server.origin === origin)
+    ? `It’s a public server run by ${serverHost(origin)}.`
     : 'It’s the server chosen by whoever runs this copy of Quendle.';
   return (
     `${whose} Files are encrypted on this device first, so the server can’t open them, but anyone in this chat can. The ` +

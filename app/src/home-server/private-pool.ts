@@ -87,7 +87,7 @@ export function createPrivatePool({ permission, openScope, clock, passed }: Priv
     describe: () => main.describe(),
     health: () => main.health(),
 
-    subscribe(filters, onEvent, onStoredEnd, urgency) {
+    subscribe(filters, onEvent, onStoredEnd, terms) {
       const { parts, isWhole } = divide(filters);
       /** For each filter and scope, since when nothing is missing. */
       const since = new Map<string, readonly number[] | undefined>();
@@ -103,7 +103,7 @@ export function createPrivatePool({ permission, openScope, clock, passed }: Priv
             onEvent(event, source, isStored);
           },
           (wholeSince) => ended(scope, wholeSince),
-          urgency,
+          { urgency: terms?.urgency },
         ),
       );
       return () => {

@@ -3,8 +3,7 @@ import type { Filter, NostrEvent } from '../../../lib/nostr/event.ts';
 import type { Published } from '../../../lib/nostr/pool-publisher.ts';
 import type { RelayHealth } from '../../../lib/nostr/relay-health.ts';
 import type { GuardedOptions, QueryResult } from '../../../lib/nostr/relay-pool.ts';
-import type { Urgency } from '../../../lib/nostr/relay-turns.ts';
-import type { OnStoredEnd, RelayDescription, Transport } from '../../../lib/nostr/transport.ts';
+import type { OnStoredEnd, RelayDescription, SubscriptionTerms, Transport } from '../../../lib/nostr/transport.ts';
 
 /** One caller's share of a pool that several use. Which relays it has, and as whom, is not for one of them to change. */
 export interface PoolView extends Transport {
@@ -24,8 +23,7 @@ export interface PoolView extends Transport {
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source: string, isStored: boolean) => void,
     onStoredEnd?: OnStoredEnd,
-    urgency?: Urgency,
-    wants?: (event: NostrEvent) => boolean,
+    terms?: SubscriptionTerms,
   ): () => void;
   /** What one relay holds. An answer that did not come in time, or not in full, is not complete. */
   query(url: string, filters: readonly Filter[], timeoutMs?: number, mostEvents?: number): Promise<QueryResult>;

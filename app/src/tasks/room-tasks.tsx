@@ -111,7 +111,7 @@ export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: Roo
 
   // the messages that the person opened the room for come first
   const begin = async () => {
-    await session.chat.firstAnswer;
+    await session.chat.enoughToShow;
     if (room.current() && !transport.ownRelay) await open();
   };
   begin().catch((error) => console.info('The tasks of a room were not opened:', error));

@@ -36,6 +36,15 @@ test('a file comes to its card, and back from there', async () => {
   expect(rows()).toEqual([]);
 });
 
+test('a server that stores plain bytes alone gets a file as such, and once', async () => {
+  const ann = await createFilesDevice({ onlyType: 'application/octet-stream' });
+  const { files, rows } = await ann.start();
+  await files.attach(ann.cardId, [photo()]);
+  await untilNothingWaits(ann);
+  await expect.poll(rows).toMatchObject([{ isOnCard: true, state: { kind: 'saved' } }]);
+  expect(ann.servers[0]?.uploads).toHaveLength(1);
+});
+
 test('a file that came with an import is shared once', async () => {
   const ann = await createFilesDevice({});
   const { files, card, rows } = await ann.start();

@@ -1,9 +1,8 @@
 import { isRecord } from '../../check.ts';
 import { wipe } from '../../crypto/bytes.ts';
-import { uploadEnvelopeBlob } from '../../files/blossom.ts';
+import { uploadEnvelopeBlob, withTypeThatIsTaken } from '../../files/blossom.ts';
 import { discard, serverReason, serverRequest } from '../../files/blossom-request.ts';
 import { readCappedBlob } from '../../files/capped-blob.ts';
-import { ENVELOPE_MEDIA_TYPE } from '../../files/envelope-format.ts';
 import type { fetchWithProgress } from '../../files/fetch-with-progress.ts';
 import { FileServerError } from '../../files/file-server-error.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
@@ -43,12 +42,12 @@ export async function uploadToServer(
   needs: UploadNeeds,
 ): Promise<UploadReason | null> {
   if (!server.startsWith('https:')) return 'not-https';
-  const refusal = await askBefore(server, waiting, needs);
+  const { refusal, type } = await askBefore(server, waiting, needs);
   if (refusal) return refusal;
   const { size } = waiting.envelope;
   // a line may be slower than expected: then the file gets all the time that there is
   for (const lifetime of new Set([uploadAuthorisationLifetime(size), LONGEST_PERMISSION_SECONDS])) {
-    const reason = await send(server, waiting, lifetime, device, needs);
+    const reason = await send(server, waiting, { lifetime, type }, device, needs);
     if (reason !== 'auth-expired-in-transfer') return reason;
   }
   return 'auth-expired-in-transfer';
@@ -59,27 +58,32 @@ async function askBefore(
   server: string,
   { file, envelope }: Pick<WaitingFile, 'file' | 'envelope'>,
   { clock, fetch, signal }: UploadNeeds,
-): Promise<UploadReason | null> {
-  const headers = {
-    'X-SHA-256': file.hash,
-    'X-Content-Length': String(envelope.size),
-    'X-Content-Type': ENVELOPE_MEDIA_TYPE,
-  };
-  const ask = (ending: AbortSignal) => fetch(`${server}upload`, { ...serverRequest(ending), method: 'HEAD', headers });
+): Promise<{ readonly refusal: UploadReason | null; readonly type?: string | undefined }> {
+  let asked: string | undefined;
+  const headers = { 'X-SHA-256': file.hash, 'X-Content-Length': String(envelope.size) };
+  const ask = (ending: AbortSignal) =>
+    withTypeThatIsTaken((type) => {
+      asked = type;
+      return fetch(`${server}upload`, {
+        ...serverRequest(ending),
+        method: 'HEAD',
+        headers: { ...headers, 'X-Content-Type': type },
+      });
+    });
   try {
     const answer = await inTime(clock, QUESTION_MS, 'The file server did not answer.', ask, signal);
     discard(answer);
-    return reasonBefore(answer.status);
+    return { refusal: reasonBefore(answer.status), type: asked };
   } catch {
     signal.throwIfAborted();
-    return null;
+    return { refusal: null };
   }
 }
 
 async function send(
   server: string,
   { file, envelope }: Pick<WaitingFile, 'file' | 'envelope'>,
-  lifetime: number,
+  { lifetime, type }: { readonly lifetime: number; readonly type: string | undefined },
   device: DeviceOnBoard,
   { clock, fetchWithProgress, signal, onSent }: UploadNeeds,
 ): Promise<UploadReason | null> {
@@ -98,6 +102,7 @@ async function send(
         now: nowSeconds(clock),
         authorisationLifetimeSeconds: lifetime,
         signal: either,
+        type,
       });
     });
   try {

@@ -71,14 +71,7 @@ export function createBoardRelays(addresses: readonly string[], needs: BoardRela
           isOpen = isNow;
           hear.line(address, isOpen);
         };
-        return pool.subscribe(
-          onlyNew,
-          (event) => hear.event(event, address),
-          undefined,
-          undefined,
-          undefined,
-          tellLine,
-        );
+        return pool.subscribe(onlyNew, (event) => hear.event(event, address), undefined, { onLine: tellLine });
       });
       return () => {
         for (const end of endings) end();

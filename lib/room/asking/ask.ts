@@ -1,7 +1,7 @@
 import { type Clock, every } from '../../flow/clock.ts';
 import { createLife, type Life } from '../../flow/life.ts';
 import type { Filter, NostrEvent } from '../../nostr/event.ts';
-import type { Transport } from '../../nostr/transport.ts';
+import type { SubscriptionTerms, Transport } from '../../nostr/transport.ts';
 
 /** How long to wait for an answer from people or devices that may be away or asleep, or behind a relay that forgets. */
 export type Patience = {
@@ -24,6 +24,7 @@ export type Wait<Answer> = Pick<Life, 'signal' | 'onClose'> & {
     filters: readonly Filter[],
     onEvent: (event: NostrEvent) => void,
     onStoredEnd?: () => void,
+    terms?: SubscriptionTerms,
   ): void;
   /**
    * Publishes the question now and at intervals until the wait ends, or `times` times. A failed attempt is no problem, because
@@ -70,12 +71,13 @@ function openWait<Answer>(
     fail: (error) => end(() => reject(error)),
     signal,
     onClose,
-    subscribe(transport, filters, onEvent, onStoredEnd) {
+    subscribe(transport, filters, onEvent, onStoredEnd, terms) {
       if (signal.aborted) return;
       const unsubscribe = transport.subscribe(
         filters,
         (event) => signal.aborted || onEvent(event),
         () => signal.aborted || onStoredEnd?.(),
+        terms,
       );
       onClose(unsubscribe);
     },

@@ -53,11 +53,16 @@ export async function requestPersistentRoomAdmission(
       copies.push({ ...copy, signedAt: event.created_at });
       if (namesTwoRooms(copies)) wait.fail(new Error('the group invitation names conflicting rooms'));
     };
-    wait.subscribe(transport, [filter], take, () => {
+    const answerIfFound = () => {
       const admission = mergeCopies(copies);
       if (admission) wait.answer(admission);
-      else wait.fail(new InvitationNotFoundError('the group invitation is not available on its relays'));
-    });
+    };
+    const end = () => {
+      answerIfFound();
+      wait.fail(new InvitationNotFoundError('the group invitation is not available on its relays'));
+    };
+    // a guest stands at the door, and most relays together hide no notice
+    wait.subscribe(transport, [filter], take, end, { onMostAnswered: answerIfFound });
   });
 }
 

@@ -1,6 +1,7 @@
 import type { AttachmentController } from '../../../lib/board/files/controller.ts';
 import type { AttachmentRow } from '../../../lib/board/files/file-row.ts';
 import type { CardSnapshot } from '../../../lib/board/view.ts';
+import { nextServer, originOrNull } from '../../../lib/files/blossom-address.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { saveFile } from '../../../lib/ui/save-file.ts';
 import type { Sheet } from '../../../lib/ui/sheet.ts';
@@ -8,6 +9,7 @@ import { announceOnBoard } from '../board/announce.ts';
 import { type FileAction, takeOffQuestion } from '../board/files/row-words.ts';
 import type { BoardFiles } from '../board/options.ts';
 import type { BoardOnScreen } from '../boards/board-on-screen.ts';
+import { relayChangeRefusalText } from '../people/place-words.ts';
 import { openShareDialog } from '../share/share-dialog.tsx';
 import { completionText, createFileAnnouncer } from './announcer.ts';
 import { showFiles } from './controller-rows.ts';
@@ -125,6 +127,21 @@ export function createCardFiles(board: BoardOnScreen): CardFiles {
     },
   };
 
+  /** The board's keeper can have it use another server of the program as well. */
+  function nextServerFor({ state }: AttachmentRow): string | null {
+    if (state.kind !== 'failed' || !here.served?.kept) return null;
+    const refusing = state.failures.map(({ server }) => originOrNull(server));
+    const next = nextServer(refusing.at(-1) ?? '', boards.fileServers);
+    return refusing.includes(next) ? null : next;
+  }
+
+  async function sendTo(origin: string, card: CardSnapshot, file: AttachmentRow): Promise<void> {
+    const moved = await here.served?.kept?.move({ addServers: [origin] });
+    if (moved?.status === 'refused') return note(card.id, relayChangeRefusalText(moved, 'server'));
+    announcer.forget(file.id);
+    await controller?.retry(file.id);
+  }
+
   const failed = (cardId: string, name: string) => (error: unknown) => {
     if (!board.current()) return;
     console.warn('boards: files on a card:', error);
@@ -142,6 +159,8 @@ export function createCardFiles(board: BoardOnScreen): CardFiles {
         if (controller) void deeds[action](controller, card, file).catch(failed(card.id, file.name));
         else note(card.id, READ_ONLY);
       },
+      nextServer: nextServerFor,
+      sendTo: (origin, card, file) => void sendTo(origin, card, file).catch(failed(card.id, file.name)),
     },
   );
 

@@ -10,7 +10,10 @@ test('a row says how its file stands, and what can be done with it', () => {
     { ...head, id: '2', isOnCard: false, state: { kind: 'uploading', sent: 500_000, total: 1_500_000, servers: 1 } },
   ];
   const run = vi.fn();
-  const files = showFiles({ rows: () => rows, onChange: () => () => {} }, { add: vi.fn(), run });
+  const files = showFiles(
+    { rows: () => rows, onChange: () => () => {} },
+    { add: vi.fn(), run, nextServer: () => null, sendTo: vi.fn() },
+  );
   const card = {} as CardSnapshot;
   const [saved, onItsWay] = files.rows(card);
   expect(saved).toMatchObject({ text: '1.5 MB', hasFailed: false });

@@ -1,13 +1,17 @@
 import type { AttachmentController } from '../../../lib/board/files/controller.ts';
 import type { AttachmentRow } from '../../../lib/board/files/file-row.ts';
 import type { CardSnapshot } from '../../../lib/board/view.ts';
-import { FILE_ACTIONS, type FileAction, fileRowActions, fileRowText } from '../board/files/row-words.ts';
+import { FILE_ACTIONS, type FileAction, fileRowActions, fileRowText, sendToLabel } from '../board/files/row-words.ts';
 import type { BoardFiles, CardFile } from '../board/options.ts';
 
 export type FileDeeds = {
   add(cardId: string, files: readonly File[]): void;
   /** Carries out the person's choice for a file. */
   run(action: FileAction, card: CardSnapshot, file: AttachmentRow): void;
+  /** The origin of a server that the board may use as well, once its own have refused the file. Null where none is offered. */
+  nextServer(file: AttachmentRow): string | null;
+  /** The person has pressed its name. */
+  sendTo(origin: string, card: CardSnapshot, file: AttachmentRow): void;
 };
 
 const FAILED: ReadonlySet<string> = new Set(['failed', 'gone', 'unanswered', 'unreadable', 'no-servers']);
@@ -15,7 +19,7 @@ const FAILED: ReadonlySet<string> = new Set(['failed', 'gone', 'unanswered', 'un
 /** The files of a board as its cards draw them. */
 export const showFiles = (
   { rows, onChange }: Pick<AttachmentController, 'rows' | 'onChange'>,
-  { add, run }: FileDeeds,
+  { add, run, nextServer, sendTo }: FileDeeds,
 ): BoardFiles => ({
   onChange,
   add,
@@ -23,6 +27,7 @@ export const showFiles = (
     rows(card).map((file): CardFile => {
       const { id, name, type, size, isOnCard, state } = file;
       const progress = progressOf(file);
+      const next = nextServer(file);
       return {
         id,
         name,
@@ -31,10 +36,13 @@ export const showFiles = (
         text: fileRowText(size, state),
         hasFailed: FAILED.has(state.kind),
         ...(progress && { progress }),
-        actions: fileRowActions(type, isOnCard, state).map((action) => ({
-          label: FILE_ACTIONS[action],
-          run: () => run(action, card, file),
-        })),
+        actions: [
+          ...(next ? [{ label: sendToLabel(next), run: () => sendTo(next, card, file) }] : []),
+          ...fileRowActions(type, isOnCard, state).map((action) => ({
+            label: FILE_ACTIONS[action],
+            run: () => run(action, card, file),
+          })),
+        ],
       };
     }),
 });

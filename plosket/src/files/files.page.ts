@@ -101,6 +101,31 @@ test('a picture comes to a card once the board is shared, can be looked at, and 
   await expect.element(button('Add file')).toHaveFocus();
 });
 
+test('what one server refuses goes to the next one when somebody presses its name, a list of boards and a file', async () => {
+  const { fetch } = window;
+  vi.spyOn(window, 'fetch').mockImplementation((...request) => {
+    const isRefused = String(request[0]).startsWith('https://first.example');
+    return isRefused ? Promise.resolve(new Response(null, { status: 415 })) : fetch(...request);
+  });
+  await startTestBoards('files that are refused', { fileServers: ['https://first.example', inject('files')] });
+  await makesCard('Summer party', 'Borrow the lanterns');
+  await button('Invite people').click();
+  await button('Add file server').click();
+  await button('Send it to 127.0.0.1').click();
+  await expect.element(button('Copy link')).toBeVisible();
+  await closesSheet();
+
+  await button('Add file').click();
+  await button('Add a file server').click();
+  await page.getByLabelText('Add a file server').fill('https://first.example');
+  await button('Add file server').click();
+  await expect.element(button('Remove first.example')).toBeVisible();
+  await closesSheet();
+  drop(await drawPicture());
+  await button('Send it to 127.0.0.1 tea.png').click();
+  await expect.element(page.getByText('tea.png attached.')).toBeInTheDocument();
+});
+
 test('a board comes with its files, which stay on this device until somebody shares them, and goes with them', async () => {
   const saved = watchSaving();
   await startTestBoards('files that were imported');

@@ -69,7 +69,7 @@ export function createTestNetwork(): OpenBoardRelays {
 /** A person's boards page, as the chat page starts it. */
 export async function startTestBoards(
   name: string,
-  options: Omit<BoardsStart, 'person'> = {},
+  { fileServers = [], ...options }: Omit<BoardsStart, 'person'> & { readonly fileServers?: readonly string[] } = {},
   network = createTestNetwork(),
   address = '',
 ) {
@@ -91,7 +91,7 @@ export async function startTestBoards(
       clock: systemClock,
       locks: navigator.locks,
       relays: [RELAY],
-      fileServers: [],
+      fileServers,
       textSize: createTextSize(document.documentElement, store),
       theme: createTheme(document.documentElement, store),
       linkBase: 'https://boards.example/j/plosket/',

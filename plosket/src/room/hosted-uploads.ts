@@ -2,9 +2,16 @@ import { LONGEST_ACTIVITY_TEXT } from '../../../lib/board/document/read-card.ts'
 import type { HostedBoard } from '../../../lib/board/hosted/hosted-board.ts';
 import type { RoomBoardFiles, UploadedFile } from '../../../lib/board/room-frame.ts';
 import type { AttachmentReference } from '../../../lib/board/view.ts';
+import { originOrNull } from '../../../lib/files/blossom-address.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
-import { FILE_ACTIONS, type FileAction, fileRowActions, takeOffQuestion } from '../board/files/row-words.ts';
+import {
+  FILE_ACTIONS,
+  type FileAction,
+  fileRowActions,
+  sendToLabel,
+  takeOffQuestion,
+} from '../board/files/row-words.ts';
 import type { BoardFiles, CardFile } from '../board/options.ts';
 
 export type HostedUploadsNeeds = {
@@ -22,6 +29,8 @@ type Upload = {
   attempt: AbortController;
   text: string;
   hasFailed: boolean;
+  /** The origin of the one that is offered after another has refused the file. */
+  nextServer: string | null;
 };
 
 const LONGEST_LINE = 300;
@@ -34,19 +43,20 @@ export function createHostedUploads(needs: HostedUploadsNeeds): BoardFiles & { c
   const uploads = new Set<Upload>();
   let count = 0;
 
-  async function run(upload: Upload): Promise<void> {
+  async function run(upload: Upload, server?: string): Promise<void> {
     const { file, cardId } = upload;
     const attempt = new AbortController();
     const { signal } = attempt;
-    Object.assign(upload, { attempt, text: GETTING_READY, hasFailed: false });
+    Object.assign(upload, { attempt, text: GETTING_READY, hasFailed: false, nextServer: null });
     listeners.tell();
     try {
-      const uploaded = await host.add(file, signal, (line) => {
+      const progress = (line: string) => {
         const text = shortLine(line);
         if (signal.aborted || upload.hasFailed || !text || text === upload.text) return;
         upload.text = text;
         listeners.tell();
-      });
+      };
+      const uploaded = await host.add(file, signal, progress, server);
       if (signal.aborted) return;
       board.attach(cardId, readUploaded(uploaded));
       uploads.delete(upload);
@@ -54,6 +64,7 @@ export function createHostedUploads(needs: HostedUploadsNeeds): BoardFiles & { c
       if (signal.aborted) return;
       upload.hasFailed = true;
       upload.text = shortLine(problemOf(error)) || 'Not attached.';
+      upload.nextServer = originOrNull(String((error as { readonly nextServer?: unknown } | null)?.nextServer));
       say(`${file.name}: ${upload.text}`);
     }
     listeners.tell();
@@ -98,11 +109,12 @@ export function createHostedUploads(needs: HostedUploadsNeeds): BoardFiles & { c
   }
 
   function uploadRow(upload: Upload): CardFile {
-    const { id, file, text, hasFailed } = upload;
+    const { id, file, text, hasFailed, nextServer } = upload;
     const { name, size, type } = file;
     const retry = { label: FILE_ACTIONS.retry, run: () => void run(upload) };
     const remove = { label: FILE_ACTIONS.remove, run: () => drop(upload) };
-    return { id, name, size, type, text, hasFailed, actions: hasFailed ? [retry, remove] : [remove] };
+    const next = nextServer ? [{ label: sendToLabel(nextServer), run: () => void run(upload, nextServer) }] : [];
+    return { id, name, size, type, text, hasFailed, actions: hasFailed ? [...next, retry, remove] : [remove] };
   }
 
   return {
@@ -113,7 +125,8 @@ export function createHostedUploads(needs: HostedUploadsNeeds): BoardFiles & { c
     add(cardId, files) {
       for (const file of files) {
         const id = `waiting-${++count}`;
-        const upload = { id, cardId, file, attempt: new AbortController(), text: GETTING_READY, hasFailed: false };
+        const attempt = new AbortController();
+        const upload = { id, cardId, file, attempt, text: GETTING_READY, hasFailed: false, nextServer: null };
         uploads.add(upload);
         void run(upload);
       }

@@ -52,7 +52,7 @@ test('a room’s board starts once, for a known person, and opens only cards', a
   expect(root.querySelector('[role="alert"]:not([hidden])')).toBeNull();
 });
 
-test('a file is uploaded by the room, and tried again when that fails', async () => {
+test('a file is uploaded by the room, or by another server when the person presses its name', async () => {
   const page = await openRoomPage();
   const uploaded: UploadedFile = {
     hash: 'a'.repeat(64),
@@ -63,7 +63,10 @@ test('a file is uploaded by the room, and tried again when that fails', async ()
     encryptedSize: 100,
     servers: ['https://files.example/'],
   };
-  const add = vi.fn<RoomBoardFiles['add']>().mockRejectedValueOnce(new Error('')).mockResolvedValue(uploaded);
+  const refusal = Object.assign(new Error('first.example won’t store plan.txt.'), {
+    nextServer: 'https://files.example',
+  });
+  const add = vi.fn<RoomBoardFiles['add']>().mockRejectedValueOnce(refusal).mockResolvedValue(uploaded);
   const open = vi.fn();
   page.board.start(createRoom()(ANN, { files: { add, open } }));
   writes(page, 'Tea');
@@ -78,8 +81,10 @@ test('a file is uploaded by the room, and tried again when that fails', async ()
   chooser.files = chosen.files;
   chooser.dispatchEvent(new Event('change', { bubbles: true }));
   const row = () => page.find('.card-detail .file');
-  await expect.poll(() => row()?.textContent).toContain('Not attached.');
+  await expect.poll(() => row()?.textContent).toContain('first.example won’t store plan.txt.');
+  expect(row()?.querySelector('button')?.textContent).toBe('Send it to files.example');
   row()?.querySelector('button')?.click();
+  expect(add.mock.calls.map(([, , , server]) => server)).toEqual([undefined, 'https://files.example']);
   await expect.poll(() => row()?.querySelector('button')?.textContent).toBe('Download');
   row()?.querySelector('button')?.click();
   expect(open).toHaveBeenCalledWith(uploaded, 'download');

@@ -2,9 +2,12 @@ import { shareError, shareFailureText } from '../../../lib/board/create/share-fa
 import { inspectInviteLink } from '../../../lib/board/keeper/invite-link.ts';
 import { fileServerOrigin } from '../../../lib/board/places/file-server-origin.ts';
 import { readFileServers, saveFileServers } from '../../../lib/board/store/boards-here.ts';
+import { nextServer } from '../../../lib/files/blossom-address.ts';
 import { outerLink } from '../../../lib/links/own-links.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
+
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
+import { sendToLabel } from '../board/files/row-words.ts';
 import type { BoardOnScreen } from '../boards/board-on-screen.ts';
 import { shareBoard } from '../boards/share-board.ts';
 import { InviteLink } from './invite-link.tsx';
@@ -103,7 +106,8 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
         return (
           <p role="status">{`Shared with ${now.to}. People in the chat can open this board and edit together.`}</p>
         );
-      case 'failed':
+      case 'failed': {
+        const next = nextServer(now.server ?? '', fileServers);
         return (
           <>
             <p role="alert">{now.text}</p>
@@ -117,9 +121,15 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
                   Change file server
                 </button>
               )}
+              {next !== null && (
+                <button type="button" onClick={() => void saveAt(`${next}/`)}>
+                  {sendToLabel(next)}
+                </button>
+              )}
             </div>
           </>
         );
+      }
     }
   }
 
@@ -136,6 +146,10 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
     const text = new FormData(event.currentTarget as HTMLFormElement).get('file-server');
     const server = fileServerOrigin(text);
     if (!server) return go({ is: 'choosing', problem: TEXTS.badAddress }, '#file-server');
+    await saveAt(server);
+  }
+
+  async function saveAt(server: string): Promise<void> {
     try {
       await saveFileServers(database, person.pubkey, [server]);
     } catch (error) {

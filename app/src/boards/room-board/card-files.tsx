@@ -37,7 +37,7 @@ export function createCardFiles(room: OpenRoom, files: Pick<RoomFiles, 'attach' 
   }
 
   return {
-    async add(file, signal, progress) {
+    async add(file, signal, progress, wanted) {
       let tray: FileTray = EMPTY_TRAY;
       const flow = files.attach({
         get files() {
@@ -49,6 +49,7 @@ export function createCardFiles(room: OpenRoom, files: Pick<RoomFiles, 'attach' 
           if (going?.state === 'uploading') progress(`${going.progress.step}…`);
         },
       });
+      if (wanted !== undefined) await flow.sendTo(wanted);
       const first = flow.destination;
       if (first.kind === 'default') {
         progress('Waiting for you to say where files may go…');
@@ -69,7 +70,10 @@ export function createCardFiles(room: OpenRoom, files: Pick<RoomFiles, 'attach' 
       signal.removeEventListener('abort', drop);
       signal.throwIfAborted();
       const [done] = tray.files;
-      if (!isUp || done?.state !== 'ready') throw new Error(tray.problem?.text ?? `${file.name} was not attached.`);
+      if (!isUp || done?.state !== 'ready') {
+        const { text = `${file.name} was not attached.`, nextServer } = tray.problem ?? {};
+        throw Object.assign(new Error(text), { nextServer });
+      }
       if (done.waits) {
         drop();
         throw new Error(GROUP_IS_AWAY);

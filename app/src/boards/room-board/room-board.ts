@@ -62,7 +62,7 @@ export function followRoomBoard(room: OpenRoom, needs: RoomBoardNeeds): RoomBoar
 
   /** What was written here last may still have to go out, and newcomers may need what only this device has. */
   async function openKept(): Promise<void> {
-    await session.chat.firstAnswer;
+    await session.chat.enoughToShow;
     if (room.current() && (await records.all()).size > 0 && room.current()) await openLog();
   }
 

@@ -8,9 +8,9 @@ test('a message is found that comes with the first answer, or lies further back,
   const where = { ...refOf(wanted), sentAt: wanted.sentAt };
 
   const coming = createSpokenConversation([]);
-  const firstAnswer = Promise.resolve().then(() => coming.arrive(wanted, newest));
+  const enoughToShow = Promise.resolve().then(() => coming.arrive(wanted, newest));
   const { log } = coming.conversation;
-  const late = { messages: log.messages, loadOlder: log.loadOlder, hasOlder: false, firstAnswer };
+  const late = { messages: log.messages, loadOlder: log.loadOlder, hasOlder: false, enoughToShow };
   expect(await findMessage(late, where)).toBe(true);
 
   const longer = createSpokenConversation([newest]);

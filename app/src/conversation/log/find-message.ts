@@ -10,13 +10,13 @@ const MOST_LOADS = 10;
 
 /** Waits for a message that is still on its way to the log, or further back than it reaches. Gives whether it is there now. */
 export async function findMessage(
-  chat: Pick<ConversationLog, 'messages' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>,
+  chat: Pick<ConversationLog, 'messages' | 'enoughToShow' | 'hasOlder' | 'loadOlder'>,
   wanted: SentMessage,
 ): Promise<boolean> {
   const key = messageKey(wanted);
   const isThere = () => chat.messages().some((message) => messageKey(refOf(message)) === key);
   const isPast = () => (chat.messages()[0]?.sentAt ?? Number.POSITIVE_INFINITY) < wanted.sentAt;
-  if (!isThere()) await chat.firstAnswer;
+  if (!isThere()) await chat.enoughToShow;
   try {
     for (let loads = 0; loads < MOST_LOADS && !isThere() && !isPast() && chat.hasOlder; loads++) await chat.loadOlder();
   } catch (error) {

@@ -46,7 +46,7 @@ export function createSpokenConversation(messages: readonly ChatMessage[] = []) 
     connection,
     log: {
       messages: () => held,
-      firstAnswer: Promise.resolve(),
+      enoughToShow: Promise.resolve(),
       onChange(listener) {
         listeners.add(listener);
         return () => void listeners.delete(listener);

@@ -36,7 +36,7 @@ export type LogSubject = {
     Conversation,
     'me' | 'people' | 'photoOf' | 'addressOf' | 'onPeople' | 'connection' | 'intro'
   > & {
-    readonly log: Pick<ConversationLog, 'messages' | 'onChange' | 'firstAnswer' | 'hasOlder' | 'loadOlder'>;
+    readonly log: Pick<ConversationLog, 'messages' | 'onChange' | 'enoughToShow' | 'hasOlder' | 'loadOlder'>;
   };
   readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>;
   readonly notes: Pick<RoomNotes, 'all' | 'onChange'>;
@@ -220,7 +220,7 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
       () => clearLog(log),
     ];
     drawSoon.ask();
-    void chat.firstAnswer.then(() => {
+    void chat.enoughToShow.then(() => {
       isAnswered = true;
       if (endings.length > 0) drawSoon.ask();
     });

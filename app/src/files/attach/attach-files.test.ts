@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
+import { nextServer } from '../../../../lib/files/blossom-address.ts';
 import { FileServerError } from '../../../../lib/files/file-server-error.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import type { HoldReason } from '../group-storage/group-storage-error.ts';
@@ -33,19 +34,21 @@ function writeMessage({ destination = SERVER }: { destination?: FileDestination 
   const room = new AbortController();
   const uploads: {
     readonly name: string;
+    readonly origin: string | false;
     readonly signal: AbortSignal;
     end(error?: unknown, waits?: HoldReason): void;
   }[] = [];
-  const upload: UploadFile = ({ name }, _, { signal, onProgress }) =>
+  const upload: UploadFile = ({ name }, place, { signal, onProgress }) =>
     new Promise((resolve, reject) => {
       onProgress({ step: 'Encrypting', done: 0 });
       uploads.push({
         name,
+        origin: 'origin' in place && place.origin,
         signal,
         end: (error, waits) => (error ? reject(error) : resolve({ attachment: refTo(name), ...(waits && { waits }) })),
       });
     });
-  const world = { destination, online: true, lost: new Set<string>() };
+  const world = { destination, online: true, lost: new Set<string>(), servers: ['https://files.example'] };
   const dropped: string[] = [];
   const flow = createAttachFlow({
     draft,
@@ -56,6 +59,10 @@ function writeMessage({ destination = SERVER }: { destination?: FileDestination 
     destination: () => world.destination,
     chooseDefault(origin) {
       world.destination = { kind: 'server', origin, via: 'default' };
+    },
+    nextServer: (origin) => nextServer(origin, world.servers),
+    chooseNamed(origin) {
+      world.destination = { kind: 'server', origin, via: 'typed' };
     },
     isOnline: () => world.online,
     lostServer: false,
@@ -128,6 +135,36 @@ test('a file that one server is too small for can go to another', async () => {
   expect(film?.state === 'refused' && film.reason).toBe('files.example takes files up to 1 MB. film.mp4 is 1023 KB.');
   await flow.chooseServer();
   expect(states()).toEqual(['film.mp4 chosen']);
+});
+
+test('a file that one server refuses goes to the next one as soon as the person presses its name', async () => {
+  const { flow, uploads, world, problem, states } = writeMessage({ destination: OFFERED });
+  world.servers.push('https://second.example', 'https://third.example');
+  const [first, second, third] = world.servers;
+  const refuse = async () => {
+    uploads.at(-1)?.end(new FileServerError('Refused', { status: 415 }));
+    await settle();
+    return problem()?.nextServer;
+  };
+  flow.add([text('a.txt')]);
+  const sent = flow.finish();
+  expect(await refuse()).toBe(second);
+  expect([await sent, uploads.length]).toEqual([false, 1]);
+
+  void flow.sendTo(second as string);
+  expect(world.destination).toEqual({ kind: 'server', origin: second, via: 'typed' });
+  expect(await refuse()).toBe(third);
+  void flow.sendTo(third as string);
+  expect(await refuse()).toBe(first);
+  flow.retry();
+  uploads.at(-1)?.end();
+  await settle();
+  expect(uploads.map(({ origin }) => origin)).toEqual([first, second, third, third]);
+  expect(states()).toEqual(['a.txt ready']);
+
+  world.destination = { ...SERVER, origin: 'https://own.example' };
+  flow.add([text('b.txt')]);
+  expect(await refuse()).toBeUndefined();
 });
 
 test('whoever stops an upload or leaves the room has the other files still, and nothing comes back late', async () => {

@@ -5,7 +5,7 @@ import { untilAborted } from '../../../../lib/flow/until-aborted.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { formatFileSize } from '../file-size.ts';
 import type { WaitingFiles } from '../group-storage/waiting-files.ts';
-import type { FileDestination } from '../storage-plan.ts';
+import { type FileDestination, isOwnServer } from '../storage-plan.ts';
 import { type UploadFailure, uploadFailureText } from '../upload-failure.ts';
 import {
   attachText,
@@ -34,6 +34,10 @@ export type AttachNeeds = {
   destination(): FileDestination;
   /** The person sends a file, and has seen where it goes. */
   chooseDefault(origin: string): void;
+  /** The one that is offered when this one refuses a file, or null. */
+  nextServer(origin: string): string | null;
+  /** The person has pressed the button with its name: from now on files go there. */
+  chooseNamed(origin: string): void;
   readonly upload: UploadFile;
   /** Those that wait for the group's storage. */
   readonly waiting: Pick<WaitingFiles, 'isLost' | 'drop'>;
@@ -60,6 +64,8 @@ export interface AttachFlow {
   /** What is on its way waits, until the person sends the message or tries again. */
   pause(): void;
   retry(): void;
+  /** Sends the files to this server, which the person has seen named, and keeps it as their choice. Gives what `finish` does. */
+  sendTo(origin: string): Promise<boolean>;
   chooseServer(): Promise<void>;
   /** For a text too long for a message. `finish` uploads it with the other files. False when it has no place there. */
   addText(text: string): boolean;
@@ -161,9 +167,10 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
       name,
       host,
       sizeText: formatFileSize(size ?? 0),
-      own: place.kind === 'server' && place.via !== 'default',
+      own: isOwnServer(place),
     });
-    if (known) return known;
+    const nextServer = known?.another && 'origin' in place ? needs.nextServer(place.origin) : null;
+    if (known) return { ...known, ...(nextServer && { nextServer }) };
     const text = messageOf(error);
     return { text: text.includes(name) ? text : `${name}: ${text}` };
   }
@@ -213,6 +220,11 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
     },
     pause: () => stop.abort(),
     retry: () => void finish(),
+    sendTo(origin) {
+      needs.chooseNamed(origin);
+      draft.keepFiles(judgeAgain(draft.files, needs.destination()));
+      return finish();
+    },
     finish,
   };
 }

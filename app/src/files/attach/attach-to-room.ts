@@ -1,4 +1,5 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
+import { nextServer } from '../../../../lib/files/blossom-address.ts';
 import { fetchWithProgress } from '../../../../lib/files/fetch-with-progress.ts';
 import { spoolOnDisk } from '../../../../lib/files/upload-spool.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
@@ -22,8 +23,8 @@ export type AttachToRoomNeeds = {
   /** Holds the choice of a file server. */
   readonly store: DeviceStore;
   readonly clock: Clock;
-  /** The program's own file server. */
-  readonly defaultServer: string | undefined;
+  /** Those of the program. The first one is the default, and the others are offered when it refuses a file. */
+  readonly fileServers: readonly string[];
   chooseServer(): Promise<void>;
   /** For rooms that go over a home server. */
   readonly privateFiles: PrivateFiles;
@@ -47,14 +48,14 @@ export type AttachToRoom = {
 };
 
 /** Joins up what the files of a room's messages need of the page. */
-export function createAttachToRoom({ store, clock, defaultServer, window, ...needs }: AttachToRoomNeeds): AttachToRoom {
+export function createAttachToRoom({ store, clock, fileServers, window, ...needs }: AttachToRoomNeeds): AttachToRoom {
   const destination: AttachToRoom['destination'] = ({ transport, home }, storage) =>
     home && !home.room.node.existing
       ? { kind: 'off', reason: 'on-node' }
       : fileStoragePlan({
           store,
           roomUsesYarnel: Boolean(transport.ownRelay),
-          deployerDefault: defaultServer,
+          deployerDefault: fileServers[0],
           roomStorage: storage?.nodes ? { nodes: storage.nodes } : null,
         });
 
@@ -119,6 +120,8 @@ export function createAttachToRoom({ store, clock, defaultServer, window, ...nee
             findExistingFile(query, { transport, clock }, signal),
           ),
         chooseDefault: (origin) => void chooseFileServer(store, origin, 'default'),
+        nextServer: (origin) => nextServer(origin, fileServers),
+        chooseNamed: (origin) => void chooseFileServer(store, origin),
         isOnline: () => window.navigator.onLine,
       });
     },

@@ -1,7 +1,9 @@
 import { useRef } from 'preact/hooks';
+import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import { FileHead } from '../../../../lib/ui/file-head.tsx';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { MenuButton } from '../../../../lib/ui/menu.tsx';
+import { isOwnServer } from '../storage-plan.ts';
 import type { AttachFlow } from './attach-files.ts';
 import type { FileTray, TrayFile } from './file-tray.ts';
 import { FILE_NOTICE_ID, type FileNotice, familyOf, fileStateText, removeLabel, trayProblems } from './tray-model.ts';
@@ -9,7 +11,7 @@ import { FILE_NOTICE_ID, type FileNotice, familyOf, fileStateText, removeLabel, 
 type TrayProps = {
   readonly tray: FileTray;
   readonly notice: FileNotice | null;
-  readonly actions: Pick<AttachFlow, 'remove' | 'retry' | 'chooseServer'>;
+  readonly actions: Pick<AttachFlow, 'remove' | 'retry' | 'sendTo' | 'chooseServer'>;
   /** What was pressed goes away, and the focus must not go with it. */
   done(): void;
 };
@@ -21,6 +23,7 @@ export function TrayView({ tray, notice, actions, done }: TrayProps) {
     done();
   };
   const problems = trayProblems(tray);
+  const { nextServer } = tray.problem ?? {};
   if (tray.files.length === 0 && problems.length === 0) return null;
   return (
     <section class="file-tray" aria-label="Files in this message">
@@ -41,6 +44,11 @@ export function TrayView({ tray, notice, actions, done }: TrayProps) {
       {tray.problem?.retry && (
         <button type="button" onClick={then(actions.retry)}>
           Try again
+        </button>
+      )}
+      {nextServer && (
+        <button type="button" onClick={then(() => void actions.sendTo(nextServer))}>
+          Send it to {serverHost(nextServer)}
         </button>
       )}
       {notice && (
@@ -82,7 +90,7 @@ export function AttachButton({ attach, done }: AttachProps) {
   const input = useRef<HTMLInputElement>(null);
   const choose = () => input.current?.click();
   const { destination } = attach;
-  const hasMenu = destination.kind === 'server' && destination.via !== 'default';
+  const hasMenu = isOwnServer(destination);
   const look = { class: 'icon-button attach', label: 'Add files' };
   return (
     <>

@@ -1,7 +1,13 @@
 import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import type { DeviceStore } from '../../records/stores.ts';
 import { formatMegabytes } from '../file-size.ts';
-import { defaultFileServer, type FileDestination, fileStoragePlan, PUBLIC_FILE_SERVERS } from '../storage-plan.ts';
+import {
+  defaultFileServer,
+  type FileDestination,
+  fileStoragePlan,
+  isOwnServer,
+  PUBLIC_FILE_SERVERS,
+} from '../storage-plan.ts';
 
 export type WhereFilesGo = 'public' | 'own' | 'off';
 
@@ -13,16 +19,16 @@ export type FileSettings = {
   readonly ownServer: string;
 };
 
-const listed = (origin: string) => PUBLIC_FILE_SERVERS.find((server) => server.origin === origin);
-
 /** What the person chose on this device, without any room. */
 export function readFileSettings(store: DeviceStore, deployerDefault: string | undefined): FileSettings {
   const plan = fileStoragePlan({ store, deployerDefault, roomUsesYarnel: false });
-  const server = defaultFileServer(deployerDefault);
+  const selected = selectedBy(plan);
+  // the person may have gone on to another one of the list
+  const server = plan.kind === 'server' && selected === 'public' ? plan : defaultFileServer(deployerDefault);
   return {
-    selected: selectedBy(plan),
+    selected,
     publicServer: server && describe(server.origin),
-    ownServer: plan.kind === 'server' && selectedBy(plan) === 'own' ? plan.origin : '',
+    ownServer: plan.kind === 'server' && selected === 'own' ? plan.origin : '',
   };
 }
 
@@ -38,11 +44,11 @@ export function whereFilesGo(store: DeviceStore, deployerDefault: string | undef
 
 function selectedBy(plan: FileDestination): WhereFilesGo {
   if (plan.kind === 'off') return plan.reason === 'chosen' ? 'off' : 'own';
-  return plan.kind === 'server' && plan.via !== 'default' && !listed(plan.origin) ? 'own' : 'public';
+  return isOwnServer(plan) ? 'own' : 'public';
 }
 
 function describe(origin: string): string {
-  const known = listed(origin);
+  const { maxBytes } = PUBLIC_FILE_SERVERS.find((server) => server.origin === origin) ?? {};
   const host = serverHost(origin);
-  return known ? `${host}, run by ${known.operator}. Files up to ${formatMegabytes(known.maxBytes)}.` : `${host}.`;
+  return maxBytes === undefined ? `${host}.` : `${host}. Files up to ${formatMegabytes(maxBytes)}.`;
 }

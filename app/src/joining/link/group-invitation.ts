@@ -51,12 +51,12 @@ export async function fetchGroupInvitation(
     say('Looking further for this room’s invitation…');
     const pool = openPool(further);
     const holders = new Set<string>();
-    const subscribe: Transport['subscribe'] = (filters, onEvent, onStoredEnd) => {
+    const subscribe: Transport['subscribe'] = (filters, onEvent, ...more) => {
       const take = (event: NostrEvent, source?: string) => {
         if (source) holders.add(source);
         onEvent(event);
       };
-      return pool.subscribe(filters, take, onStoredEnd);
+      return pool.subscribe(filters, take, ...more);
     };
     try {
       return { admission: await ask({ subscribe }), furtherRelays: [...holders] };

@@ -36,6 +36,8 @@ export interface RelayReader {
   readonly url: string;
   /** `full`: it has more than this run has places for. `unknown`: it gives nothing unless it knows who reads. */
   readonly state: 'reading' | 'full' | 'silent' | 'unknown' | 'whole';
+  /** No connection has stood since reading began, for so long that no person waits for it. */
+  readonly isAway: boolean;
   /** Once it has given everything: how far that was, for the next time. */
   readonly span: ReadSpan | null;
   /** Goes on where it stopped for want of places. */
@@ -48,6 +50,7 @@ export interface RelayReader {
 const PAGE = 128;
 /** Whatever is on them, they have to be carried. */
 const MOST_PAGES_A_RUN = 64;
+const AWAY_MS = 2_000;
 /** The dates of copies lie up to two days back, on purpose. */
 const OVERLAP_SECONDS = 2 * 86_400 + 3_600;
 /** A relay may have got an old copy late. */
@@ -81,6 +84,7 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
   /** Something newer may be there: it had no place, or there was no connection. */
   let isOverrun = false;
   let wasAway = false;
+  let isAway = false;
   let isAsking = false;
   let isClosed = false;
 
@@ -172,12 +176,17 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
     }
     isOverrun ||= wasAway;
     wasAway = false;
+    isAway = false;
     if (state === 'whole') begin();
     void read();
   }
 
   begin();
   const endings = [
+    clock.later(() => {
+      isAway = !pool.connected;
+      if (isAway) onChange(false);
+    }, AWAY_MS),
     pool.onConnection(connectionChanged),
     pool.subscribe(
       [{ ...filter, since: oldest(), limit: PAGE }],
@@ -193,6 +202,9 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
     url,
     get state() {
       return state === 'whole' && isOverrun ? 'full' : state;
+    },
+    get isAway() {
+      return isAway;
     },
     get span() {
       return span;

@@ -265,3 +265,18 @@ it('does the same request once, and changes nothing that somebody has not seen',
     CHANGED,
   );
 });
+
+it('lets its owner make a project while one of three relays is away, and not on the word of one alone', async () => {
+  for (const [away, outcome] of [
+    [1, 'made'],
+    [2, 'Wait for project history to finish loading'],
+  ] as const) {
+    const relays = ['a', 'b', 'c'].map((name) => createInboxRelay(clock, `wss://${name}.example/`));
+    for (const each of relays.slice(0, away)) each.setAway(true);
+    const ann = createProjectPerson(clock, random, relays);
+    const { directory } = ann.createComputer();
+    await clock.pass(3_000);
+    const making = directory.create(projectWith('Garden', ann.pubkey), request());
+    expect(await making.then(() => 'made').catch(({ message }) => message)).toBe(outcome);
+  }
+});

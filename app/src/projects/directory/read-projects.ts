@@ -6,7 +6,7 @@ type ProjectReadingNeeds = Omit<InboxReadingNeeds, 'labels' | 'reachSeconds'>;
 
 interface ProjectReading {
   readonly isElsewhere: boolean;
-  /** Each relay has given what it has, or does not answer. */
+  /** Each relay has given what it has, or does not answer. One that is away is not waited for once most have. */
   readonly isThrough: boolean;
   /** Some relay is there, and has told what is new. */
   readonly isInTouch: boolean;
@@ -48,7 +48,12 @@ export function createProjectReading(needs: ProjectReadingNeeds): ProjectReading
       return reading.isElsewhere;
     },
     get isThrough() {
-      return reading.published !== 'asking' && reading.relays.every(({ state }) => state !== 'reading');
+      if (reading.published === 'asking') return false;
+      const { relays } = reading;
+      const awaited = relays.filter(({ state }) => state === 'reading');
+      const haveGiven = relays.filter(({ state }) => state === 'whole' || state === 'full');
+      const isMost = haveGiven.length > relays.length / 2;
+      return awaited.length === 0 || (isMost && awaited.every(({ isAway }) => isAway));
     },
     get isInTouch() {
       return reading.relays.some(({ url, state }) => (state === 'whole' || state === 'full') && poolOf(url).connected);

@@ -1,5 +1,6 @@
 import type { FileState } from '../../../../lib/board/files/file-row.ts';
 import type { UploadFailure } from '../../../../lib/board/waiting-files/upload-failure.ts';
+import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 
 const KB = 1000;
@@ -11,6 +12,9 @@ const LAST_IN_MB = 999_500_000;
 const MOST_WITH_DECIMAL = 99.95;
 
 export const FILE_ACTIONS = { open: 'Open', download: 'Download', retry: 'Try again', remove: 'Remove' } as const;
+
+/** For a server that is offered after another one has refused the file. */
+export const sendToLabel = (origin: string): string => `Send it to ${serverHost(origin)}`;
 
 export type FileAction = keyof typeof FILE_ACTIONS;
 
