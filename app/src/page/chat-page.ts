@@ -1,45 +1,61 @@
 import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { furnish, type Part } from '../../../lib/flow/parts.ts';
 import { whenIdle } from '../../../lib/flow/when-idle.ts';
+
 import { menuKey } from '../../../lib/menu-commands.ts';
-import { isPrivateChat } from '../../../lib/room/access/room-policy.ts';
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
 import { isBoardLink } from '../boards/frame/board-link.ts';
+import { ownBoards } from '../boards/person-parts.ts';
+import { pairByLink } from '../call-relay-node/page-parts.ts';
 import { hidesAddress } from '../calls/connections/hidden-address.ts';
+import { choicesAtDoor } from '../calls/host.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
+import { lastRecording } from '../calls/person-parts.ts';
+import { messageBox } from '../conversation/page-parts.ts';
 import { NOT_PAIRED, ownsNode } from '../home-node/own-pairing.ts';
+import { homeOfWindow } from '../home-server/page-parts.ts';
 import { createWindowHome } from '../home-server/window-home.ts';
-import type { InShownRoom } from '../invitations/offer-private-chats.tsx';
 import { createNewRoomSheet } from '../joining/create/new-room-sheet.tsx';
 import { lifetimeSeconds, willSelfDestruct } from '../joining/create/room-lifetime.ts';
 import { createDoor } from '../joining/door/show-door.ts';
 import { createKeptRoomScreen } from '../joining/enter/show-kept-room.tsx';
+import { loadRoomParts } from '../joining/host.ts';
 import { openMeetingSheet } from '../joining/invite/weekly/meeting-sheet.tsx';
 import { readWeeklyLink } from '../joining/invite/weekly/weekly-link.ts';
-import { newcomersNote } from '../joining/invite/who-lets-in.ts';
-import { letsInByHand } from '../joining/letting-in/knock-setting.ts';
+
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
+import { waysIn } from '../joining/person-parts.ts';
 import { codeInLink } from '../meeting-codes/code-in-link.ts';
 import { codeServiceOf } from '../meeting-codes/http-service.ts';
 import { type OpenedCode, openJoinCodeSheet } from '../meeting-codes/join-code-sheet.tsx';
-import { openRoom } from '../open/open-room.ts';
+import { unreadBadge } from '../notifications/host.ts';
+import { systemNotices } from '../notifications/page-parts.ts';
+import { type OpenRoom, openRoom } from '../open/open-room.ts';
+import { actingPerson, destinations, diagnose, personHere } from '../open/page-parts.ts';
+import { pageAround } from '../open/person-parts.ts';
 import type { RoomContext } from '../open/room-context.ts';
 import { createCardLinks, isCardLink } from '../people/cards/card-links.ts';
 import type { KnownPeople } from '../people/known-people.ts';
+import { knownPeople, peopleOnScreen } from '../people/page-parts.ts';
+import { sharedProjects } from '../projects/person-parts.ts';
 import { projectRoomForLink } from '../projects/project-rooms.ts';
 import { invitationsLabel } from '../projects/screen/project-words.ts';
 import { partsOf } from '../records/stores.ts';
-import { PRIVATE_CHAT } from '../room/bar/who-line.ts';
+import { commandsOnScreen, type RoomCommands } from '../room/page-parts.ts';
+import { listOfRooms } from '../rooms/person-parts.ts';
+import { textSize } from '../settings/host.ts';
+import { openNodeLink } from '../settings/page-parts.ts';
 import { drawNewMenu } from '../shell/new-menu.tsx';
+import { byId } from '../shell/page-elements.ts';
 import { setUpUpdateNotice } from '../shell/update-notice.tsx';
-import { createPage, type PageNeeds } from './create-page.ts';
+import { workInRooms } from '../tasks/person-parts.ts';
+import { createPage, type PageNeeds, pageNeeds } from './create-page.ts';
 import { connectMainPane } from './main-pane.ts';
 import { takePageAddress } from './page-address.ts';
-import { byId } from './page-elements.ts';
-import { pageParts } from './page-parts.ts';
-import { personParts } from './person-parts.ts';
-import type { furnish, RoomCommands } from './room-parts.ts';
-import { part, showStartProblem } from './start-problem.ts';
+import { PAGE_PARTS } from './page-parts.ts';
+import { PERSON_PARTS } from './person-parts.ts';
+import { showStartProblem } from './start-problem.ts';
 
 export type ChatPageNeeds = PageNeeds & {
   /** Whether a full disk has not taken what stands in such records now. */
@@ -63,55 +79,53 @@ const ROOM_NOT_SHOWN =
  * (`person-parts.ts`) and that of an open room (`room-parts.ts`). Here stands only who hears of whom.
  */
 export function createChatPage(needs: ChatPageNeeds) {
+  let here: Person | null = null;
   let known: KnownPeople | null = null;
-  const isVerifiedBox = (url: string) => known?.current?.boxes.isVerifiedBox(url) === true;
+  let roomParts: readonly Part<OpenRoom>[] | null = null;
   const home = createWindowHome({ ...needs.routes, storage: needs.storage, clock: needs.clock, window: needs.window });
-  const page = part('connections and archive', () => createPage(needs, home, isVerifiedBox));
+  const isVerifiedBox = (url: string) => known?.current?.boxes.isVerifiedBox(url) === true;
+  const page = createPage(needs, home, isVerifiedBox);
   const { stage, network, clock, window, linkBase, dialogs, showStatus } = page;
-  let commands: RoomCommands | null = null;
-  let furnishRoom: typeof furnish | null = null;
+  const person = () => here ?? actingPerson.of(page).current;
   /** Most starts show the list first, which needs none of that code. */
-  async function loadRoomParts(): Promise<void> {
-    ({ furnish: furnishRoom } = await import('./room-parts.ts'));
+  async function loadParts(): Promise<void> {
+    ({ ROOM_PARTS: roomParts } = await import('./room-parts.ts'));
   }
-  const invite = () => commands?.invite?.();
-  const joinRule = () => {
-    const access = stage.shown?.access;
-    if (access?.policy?.members) return null;
-    return newcomersNote(Boolean(access && letsInByHand(here.person.records, access)));
-  };
-  const parts = pageParts(page, needs, {
-    home,
-    invite,
-    joinRule,
-    readers: () => {
-      const { shown } = stage;
-      const me = shown?.joined?.session.participant ?? '';
-      if (!shown || !isPrivateChat(shown.access?.policy, me)) return null;
-      const isNamed = shown.title !== PRIVATE_CHAT && !shown.access?.policy?.quiet;
-      return `Only you and ${isNamed ? shown.title : 'the other person'} can read this.`;
-    },
-    shareRelays: () => commands?.shareRelays ?? null,
-    openRoom: ({ link, title }) => here.ways.open(link, title),
-    keepInvitation: async (rumor) => (await here.chats?.keep(rumor)) ?? 'later',
-  });
-  const { people, composer, showDestination } = parts;
-  known = parts.known;
+  furnish(page, [
+    pageNeeds.by(() => needs),
+    homeOfWindow.by(() => home),
+    textSize.by(() => needs.textSize),
+    unreadBadge.by(() => needs.unreadChanged),
+    loadRoomParts.by(() => loadParts),
+    personHere.by(() => ({
+      get current() {
+        return person();
+      },
+    })),
+    ...PAGE_PARTS,
+  ]);
+  known = knownPeople.of(page);
+  const people = actingPerson.of(page);
+  const composer = messageBox.of(page);
+  const { showDestination } = destinations.of(page);
+  commandsOnScreen.of(page).onChange(needs.offer);
+  const ways = () => waysIn.of(person());
   // a draft that is not kept would end with the page, and so would a recording
   const mayLoseWork = () =>
-    parts.mayLoseDrafts() || needs.wouldLose(isUnsent) || here.recording.isUnsaved || here.boards.hasPendingEdits();
+    composer.mayLoseDrafts ||
+    peopleOnScreen.of(page).mayLoseDrafts() ||
+    needs.wouldLose(isUnsent) ||
+    lastRecording.of(person()).isUnsaved ||
+    ownBoards.of(person()).hasPendingEdits();
   window.addEventListener('beforeunload', (event) => mayLoseWork() && event.preventDefault());
   const { quendleDesktop: desktop } = window;
   if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });
   const showChats = () => showDestination('chats');
-  const inShownRoom: InShownRoom = {
-    joinCall: (choices) => commands?.joinCall(choices),
-    compareWords: (participant, name) => commands?.compareWords(participant, name),
-    inviteToRoom: (participant, name) => commands?.inviteToRoom(participant, name),
-  };
-  const { unreadChanged } = needs;
-  const partsOf = (person: Person) => personParts(person, page, parts, { unreadChanged, inShownRoom, loadRoomParts });
-  let here = partsOf(people.current);
+  function begin(next: Person): void {
+    furnish(next, [pageAround.by(() => page), ...PERSON_PARTS]);
+    here = next;
+  }
+  begin(people.current);
 
   /** What people have chosen at the door of a room. */
   const callChoices = new WeakMap<RoomContext, JoinChoices>();
@@ -123,19 +137,19 @@ export function createChatPage(needs: ChatPageNeeds) {
     drawDoor: createDoor({
       element: byId('identity'),
       clock,
-      visitor: (roomId) => here.person.atDoor(roomId),
+      visitor: (roomId) => person().atDoor(roomId),
       confirmInRoom: dialogs.confirmInRoom,
-      signIn: () => here.person.signIn(),
+      signIn: () => person().signIn(),
       switchPersona: () => people.actions.switchPersona(),
-      retry: (room) => here.ways.retry(room),
+      retry: (room) => ways().retry(room),
       stop: () => stage.show(null),
-      goBack: ({ link, title }) => here.ways.open(link, title),
+      goBack: ({ link, title }) => ways().open(link, title),
       hidesAddress: () => hidesAddress(page.store),
-      projectOf: ({ link, access }) => projectRoomForLink(link, here.projects.rooms, access?.roomId),
+      projectOf: ({ link, access }) => projectRoomForLink(link, sharedProjects.of(person()).rooms, access?.roomId),
       async join(room, { name, byNameAlone, call }) {
         callChoices.set(room, call);
-        here.person.rename(name);
-        await here.ways.join(room, { byNameAlone });
+        person().rename(name);
+        await ways().join(room, { byNameAlone });
       },
     }),
     drawKept: createKeptRoomScreen({
@@ -145,30 +159,30 @@ export function createChatPage(needs: ChatPageNeeds) {
       messageBox: byId('chatForm'),
       note: byId('roomOver'),
       clock,
-      known: parts.known.inRooms.known,
+      known: known.inRooms.known,
       leave: () => stage.show(null),
-      retry: (room) => void here.ways.retry(room),
+      retry: (room) => void ways().retry(room),
     }),
   });
   /** Whoever runs the service of meeting codes does not choose what else is opened. */
   function opensOwnLink(link: string): boolean {
     const isOwn = link.startsWith(`${linkBase}#`);
-    if (isOwn) here.ways.open(link);
+    if (isOwn) ways().open(link);
     return isOwn;
   }
   function openBoard(link: string): boolean {
     if (!isBoardLink(link)) return false;
-    here.work.showOwnBoards();
-    here.boards.open(link);
+    workInRooms.of(person()).showOwnBoards();
+    ownBoards.of(person()).open(link);
     return true;
   }
-  const openCard = createCardLinks(page, parts.known);
+  const openCard = createCardLinks(page, known);
   const joinByCode = (opened: OpenedCode | null) =>
     openJoinCodeSheet(window.document, { service: codeServiceOf(page), open: opensOwnLink }, opened);
   const joinCode = page.codeService === undefined ? null : () => joinByCode(null);
   function openRoomBy(fragment: string): void {
     showChats();
-    here.ways.open(`${linkBase}#${fragment}`);
+    ways().open(`${linkBase}#${fragment}`);
   }
   function openMeeting(link: string): boolean {
     const meeting = readWeeklyLink(link);
@@ -181,41 +195,35 @@ export function createChatPage(needs: ChatPageNeeds) {
       openMeeting(link) ||
       openCard(link) ||
       openBoard(link) ||
-      parts.openNodeLink(link) ||
-      parts.openCallRelayLink(link) ||
-      here.ways.open(link, title),
-    openSaved: (roomId) => here.ways.openSaved(roomId),
-    onOpenRoom: parts.onOpenRoom,
+      openNodeLink(page, link) ||
+      pairByLink(page, link) ||
+      ways().open(link, title),
+    openSaved: (roomId) => ways().openSaved(roomId),
+    onOpenRoom: systemNotices.of(page).system.onOpenRoom,
     openCode: joinByCode,
     showChats,
   });
   stage.onChange(() => showStatus({ kind: 'done', text: '' }));
-  stage.onLink((link) => here.list.show(link));
+  stage.onLink((link) => listOfRooms.of(person()).show(link));
   stage.onEntered((room, joined) => {
     showStatus({ kind: 'done', text: '' });
     try {
-      if (!furnishRoom) throw new Error('Its parts have not been loaded');
-      furnishRoom(openRoom(room, joined, here.person, page), parts, here, {
-        invite,
-        callChoices: callChoices.get(room) ?? null,
-        offer(next) {
-          commands = next;
-          needs.offer(next);
-        },
-      });
+      if (!roomParts) throw new Error('Its parts have not been loaded');
+      const choices = choicesAtDoor.by(() => callChoices.get(room) ?? null);
+      furnish(openRoom(room, joined, person(), page), [choices, ...roomParts]);
     } catch (error) {
       console.error('A room could not be shown:', error);
       stage.close(room);
       showStatus({ kind: 'problem', text: ROOM_NOT_SHOWN });
     }
   });
-  people.onChange((person, before) => {
+  people.onChange((next, before) => {
     // another persona has other rooms, and asks for the link on screen as who they are
     const askAgain = address.leaveForNow();
     void before.close();
-    composer.writeAs(person.pubkey, before.pubkey);
+    composer.writeAs(next.pubkey, before.pubkey);
     try {
-      here = partsOf(person);
+      begin(next);
     } catch (error) {
       console.error('The window could not be built anew:', error);
       showStartProblem(window);
@@ -235,14 +243,14 @@ export function createChatPage(needs: ChatPageNeeds) {
 
   const newRoom = createNewRoomSheet({
     document: window.document,
-    needsName: () => here.person.name() === null,
+    needsName: () => person().name() === null,
     seconds: page.seconds,
     async start({ roomName, yourName, asks, onNode, lifetime }, signal, say) {
-      if (onNode && !ownsNode(here.person)) return NOT_PAIRED;
+      if (onNode && !ownsNode(person())) return NOT_PAIRED;
       if (!onNode && !network.nostr) return NEEDS_NOSTR;
-      here.person.rename(yourName);
+      person().rename(yourName);
       if (onNode) {
-        await here.ways.startOnNode({ name: roomName, asks: true, lifetime: lifetimeSeconds(lifetime) }, signal, say);
+        await ways().startOnNode({ name: roomName, asks: true, lifetime: lifetimeSeconds(lifetime) }, signal, say);
         showChats();
         return null;
       }
@@ -250,7 +258,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       const ending = asks
         ? { lifetime: null }
         : { lifetime: lifetimeSeconds(lifetime), destruct: willSelfDestruct(lifetime) };
-      await here.ways.start({ name: roomName, asks, ...ending }, signal);
+      await ways().start({ name: roomName, asks, ...ending }, signal);
       showChats();
       return null;
     },
@@ -265,13 +273,13 @@ export function createChatPage(needs: ChatPageNeeds) {
         return isBoardLink(link) ? () => void openBoard(link) : null;
       },
       openRoom: openRoomBy,
-      diagnose: () => parts.diagnose(),
+      diagnose: () => diagnose.of(page)(),
     });
   function find(): void {
     showChats();
     // a small window shows the room in place of the list
     if (!byId('rooms').checkVisibility()) stage.show(null);
-    here.list.find();
+    listOfRooms.of(person()).find();
   }
 
   byId('newRoom').addEventListener('click', newRoom);
@@ -282,9 +290,9 @@ export function createChatPage(needs: ChatPageNeeds) {
     newRoom,
     openLink,
     joinCode,
-    projectsLabel: () => invitationsLabel(here.projects.invitations),
-    openProjects: () => here.projects.open(),
-    newProject: () => here.projects.begin(),
+    projectsLabel: () => invitationsLabel(sharedProjects.of(person()).invitations),
+    openProjects: () => sharedProjects.of(person()).open(),
+    newProject: () => sharedProjects.of(person()).begin(),
     key: menuKey('new-room', desktop),
   });
 
@@ -293,6 +301,6 @@ export function createChatPage(needs: ChatPageNeeds) {
   // rooms do not wait for the signer
   address.openFirst();
   // once the list is drawn, so that the first press waits for nothing; whoever goes in hears what fails
-  whenIdle(() => void loadRoomParts().catch(() => {}));
-  return { newRoom, openLink, joinCode, showDestination, find, diagnose: parts.diagnose };
+  whenIdle(() => void loadParts().catch(() => {}));
+  return { newRoom, openLink, joinCode, showDestination, find, diagnose: diagnose.of(page) };
 }

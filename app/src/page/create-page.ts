@@ -1,6 +1,7 @@
 import { type Endpoints, PUBLIC_WEB_HOST } from '../../../lib/config/endpoints.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import { offer } from '../../../lib/flow/parts.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
 import { webOriginOf } from '../../../lib/links/own-links.ts';
 import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
@@ -37,6 +38,8 @@ export type PageNeeds = {
   readonly window: Window & ExtensionHost;
   showStatus(status: Status): void;
 };
+
+export const pageNeeds = offer<Page, PageNeeds>('needs of the page');
 
 /** Saved rooms are found by their links, so these are written with one address, whatever the page runs on. */
 const LINK_BASE = `https://${PUBLIC_WEB_HOST}/j/`;

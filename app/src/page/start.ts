@@ -11,14 +11,14 @@ import { createAppBadge } from '../notifications/app-badge.ts';
 import { MUTE_SECONDS } from '../notifications/mutes.ts';
 import { makingSpace } from '../records/making-space.ts';
 import { withWindowRecords } from '../records/window-records.ts';
+import type { RoomCommands } from '../room/page-parts.ts';
 import { connectDesktopMenu } from '../shell/desktop-menu.ts';
 import { createFailureStrip } from '../shell/failure-strip.ts';
 import { makeRoomForKeyboard } from '../shell/keyboard-on-screen.ts';
+import { byId } from '../shell/page-elements.ts';
 import { openShortcuts } from '../shell/shortcuts-sheet.tsx';
 import { createStatusLine } from '../shell/status-line.ts';
 import { createChatPage } from './chat-page.ts';
-import { byId } from './page-elements.ts';
-import type { RoomCommands } from './room-parts.ts';
 import { drawStorageProblem } from './storage-problem.tsx';
 
 declare global {

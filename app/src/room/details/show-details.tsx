@@ -39,7 +39,7 @@ import { type PlacesNeeds, placeOf, type RoomPage, roomPlaces } from './room-pla
 /** What this device does for the person or for the others in the room. */
 type KeepSetting = { readonly isOn: boolean; readonly hint: string; choose(on: boolean): void };
 
-type RoomDetailsNeeds = PlacesNeeds & {
+export type RoomDetailsNeeds = PlacesNeeds & {
   /** Gives whether the room is open again, under another key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   readonly files: Pick<RoomFiles, 'whereTheyGo' | 'onChange'>;

@@ -1,9 +1,9 @@
-import type { AccountContext } from '../account/account-context.ts';
-import { createRelayAuthPrompt, type RelayAuthPromptNeeds } from '../account/relay-auth-prompt.ts';
-import type { Page } from '../open/page.ts';
-import type { RelayScope } from '../relays/relay-choices.ts';
-import { openRelaySettings } from '../relays/settings/relay-settings.tsx';
-import type { RoomFacts } from '../room/facts/room-facts.ts';
+import type { AccountContext } from '../../account/account-context.ts';
+import { createRelayAuthPrompt, type RelayAuthPromptNeeds } from '../../account/relay-auth-prompt.ts';
+import type { Page } from '../../open/page.ts';
+import type { RelayScope } from '../../relays/relay-choices.ts';
+import { openRelaySettings } from '../../relays/settings/relay-settings.tsx';
+import type { RoomFacts } from './room-facts.ts';
 
 /** Joins the dialog to the account and the room on screen. Gives what opens it: on that room's relays, unless told otherwise. */
 export function connectRelaySettings(

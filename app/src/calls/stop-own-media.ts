@@ -1,4 +1,4 @@
-import type { RoomCall } from '../../calls/room-call.ts';
+import type { RoomCall } from './room-call.ts';
 
 const DEVICES = [
   ['mic', 'microphone'],

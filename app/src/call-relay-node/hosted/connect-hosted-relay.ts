@@ -1,7 +1,7 @@
-import type { AccountContext } from '../account/account-context.ts';
-import { createHostedRelay, type HostedRelay } from '../call-relay-node/hosted/hosted-relay.ts';
-import type { PairedNode } from '../call-relay-node/paired/paired-node.ts';
-import type { Page } from '../open/page.ts';
+import type { AccountContext } from '../../account/account-context.ts';
+import type { Page } from '../../open/page.ts';
+import type { PairedNode } from '../paired/paired-node.ts';
+import { createHostedRelay, type HostedRelay } from './hosted-relay.ts';
 
 /** The call relay that this computer can run for the rooms of whoever is signed in. Null in a browser. */
 export function connectHostedRelay(

@@ -1,10 +1,9 @@
-import type { ActingPerson } from '../account/acting-person.ts';
 import { type CheckResult, checkResult, SIGNER_UNAVAILABLE } from '../diagnostics/check-result.ts';
 import { deviceAccess } from '../diagnostics/device-access.ts';
 import { type KnownCheck, openDiagnostics } from '../diagnostics/diagnostics-dialog.tsx';
 import { checkRelays } from '../diagnostics/relay-check.ts';
-import type { Chime } from '../notifications/chime.ts';
-import type { Page } from '../open/page.ts';
+import { chime } from '../notifications/page-parts.ts';
+import { actingPerson, diagnose } from '../open/page-parts.ts';
 import type { RoomPhase } from '../open/room-context.ts';
 
 const ROOMS: { readonly [Phase in RoomPhase['at']]?: CheckResult } = {
@@ -12,12 +11,11 @@ const ROOMS: { readonly [Phase in RoomPhase['at']]?: CheckResult } = {
   failed: checkResult('room', 'unknown', 'ROOM_OPEN_FAILED', 'The room didn’t open.', 'Try opening it again.'),
 };
 
-/** Joins the checks to what the page knows. Gives what opens them, on what was just said to have failed if anything was. */
-export function connectDiagnostics(
-  { window, stage, relays, store, clock, network }: Page,
-  people: Pick<ActingPerson, 'shown' | 'actions'>,
-  chime: Chime,
-): (finding?: CheckResult) => void {
+/** Each knows what the page knows. */
+export const checks = diagnose.by((page) => {
+  const { window, stage, relays, store, clock, network } = page;
+  const people = actingPerson.of(page);
+
   function account(): readonly KnownCheck[] {
     const { pubkey, connected, name } = people.shown();
     if (pubkey === null) return [];
@@ -43,7 +41,7 @@ export function connectDiagnostics(
       {
         document: window.document,
         devices: window.navigator.mediaDevices,
-        playSound: () => chime.play(true),
+        playSound: () => chime.of(page).play(true),
         async checkCalls(signal) {
           const { checkCallRelay } = await import('../calls/connections/check-relay.ts');
           return checkCallRelay({ store, clock, load: network.fetch }, signal);
@@ -54,4 +52,4 @@ export function connectDiagnostics(
       },
       finding ?? null,
     );
-}
+});
