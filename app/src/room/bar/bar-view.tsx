@@ -62,6 +62,8 @@ function RoomButtons({ call, callViews, ...others }: InRoom) {
   return (
     <>
       <div id="callView" class="callView" ref={callViews} />
+      {/* first of the buttons: it goes when the call shows its own one, and a late press must not meet another in its place */}
+      <CallButton call={call} />
       <button
         id="roomBoardButton"
         class="icon-button in-wide-bar"
@@ -73,7 +75,6 @@ function RoomButtons({ call, callViews, ...others }: InRoom) {
       >
         <Icon name="board" />
       </button>
-      <CallButton call={call} />
       <button
         ref={search}
         class="icon-button in-wide-bar"
