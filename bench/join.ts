@@ -2,9 +2,9 @@ import type { WebSocket } from 'ws';
 import { nowSeconds, systemClock } from '../lib/flow/clock.ts';
 import { KINDS, ROOM_EVENT_KINDS } from '../lib/room/kinds.ts';
 import { sealRosterEntry } from '../lib/room/wire/roster-event.ts';
+import { createLivedInRoom, type LivedInRoom, MINUTE } from '../testing/lived-in-room.ts';
 import { startPerson } from '../testing/person.ts';
 import type { Program } from '../testing/program.ts';
-import { createLivedInRoom, type LivedInRoom, MINUTE } from './lived-in-room.ts';
 import { fetchAndCheck, openSocket, publish, startDistantRelay } from './relay.ts';
 import { whenDrawn } from './when-drawn.ts';
 

@@ -1,9 +1,9 @@
 import type { WebSocket } from 'ws';
 import { type NostrEvent, signEvent } from '../lib/nostr/event.ts';
 import { KINDS } from '../lib/room/kinds.ts';
+import { createLivedInRoom, MINUTE } from '../testing/lived-in-room.ts';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
-import { createLivedInRoom, MINUTE } from './lived-in-room.ts';
 import { openSocket, publish } from './relay.ts';
 import { whenDrawn } from './when-drawn.ts';
 

@@ -8,11 +8,11 @@ import type { NostrEvent } from '../lib/nostr/event.ts';
 import { KINDS } from '../lib/room/kinds.ts';
 import { deriveChannel } from '../lib/room/room-keys.ts';
 import { atBoards } from '../testing/boards-frame.ts';
+import { createLivedInRoom, type LivedInRoom } from '../testing/lived-in-room.ts';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
 import { addCard } from './card.ts';
 import { createLargeBoard } from './large-board.ts';
-import { createLivedInRoom, type LivedInRoom } from './lived-in-room.ts';
 import { BARE_STREAM, likeIt, type MessageTime, passOn } from './message.ts';
 import { openSocket, publish, untilSilent } from './relay.ts';
 

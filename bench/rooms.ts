@@ -1,9 +1,9 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KINDS } from '../lib/room/kinds.ts';
+import { createLivedInRoom, DAY } from '../testing/lived-in-room.ts';
 import { certificate, publicKeyHash } from '../testing/tls.ts';
 import { keepRooms } from './keep-rooms.ts';
-import { createLivedInRoom, DAY } from './lived-in-room.ts';
 import { startWithNpm, timeBareNpm } from './npm.ts';
 import { fetchAndCheck, openSocket, publish, startDistantRelay, untilSilent } from './relay.ts';
 import { inNewFolder, PROGRAM, startBareEngine } from './start.ts';

@@ -1,6 +1,6 @@
+import { createLivedInRoom, DAY } from '../testing/lived-in-room.ts';
 import { startPerson } from '../testing/person.ts';
 import { enter, loadAnew } from './join.ts';
-import { createLivedInRoom, DAY } from './lived-in-room.ts';
 import { openSocket, publish, startDistantRelay } from './relay.ts';
 
 /** Milliseconds from the press on a room to its messages on screen: the first since the start, and the next in its place. */

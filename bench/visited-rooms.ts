@@ -1,7 +1,7 @@
+import { createLivedInRoom, DAY } from '../testing/lived-in-room.ts';
 import { startPerson } from '../testing/person.ts';
 import { enter } from './join.ts';
 import { keepRooms, type RoomToKeep } from './keep-rooms.ts';
-import { createLivedInRoom, DAY } from './lived-in-room.ts';
 import { openSocket, publish, startDistantRelay, untilSilent } from './relay.ts';
 import { inNewFolder } from './start.ts';
 

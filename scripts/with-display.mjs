@@ -8,8 +8,8 @@ const [command, ...args] = process.argv.slice(2);
 const started = [];
 
 if (process.platform === 'linux') {
-  // the server chooses a free number and writes it to descriptor 3
-  const screen = ['-screen', '0', '1600x1000x24', '-nolisten', 'tcp'];
+  // the server chooses a free number and writes it to descriptor 3, and goes on when nobody is connected for a moment
+  const screen = ['-screen', '0', '1600x1000x24', '-nolisten', 'tcp', '-noreset'];
   const display = start('Xvfb', ['-displayfd', '3', ...screen], ['ignore', 'ignore', 'inherit', 'pipe']);
   const [number] = await once(display.stdio[3], 'data');
   process.env.DISPLAY = `:${String(number).trim()}`;

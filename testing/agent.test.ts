@@ -4,7 +4,7 @@ import { startAgent } from './agent.ts';
 import { startRelay } from './relay.ts';
 import { startRoomKeeper } from './room-keeper.ts';
 
-test('an agent comes by a link, and people call it in and send it away', async () => {
+test('an agent comes into a room by its link, and members call it in and send it away', async () => {
   const relay = await startRelay();
   onTestFinished(relay.close);
   const keeper = await startRoomKeeper(relay.url);

@@ -37,7 +37,7 @@ export function createBadLine(
       transport.subscribe(
         ask.filters,
         (event) => isCut || !asks.has(ask) || deliver(ask, event),
-        // while the line is down, nobody says that this was all
+        // while the line is down, the relay does not say that this was all
         () => isCut || clock.later(() => onStoredEnd?.(), LONGEST_WAY_MS),
       ),
     );

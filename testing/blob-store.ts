@@ -40,7 +40,7 @@ export class BlobStore {
   async add(hash: string, { bytes, type, owner, now }: Upload): Promise<StoredBlob> {
     const fresh = this.#folder && join(this.#folder, `${hash}.${randomUUID()}`);
     if (fresh) await writeFile(fresh, bytes, { mode: 0o600 });
-    // from here to the end nothing else runs: somebody may be deleting or uploading the same blob
+    // from here to the end nothing else runs: another client may be deleting or uploading the same blob
     const held = this.blobs.get(hash);
     const blob: StoredBlob = {
       type,

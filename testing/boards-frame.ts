@@ -30,7 +30,7 @@ export function atBoards({ evaluate: inWindow, press, shell }: Parameters<typeof
     /** The titles of all cards. */
     cards: () => evaluate<string[]>(`[...document.querySelectorAll('.card-title')].map((card) => card.innerText)`),
     async makes(name: string) {
-      // it says "Create a board" to whoever has some
+      // it says "Create a board" to a person who has some
       await board.sees('Create');
       await evaluate(`document.querySelector('[href="#/new"]').click()`);
       await adds('Board name', name);
@@ -41,7 +41,7 @@ export function atBoards({ evaluate: inWindow, press, shell }: Parameters<typeof
       await board.clicks('Add file server');
       return copiesLink();
     },
-    /** The one who keeps the board says where its files lie. */
+    /** The keeper of the board chooses the server for its files. */
     async keepsFilesOn(server: string) {
       await board.clicks('More board actions');
       await board.clicks('Relays');
@@ -49,7 +49,7 @@ export function atBoards({ evaluate: inWindow, press, shell }: Parameters<typeof
       await board.sees(new URL(server).host);
       await board.clicks('Close');
     },
-    /** From the disk onto the open card. */
+    /** Drags files from the disk onto the open card. */
     async drops(...files: readonly string[]) {
       const find = () =>
         evaluate<{ x: number; y: number } | null>(`(() => {

@@ -3,7 +3,7 @@ import { atBoards, joinsBoard } from './boards-frame.ts';
 import { startFiles } from './files.ts';
 import { keepProfiles } from './kept-profiles.ts';
 
-/** For a file of tests in which people have boards: each is somebody of their own, and stays signed in. */
+/** For a file of tests in which people have boards: each has an account of their own, and stays signed in. */
 export async function startBoards() {
   const files = await startFiles();
   afterAll(() => files.close());

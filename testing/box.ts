@@ -24,7 +24,7 @@ type BoxMood =
   | 'gone';
 
 type BoxNeeds = {
-  /** Whose it is. */
+  /** The key of the box's keeper. */
   readonly keeperSk: Uint8Array;
   readonly boxSk?: Uint8Array;
   /** Where the keeper lays things by. */
@@ -58,7 +58,7 @@ export function createBox({ keeperSk, boxSk = newSecretKey(), stash, say, now }:
     requests: 0,
     /** What it says of itself, which holds for three hours. */
     status: () => boxStatus({ boxSk, claim, nodeKey, now: now(), serial: ++serial }),
-    /** The keeper's card, on which it stands. Also for a card of somebody else. */
+    /** The keeper's card, on which it stands. Also for another person's card. */
     contactCard(ownerSk = keeperSk): string {
       const { card } = nodeKey.signCard(now(), 1);
       const body = { v: 1, rz: keeper, relays: [], boxes: [{ p: node, claim: claim.id, card }], eph: keeper };
@@ -125,7 +125,7 @@ type ClaimParts = {
   readonly name?: string;
 };
 
-/** By which its keeper says that a box is theirs. */
+/** The keeper's own word that a box is theirs. */
 export const boxClaim = ({ keeperSk, node, stash, now, status = 'active', name = 'attic' }: ClaimParts): NostrEvent =>
   signEvent(
     {

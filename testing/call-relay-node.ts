@@ -11,16 +11,16 @@ import type { OpenSocket, RelaySocket } from '../lib/nostr/relay-client.ts';
 export type CallRelayNodeOptions = {
   /** The node's own. Its public key stands in the address. */
   readonly secretKey: Uint8Array;
-  /** Whoever holds the key may hand out access. The id has 43 characters of base64url. Others pair it by its links. */
+  /** The holder of this key may hand out access. The id has 43 characters of base64url. Others pair it by its links. */
   readonly pairing?: { readonly id: string; readonly publicKey: string };
   /** The node listens there: `wss://` addresses. */
   readonly relays: readonly string[];
   /** The TURN server, which takes logins that are signed with the secret. */
   readonly turn: { readonly urls: readonly string[]; readonly secret: string };
   readonly now?: () => Seconds;
-  /** Told each request, without its secrets. */
+  /** Called with each request, without its secrets. */
   readonly log?: (line: string) => void;
-  /** Told how many relays it is connected to. */
+  /** Called with the number of relays to which the node is connected. */
   readonly connected?: (relays: number) => void;
   /** For relays that stand on this computer under another name. */
   readonly openSocket?: OpenSocket;
@@ -121,7 +121,7 @@ export function startCallRelayNode(options: CallRelayNodeOptions) {
   for (const url of relays) dial(url);
   return {
     endpoint,
-    /** Pairs whoever opens it first, within six minutes. */
+    /** Pairs the person who opens it first, within six minutes. */
     link(): string {
       const code = randomToken();
       codes.add(code);
@@ -135,11 +135,11 @@ export function startCallRelayNode(options: CallRelayNodeOptions) {
   };
 }
 
-/** The same without relays: what the node says to whoever signed the request. */
+/** The same without relays: what the node says to the signer of a request. */
 export function createNodeAnswers(
   needs: Pick<CallRelayNodeOptions, 'secretKey' | 'pairing' | 'turn'> & {
     readonly endpoint: string;
-    /** Each pairs somebody once. */
+    /** Each pairs one person. */
     readonly codes?: Set<string>;
     now(): number;
   },

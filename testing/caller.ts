@@ -1,6 +1,6 @@
 import { type PersonOptions, startPerson } from './person.ts';
 
-/** Somebody whose connections can be looked at from the page: `opened` has them all. */
+/** Starts a person whose connections can be looked at from the page: `opened` has them all. */
 export async function startCaller(options: PersonOptions) {
   const started = await startPerson(options);
   const { evaluate, close } = started;
@@ -26,7 +26,7 @@ export async function startCaller(options: PersonOptions) {
 
 export type Caller = Awaited<ReturnType<typeof startCaller>>;
 
-/** In a new room, as Ann and Ben. */
+/** Ann starts a room and a call, and Ben joins both. */
 export async function callEachOther(ann: Caller, ben: Caller): Promise<void> {
   await ann.startsRoom('Ann', 'Choir');
   await ben.joins(await ann.invites(), 'Ben');

@@ -58,7 +58,7 @@ export class ContactsSigner {
     return finalizeEvent({ kind: 30_078, created_at: now, tags, content: JSON.stringify(envelope) }, this.#railKey);
   }
 
-  /** As the person's own signer opens what was sealed to them. */
+  /** Opens texts that were sealed to the person, as their own signer does. */
   open = (author: string, payload: string): string => decrypt(payload, getConversationKey(this.#personKey, author));
 
   #seal = (text: string) => encrypt(text, getConversationKey(this.#railKey, getPublicKey(this.#personKey)));

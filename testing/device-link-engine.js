@@ -10,7 +10,7 @@ export class TovrelEngine {
   #count = 0;
   /** By number, what a question or a connection hears. */
   #hears = new Map();
-  /** What the next frame of bytes belongs to. */
+  /** The question or connection to which the next frame of bytes belongs. */
   #next = null;
 
   static async start({ relayUrls: [url], transportSeed }) {
@@ -88,7 +88,7 @@ export class TovrelEngine {
   }
 }
 
-/** By which a home server knows who has opened the link: the Ed25519 key of the seed, as hex. */
+/** The key by which a home server knows the device that has opened the link: the Ed25519 key of the seed, as hex. */
 async function publicKeyOf(seed) {
   const head = [0x30, 0x2e, 2, 1, 0, 0x30, 5, 6, 3, 0x2b, 0x65, 0x70, 4, 0x22, 4, 0x20];
   const key = await crypto.subtle.importKey('pkcs8', new Uint8Array([...head, ...seed]), 'Ed25519', true, ['sign']);

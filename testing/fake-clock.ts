@@ -5,7 +5,7 @@ export type FakeClock = Clock & {
   pass(milliseconds: number): Promise<void>;
   /** The computer sleeps: what fell due meanwhile runs once, afterwards. */
   sleep(milliseconds: number): Promise<void>;
-  /** Somebody corrects the time of day. By less than nothing, it leaps ahead. */
+  /** The person sets the time of day back. By less than nothing, it leaps ahead. */
   setBack(milliseconds: number): void;
   /** As `performance.now`: it knows nothing of the time of day. */
   engineMs(): number;

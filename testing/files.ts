@@ -9,9 +9,9 @@ export type FilesOptions = {
   readonly port?: number;
   /** Injects faults: the status of the answer, or undefined to let the request through. A promise keeps it waiting. */
   readonly refuse?: (method: string, path: string) => number | undefined | Promise<number | undefined>;
-  /** The path that takes uploads. Whoever comes to the usual one is sent there. */
+  /** The path that takes uploads. A client that comes to the usual one is sent there. */
   readonly uploadPath?: string;
-  /** In bytes: whoever asks before an upload hears it, too. */
+  /** In bytes. A client that asks before an upload hears it, too. */
   readonly largestBlob?: number;
   /** It stores no other. */
   readonly onlyType?: string;

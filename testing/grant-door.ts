@@ -7,7 +7,7 @@ import type { RelayClientNeeds } from './relay-client.ts';
 export type GrantDoorOptions = {
   /** The address of its relay, as grants name it. */
   readonly eventUrl: () => string;
-  /** Whose grants count; without it, of whoever grants first. */
+  /** The key whose grants count; without it, the key that grants first. */
   owner?: string;
   /** Unix seconds. */
   readonly now: () => number;

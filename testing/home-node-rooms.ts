@@ -9,7 +9,7 @@ import type { Journal } from './event-journal.ts';
 type Fields = Readonly<Record<string, unknown>>;
 export type NodeAnswer = { readonly status: number; readonly body: object };
 
-/** Whatever must not be forgotten when the process ends. */
+/** Changes that the node must still know after its process has ended. */
 export type NodeChange =
   | { readonly owner: string }
   | { readonly enrolled: { readonly room: string; readonly authority: string; readonly ends?: number } }
@@ -28,9 +28,9 @@ export type NodeRoom = {
 
 /** What the node does wrong, at the moment. */
 export type NodeMood = {
-  /** Answers in its place, before or after the deed. It may throw, as when nobody answers, or keep the request waiting. */
+  /** Answers in its place, before or after the deed. It may throw, as when the node is off, or keep the request waiting. */
   answer?: (path: string, deed: () => Response) => Response | Promise<Response>;
-  /** Whoever was removed stays in. */
+  /** Removed members stay in. */
   ignoresRevocations?: boolean;
   /** Its relay keeps such an event to itself. */
   holdsBack?: (event: NostrEvent) => boolean;
@@ -65,7 +65,7 @@ const RECEIPT = 27544;
 
 const derive = (secret: Uint8Array, name: string) => createHmac('sha256', secret).update(name).digest();
 
-/** With which somebody pairs the node. Nobody needs to ask the node for it: it knows its codes by their times. */
+/** The link by which an owner pairs the node. It can be made without the node, which knows its codes by their times. */
 export function pairingLink(secret: Uint8Array, origin: string, now: number): string {
   const expiresAt = now + CODE_SECONDS;
   const code = derive(secret, `code ${expiresAt}`).toString('base64url');
@@ -73,7 +73,7 @@ export function pairingLink(secret: Uint8Array, origin: string, now: number): st
   return `${origin}/#quendle-node=${Buffer.from(fields).toString('base64url')}`;
 }
 
-/** What a node at home knows of its rooms, and answers to whoever signed a request. */
+/** What a node at home knows of its rooms, and answers to the signer of a request. */
 export function createNodeRooms({ secret, origin, turnPort, now, mood, journal, publish, lose }: HomeNodeNeeds) {
   const { host, hostname } = new URL(origin);
   const serviceSk = derive(secret, 'service');
@@ -216,7 +216,7 @@ export function createNodeRooms({ secret, origin, turnPort, now, mood, journal, 
     const room = rooms.get(String(id));
     if (room?.authority !== authority) return refuse(403, 'unknown-room');
     if (!room.closing) {
-      // whoever is there hears it before they are put out
+      // members who are there hear it before they are put out
       for (const event of events as NostrEvent[]) publish(event);
       change({ access: reset as NostrEvent });
       change({ closing: { room: String(id), closure: closure as NostrEvent, deadline: Number(deadline) } });
@@ -272,7 +272,7 @@ export function createNodeRooms({ secret, origin, turnPort, now, mood, journal, 
       calls: 'relay-only',
       files: 'off',
     },
-    /** With which its TURN server checks logins. */
+    /** The secret with which its TURN server checks logins. */
     turnSecret: derive(secret, 'turn').toString('hex'),
     rooms: rooms as ReadonlyMap<string, NodeRoom>,
     mayEnter(room: NodeRoom, device: string) {

@@ -29,7 +29,7 @@ export function createHomeNode(needs: HomeNodeNeeds) {
   const node = createNodeRooms(needs);
   const nonces = new Set<string>();
 
-  /** Who signed the request, or null. */
+  /** The key that signed the request, or null. */
   function callerOf(url: string, body: string, header: string | null): string | null {
     const event = readEvent(parseJson(Buffer.from(header?.replace(/^Nostr /, '') ?? '', 'base64').toString()));
     if (event?.kind !== HTTP_AUTHORISATION || !verifyEventUncached(event)) return null;
@@ -59,7 +59,7 @@ export function createHomeNode(needs: HomeNodeNeeds) {
   };
 
   return {
-    /** Nobody else has it. */
+    /** Only this node has it. */
     turnSecret: node.turnSecret,
     rooms: node.rooms,
     link: () => pairingLink(secret, origin, now()),
@@ -135,7 +135,7 @@ export async function startHomeNode({ port, turnPort, folder, tls }: StartedNode
         response.writeHead(answer.status, { ...Object.fromEntries(answer.headers), ...ANY_PAGE });
         response.end(Buffer.from(await answer.arrayBuffer()));
       } catch {
-        response.destroy(); // nobody answers
+        response.destroy(); // as when the node is off
       }
     },
   });

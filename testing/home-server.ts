@@ -141,10 +141,10 @@ export async function startHomeServer({ heard, tls = certificate(), port = 0, fo
   });
 
   return {
-    /** To be named as the relay by which the device link goes. */
+    /** The address that a person names as the relay of the device link. */
     url: `wss://${local.host}/`,
     eventUrl,
-    /** What its keeper types there. */
+    /** Runs a command that its keeper types there. */
     keep: (command: string) => runKeeperCommand(witness, command),
     blobs: blobs.blobs as ReadonlyMap<string, StoredBlob>,
     /** For one pairing. */
@@ -166,7 +166,7 @@ const secondHalf = (secret: Uint8Array, first: Buffer): Buffer =>
 const isCodeOf = (secret: Uint8Array, code: Buffer): boolean =>
   secondHalf(secret, code.subarray(0, CODE_HALF)).equals(code.subarray(CODE_HALF));
 
-/** With which somebody pairs the home server that has this secret, once. Nobody needs to ask it for that. */
+/** The code by which a person pairs the home server that has this secret, once. It can be made without the server. */
 export function homePairingCode(secret: Uint8Array): string {
   const card = Buffer.from(cardOf(secret));
   const first = randomBytes(CODE_HALF);
@@ -184,7 +184,7 @@ export function homePairingCode(secret: Uint8Array): string {
 
 export type KeeperOrder = { readonly command: string; readonly proof: string };
 
-/** What its keeper wants it to do. Whoever can read the folder of a home server is its keeper. */
+/** What its keeper wants it to do: a user who can read the folder of a home server is its keeper. */
 export const keeperOrder = (secret: Uint8Array, command: string): KeeperOrder => ({
   command,
   proof: createHmac('sha256', secret).update(`keeper: ${command}`).digest('hex'),
@@ -194,7 +194,7 @@ type Question = {
   readonly method: string;
   readonly path: string;
   readonly authorization: string;
-  /** The key of whoever has opened the link. */
+  /** The key of the device that has opened the link. */
   readonly writer: string;
   /** A large file takes longer than its approval lasts. */
   readonly begunAt: number;

@@ -53,7 +53,7 @@ export async function startInstalled(executable: string, env: NodeJS.ProcessEnv)
   return { ended };
 }
 
-/** Somebody at the window that opens on a profile, whichever process it belongs to. */
+/** The person at the window that opens on a profile, whichever process it belongs to. */
 export async function personAtWindow(profile: string) {
   const page = await connect(profile);
   const own = {

@@ -10,7 +10,7 @@ export type LateLine = Transport & {
   deliver(): void;
 };
 
-/** A connection on which some events come late, or only to those who ask again. */
+/** A connection on which some events come late, or only to a client that asks again. */
 export function createLateLine(transport: Transport): LateLine {
   let isLate: (event: NostrEvent) => boolean = () => false;
   let late: (() => void)[] = [];

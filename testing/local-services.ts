@@ -10,11 +10,11 @@ import { RELAY_NAME, writeWirrelNode } from './wirrel-node-program.ts';
 
 type Ports = { readonly relay: number; readonly files: number };
 
-/** From the relay's port to that of the node at home. */
+/** The node at home listens so many ports above the relay. */
 const TO_NODE = 1000;
-/** To that of the home server. */
+/** The home server listens so many ports above the relay. */
 const TO_HOME_SERVER = 2000;
-/** To that by which calls go over the node. */
+/** The node's TURN server listens so many ports above the relay. */
 const TO_NODE_CALLS = 3000;
 
 /** Rooms remember the addresses of their servers, so the first ports that were free are used ever after. */
@@ -43,7 +43,7 @@ export async function startLocalServices(folder: string) {
     try {
       const relay = keep(await startRelay({ port: ports.relay, file: join(folder, 'events'), tls }));
       const files = keep(await startFiles({ port: ports.files, folder: join(folder, 'blobs'), tls }));
-      const stun = keep(await startStun(ports.relay)); // the same number, which nobody holds for UDP
+      const stun = keep(await startStun(ports.relay)); // the same number, which is free for UDP
       const atNode = { port: ports.relay + TO_NODE, turnPort: ports.relay + TO_NODE_CALLS };
       const node = keep(await startHomeNode({ ...atNode, folder: join(folder, 'home-node'), tls }));
       const home = keep(

@@ -35,7 +35,7 @@ export function createMemoryArchive() {
     kept: kept as ReadonlyMap<string, KeptEvent>,
     whole: spans,
     lose: (id: string) => void kept.delete(id),
-    /** A day has passed, and everybody has had their turn. */
+    /** A day has passed: each conversation asks its relays for everything. */
     askAll: () => Promise.all([...conversations].map((conversation) => conversation.ask())),
   };
 }

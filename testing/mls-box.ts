@@ -9,7 +9,7 @@ type Filled = { readonly envelope: Uint8Array; readonly receipt: string };
 type Mailbox = Map<string, { readonly at: number; readonly envelope: Uint8Array }>;
 
 const MOST_IN_PAGE = 64;
-/** Of envelopes. One that is longer comes alone. */
+/** The most bytes of envelopes in one answer. One that is longer comes alone. */
 const MOST_BYTES_IN_PAGE = 1_048_620;
 
 /** What a home server keeps for private groups: their mailboxes, packages of guests, and what was first in each commit slot. */

@@ -36,12 +36,12 @@ export function createMoodyRelay(clock: Clock, random: () => number, { mostEvent
   const relay = {
     kept: kept as ReadonlyMap<string, NostrEvent>,
     calm: false,
-    /** It keeps its lines and says nothing on them, as when somebody pulled a cable. */
+    /** It keeps its lines and says nothing on them, as when a cable was pulled. */
     isSilent: false,
     openSocket,
-    /** What it has and shows to nobody. */
+    /** True of events that it has and shows to no client. */
     hides: (_event: NostrEvent): boolean => false,
-    /** Has it from somebody else. */
+    /** Takes in an event from another client. */
     keep: (event: NostrEvent) => void kept.set(event.id, event),
     /** Loses all that it has. */
     forget: () => kept.clear(),

@@ -3,7 +3,7 @@ import { Message, sessionBus } from '@jellybrick/dbus-next';
 import { onTestFinished } from 'vitest';
 import { startMessageBus } from './message-bus.ts';
 
-/** A session bus on which somebody's desktop shows notices. */
+/** A session bus on which the person's desktop shows notices. */
 export async function startNoticeService() {
   const daemon = await startMessageBus();
   const desktop = sessionBus({ busAddress: daemon.address });

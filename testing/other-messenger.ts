@@ -30,7 +30,7 @@ export async function startOtherMessenger(url: string, secretKey: Uint8Array) {
         relays.map((each) => ['relay', each]),
         '',
       ),
-    /** What its person says of themselves in public. */
+    /** The person's public profile. */
     publishProfile: (profile: { readonly name: string; readonly picture: string }) =>
       say(0, [], JSON.stringify(profile)),
     writeInTheOldWay: (to: string, text: string) => say(4, [['p', to]], encrypt(secretKey, to, text)),

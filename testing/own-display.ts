@@ -16,8 +16,11 @@ export function useOwnDisplay(): void {
 
   beforeAll(async () => {
     const screen = ['-screen', '0', `${SCREEN.width}x${SCREEN.height}x24`, '-nolisten', 'tcp'];
-    // the server chooses a free number and writes it to descriptor 3
-    const display = spawn('Xvfb', ['-displayfd', '3', ...screen], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
+    // The server chooses a free number and writes it to descriptor 3. Without -noreset it begins anew when its last client leaves,
+    // and the question below may be that client: a window manager that connects in this moment would be put out.
+    const display = spawn('Xvfb', ['-displayfd', '3', '-noreset', ...screen], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    });
     started.push(display);
     const [number] = await once(display.stdio[3] as Readable, 'data');
     process.env.DISPLAY = `:${String(number).trim()}`;

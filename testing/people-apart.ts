@@ -3,7 +3,7 @@ import { findBrowser } from '../desktop/src/shell/find-browser.mjs';
 import { PATIENCE_MS } from './patience.ts';
 import { startWebPages } from './web-pages.ts';
 
-/** Those with this find no way to each other but over relays: their descriptions bear a mark by which they know each other. */
+/** People with this script find no way to each other but over relays: their descriptions bear a mark by which they know each other. */
 const APART = `{
   const MARK = 'a=x-apart:1\\r\\n';
   const { prototype } = RTCPeerConnection;
@@ -91,7 +91,7 @@ export async function startPeopleApart({ relay, files }: Servers) {
   };
 }
 
-/** In the dialog that is open, if there is one. */
+/** Presses a button, in the dialog that is open if there is one. */
 export const press = (page: Page, name: string): Promise<void> =>
   page.getByRole('button', { name, exact: true }).last().click();
 

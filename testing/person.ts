@@ -29,26 +29,31 @@ export function personAt(
     sees: (text: string) => until(`"${text}"`, () => evaluate<boolean>(isOnScreen(text))),
     /** Presses what carries this name, in the dialog that is open if there is one. */
     async clicks(name: string) {
-      let before = '';
-      // what still moves would be missed
-      const place = await until(`"${name}" to press`, async () => {
-        const found = await evaluate<{ x: number; y: number } | null>(findButton(name));
-        const isStill = JSON.stringify(found) === before;
-        before = JSON.stringify(found);
-        return isStill && found;
-      });
-      for (const type of ['mousePressed', 'mouseReleased'] as const) {
-        await send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 });
-      }
+      do {
+        let before = '';
+        // what still moves would be missed
+        const place = await until(`"${name}" to press`, async () => {
+          const found = await evaluate<{ x: number; y: number } | null>(findButton(name));
+          const isStill = JSON.stringify(found) === before;
+          before = JSON.stringify(found);
+          return isStill && found;
+        });
+        const press = { ...place, button: 'left', clickCount: 1 } as const;
+        await Promise.all([
+          send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press }),
+          send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press }),
+        ]);
+        // something above it may have grown just then; a page that has gone since was pressed
+      } while ((await evaluate('globalThis.isPressed').catch(() => true)) === false);
     },
-    /** Into the field that has the focus. */
+    /** Writes into the field that has the focus. */
     types: (text: string) => send('Input.insertText', { text }),
-    /** Into the field with this label. */
+    /** Replaces the text of the field with this label. */
     async fills(label: string, text: string) {
       await until(`the field "${label}"`, () => evaluate<boolean>(focusField(label)));
       await person.types(text);
     },
-    /** In the list with this id, which has no buttons of its own. */
+    /** Chooses an option of the list with this id, which has no buttons of its own. */
     chooses: (list: string, text: string) =>
       until(`"${text}" to choose`, () => evaluate<boolean>(chooseOption(list, text))),
     /** With a pasted key, the shortest way. */
@@ -85,7 +90,7 @@ export function personAt(
       await person.fills('Message', text);
       await person.clicks('Send');
     },
-    /** Opens what can be done with the last message of somebody. The button for that is there while the message has the focus. */
+    /** Opens the actions for a member's last message. Their button is there while the message has the focus. */
     async actsOnMessageOf(name: string) {
       await until(`a message of ${name}`, () => evaluate<boolean>(focusMessageOf(name)));
       await person.clicks(`Actions for message from ${name}`);
@@ -99,7 +104,7 @@ export function personAt(
   return person;
 }
 
-/** Nobody listens there. */
+/** No server listens there. */
 const NO_SERVER = 'https://127.0.0.1:9';
 
 export type PersonOptions = Pick<
@@ -107,7 +112,7 @@ export type PersonOptions = Pick<
   'extraFlags' | 'programFiles' | 'headless' | 'shareArea' | 'hosting'
 > & {
   readonly relay: string;
-  /** Where public profiles and lists are looked up; on the same one without it. */
+  /** Relays on which public profiles and lists are looked up; without them, `relay`. */
   readonly profileRelays?: readonly string[];
   /** For calls. */
   readonly stun?: string;
@@ -118,11 +123,11 @@ export type PersonOptions = Pick<
   readonly host?: string;
   /** Kept when the program closes. */
   readonly profile?: string;
-  /** With which the program is started. */
+  /** A link with which the program is started. */
   readonly link?: string | undefined;
 };
 
-/** Starts the built program for somebody with local servers. */
+/** Starts the built program for a person, with local servers. */
 export async function startPerson(options: PersonOptions) {
   const { relay, profileRelays, stun, files = NO_SERVER, meetingCodes, host, profile, link, ...rest } = options;
   const program = await startProgram({
@@ -157,8 +162,11 @@ const findButton = (name: string) => `(() => {
   button.scrollIntoView({ block: 'nearest' });
   const { x, y, width, height } = button.getBoundingClientRect();
   const place = { x: x + width / 2, y: y + height / 2 };
-  const hit = document.elementFromPoint(place.x, place.y);
-  return button.contains(hit) ? place : null;
+  if (!button.contains(document.elementFromPoint(place.x, place.y))) return null;
+  globalThis.isPressed = false;
+  const look = ({ target }) => { globalThis.isPressed = button.contains(target); };
+  document.addEventListener('pointerdown', look, { capture: true, once: true });
+  return place;
 })()`;
 
 const focusField = (label: string) => `(() => {

@@ -22,9 +22,9 @@ export type ProgramOptions = Partial<
   readonly extraFlags?: readonly string[];
   /** False: its windows are on the screen. */
   readonly headless?: boolean;
-  /** In place of all that was built. */
+  /** Files that the program shows in place of the built ones. */
   readonly programFiles?: ProgramFiles;
-  /** Of the local servers that `endpoints` names. */
+  /** The certificate of the local servers that `endpoints` names. */
   readonly certificate?: string;
 };
 

@@ -29,7 +29,7 @@ const signatureOf = (digest: Uint8Array, pubkey: string): string => toHex(digest
 export const conversationKey = (secretKey: Uint8Array, pubkey: string): Uint8Array =>
   sha256([publicKeyOf(secretKey), pubkey].sort().join());
 
-/** Looks like version 2, for whoever looks before they ask for the key. */
+/** Looks like version 2, for readers that look before they ask for the key. */
 export const encryptNip44 = (text: string, key: Uint8Array): string =>
   Buffer.from(`\u0002${toHex(key)}${text}`).toString('base64');
 

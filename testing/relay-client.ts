@@ -5,10 +5,10 @@ import { type EventStore, hasExpired, matches, type NotAdded } from './event-sto
 import { type FrameCount, limitAnswer, type RelayLimits } from './relay-limits.ts';
 import { type ClientMessage, type Question, readClientMessage } from './relay-messages.ts';
 
-/** True: everything. `private-messages`: only to read those, and the relay asks who is there once somebody wants to. */
+/** True: everything. `private-messages`: only to read those, and the relay asks a client to sign in once it wants to. */
 export type RelayAuth = boolean | 'private-messages';
 
-/** What somebody may do at a relay that is not for everybody. Asked for every frame, also for those that go out. */
+/** What a client may do at a relay that lets only some people in. Asked for every frame, also for those that go out. */
 export type Door = {
   reads(filter: Filter): boolean;
   /** Why the relay takes no such event from them, or null. */
@@ -27,21 +27,21 @@ export type RelayClientNeeds = {
   readonly refuse?: ((message: ClientMessage) => string | null | undefined) | undefined;
   /** Without them the client may do everything. */
   readonly limits?: RelayLimits | undefined;
-  /** Of all lines from the client's address. */
+  /** The frames of all lines from the client's address. */
   readonly frames: FrameCount;
   send(...frame: unknown[]): void;
   /** Hands a new event to all clients, this one too. */
   spread(event: Event): void;
 };
 
-/** What a stranger may not say where signing in is asked for. */
+/** Messages that a client may only send after it has signed in. */
 const FOR_KNOWN_CLIENTS = new Set<ClientMessage[0]>(['EVENT', 'REQ', 'COUNT', 'NEG-OPEN']);
 
 const GIFT_WRAP = 1059;
 const SIGN_IN = 22242;
 const SIGN_IN_SECONDS = 600;
 
-/** What the person's program is told about an event that was not taken in. */
+/** The relay's answers to events that it has not taken in. */
 const NOT_ADDED: Record<NotAdded, [ok: boolean, reason: string]> = {
   known: [true, 'duplicate: this event is here'],
   outdated: [true, 'duplicate: a newer event is here'],
@@ -185,7 +185,7 @@ export class RelayClient {
 
 const filtersOf = ([, , ...filters]: Question) => filters;
 
-/** Whose private messages somebody asks for; null when it is for none. */
+/** The account whose private messages a client asks for; null when it asks for none. */
 function readersAskedFor(message: ClientMessage): readonly string[] | null {
   if (message[0] !== 'REQ' && message[0] !== 'COUNT') return null;
   const wanted = filtersOf(message).filter(({ kinds }) => kinds?.includes(GIFT_WRAP));

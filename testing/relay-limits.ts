@@ -4,13 +4,13 @@ import { utf8 } from '../lib/crypto/bytes.ts';
 import type { ClientMessage } from './relay-messages.ts';
 
 export type RelayLimits = {
-  /** On one line. */
+  /** The most subscriptions on one line. */
   readonly subscriptions: number;
-  /** In one question. */
+  /** The most filters in one question. */
   readonly filters: number;
   /** Given for one filter, however many were asked for. */
   readonly eventsAFilter: number;
-  /** Of one address. */
+  /** The most frames of one address. */
   readonly framesAMinute: number;
   readonly ephemeralAgeSeconds: number;
   readonly aheadSeconds: number;

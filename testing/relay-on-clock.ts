@@ -11,7 +11,7 @@ const DIAL_MS = 100;
 const WAY_MS = 40;
 const HANG_UP_MS = 50;
 
-/** The local relay without a network, on the clock of the test. With a door, everybody has to sign in. */
+/** The local relay without a network, on the clock of the test. With a door, each client has to sign in. */
 export function createRelayOnClock(clock: Clock, limits?: RelayLimits, door?: RelayClientNeeds['door']) {
   const now = () => clock.nowMs() / 1000;
   const store = new EventStore(now);
@@ -59,7 +59,7 @@ export function createRelayOnClock(clock: Clock, limits?: RelayLimits, door?: Re
 
   return {
     openSocket,
-    /** An event that somebody else has sent. */
+    /** Takes in an event that another client has sent. */
     take(event: NostrEvent) {
       store.add(event as Event);
       spread(event as Event);
@@ -68,7 +68,7 @@ export function createRelayOnClock(clock: Clock, limits?: RelayLimits, door?: Re
     lose(isLost: (event: Event) => boolean) {
       for (const [address, event] of store.events) if (isLost(event)) store.events.delete(address);
     },
-    /** What it has complained of, to anybody. */
+    /** All its complaints, to any client. */
     notices: notices as readonly string[],
     /** All lines are lost at once. */
     cut() {

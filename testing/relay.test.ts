@@ -126,7 +126,7 @@ test('a forged event, an oversized message and nonsense are refused, and the rel
   again.close();
 });
 
-test('where signing in is asked for, nothing else works before it', async () => {
+test('a relay that asks clients to sign in does nothing else for them before', async () => {
   const { relay } = await connect({ auth: true });
   await expect(relay.publish(sign(ann, {}))).rejects.toThrow('auth-required');
   await expect(ask(relay, {})).rejects.toThrow('auth-required');
@@ -135,7 +135,7 @@ test('where signing in is asked for, nothing else works before it', async () => 
   expect(await ask(relay, {})).toEqual(['in']);
 });
 
-test('a relay that guards only private messages asks who is there once somebody wants to read some', async () => {
+test('a relay that guards only private messages asks a client to sign in once it wants to read some', async () => {
   const { relay } = await connect({ auth: 'private-messages' });
   const wrap = (to: Uint8Array) =>
     relay.publish(sign(bob, { kind: 1059, content: 'sealed', tags: [['p', getPublicKey(to)]] }));
@@ -149,7 +149,7 @@ test('a relay that guards only private messages asks who is there once somebody 
   await expect(read(bob)).rejects.toThrow('restricted');
 });
 
-test('two sides learn what the other one lacks', async () => {
+test('a client and the relay learn which events the other one lacks', async () => {
   const { relay } = await connect();
   const mine = sign(ann, { content: 'mine' });
   const theirs = sign(ann, { content: 'theirs' });
@@ -261,7 +261,7 @@ test('over its limits the relay says no as widespread ones do, often without nam
   await expect.poll(() => [second.heard, elsewhere.heard]).toEqual([[['NOTICE', 'rate limited']], [['EOSE', 'd']]]);
 });
 
-test('a relay ends also while somebody is still connecting', async () => {
+test('a relay ends also while a client is still connecting', async () => {
   const server = await startRelay();
   const { port } = new URL(server.url);
   const connection = dial(Number(port), '127.0.0.1').on('error', () => {});

@@ -10,23 +10,23 @@ import { type Certificate, certificate } from './tls.ts';
 
 export type RelayOptions = {
   readonly port?: number;
-  /** What takes signing in (NIP-42). */
+  /** Messages for which a client has to sign in (NIP-42). */
   readonly auth?: RelayAuth;
   readonly door?: RelayClientNeeds['door'];
   /** Injects faults: a reason refuses the message, null swallows it, undefined lets it through. */
   readonly refuse?: RelayClientNeeds['refuse'];
-  /** What it allows. Whoever goes over that gets the answers of widespread relays, which often name no question. */
+  /** What it allows. A client that goes over that gets the answers of widespread relays, which often name no question. */
   readonly limits?: RelayLimits;
-  /** Whose frames are counted together. */
+  /** Gives the address of a client: the frames of one address are counted together. */
   readonly addressOf?: (request: IncomingMessage) => string;
   /** Injects faults into what the relay says: decides whether, when and how often a frame is sent. */
   readonly answer?: (frame: readonly unknown[], send: () => void) => void;
   /** Where events are kept; without it they end with the relay. */
   readonly file?: string;
   readonly tls?: Certificate;
-  /** Told of every frame that it is sent. */
+  /** Called with every frame that the relay gets. */
   readonly heard?: (frame: string) => void;
-  /** Answers whoever asks without a socket; otherwise the relay says what it is. */
+  /** Answers clients that ask without a socket; otherwise the relay says what it is. */
   readonly website?: RequestListener;
   /** Unix seconds. */
   readonly now?: () => number;
@@ -89,7 +89,7 @@ export async function startRelay(options: RelayOptions = {}) {
     get connections() {
       return clients.size;
     },
-    /** To all clients, since the relay began. */
+    /** The bytes sent to all clients since the relay began. */
     get bytesSent() {
       return bytesSent;
     },
@@ -105,7 +105,7 @@ export async function startRelay(options: RelayOptions = {}) {
 export const startPublicRelay = (options: RelayOptions = {}) =>
   startRelay({ limits: { ...PUBLIC_RELAY, framesAMinute: Number.POSITIVE_INFINITY }, ...options });
 
-/** The relay's information document (NIP-11), for whoever asks without a socket. */
+/** The relay's information document (NIP-11), for clients that ask without a socket. */
 function information(auth: RelayAuth): RequestListener {
   const document = JSON.stringify({
     name: 'Local relay',

@@ -10,11 +10,11 @@ type Answer = { readonly result?: string | null; readonly error?: string };
 type Asked = { readonly id: string; readonly method: string; readonly params: readonly string[] };
 
 export type RemoteSignerOptions = {
-  /** Where the signer listens. */
+  /** The relays on which the signer listens. */
   readonly relays: readonly string[];
-  /** Of the person, in hex. The signer has a key of its own. */
+  /** The person's secret key, in hex. The signer has a key of its own. */
   readonly personKey: string;
-  /** Of the signer itself. Without one it is new. */
+  /** The signer's own secret key. Without one it is new. */
   readonly ownKey?: string;
   /**
    * Plays faults: gives another answer, null for none, and undefined lets the signer answer as it should. It may take its time,

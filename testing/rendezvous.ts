@@ -12,7 +12,7 @@ export type Provision = {
   readonly expiry: Seconds;
 };
 
-/** As a signer does it that derives such keys from the person’s own: the same number gives the same key, sealed to the device. */
+/** Answers as a signer that derives such keys from the person’s own: the same number gives the same key, sealed to the device. */
 export function handOutRendezvousKey({ personKey, device, index, nonce, expiry }: Provision): string {
   const secretKey = createHash('sha256').update(personKey).update(`rendezvous ${index}`).digest();
   const [p, rz] = [getPublicKey(personKey), getPublicKey(secretKey)];

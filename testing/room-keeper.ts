@@ -38,14 +38,14 @@ export async function startRoomKeeper(relay: string) {
     participant,
     /** The conversations beside the room's own, from now on. */
     lists: (...channels: readonly string[]) => agent.list(channels),
-    /** Whoever goes by these names may act for the room's owner. */
+    /** Members with these names may act for the room's owner. */
     trusts(...names: readonly string[]) {
       const isTrusted = ({ name }: { readonly name: string | null }) => names.includes(name ?? '');
       agent.trust(session.participants().flatMap((each) => (isTrusted(each) ? each.participant : [])));
     },
     keepFilesOn: (node: string) =>
       agent.sendControl(session.sign({ op: 'storage', nodes: [node], version: nowSeconds(systemClock) })),
-    /** Whoever has asked, or asks from now on, may use the group's computer. */
+    /** Members who have asked, or ask from now on, may use the group's computer. */
     letIn(node: string) {
       const known = new Set<string>();
       const look = () => {
@@ -75,7 +75,7 @@ export async function startRoomKeeper(relay: string) {
       const { events } = await transport.query(relay, [{ authors: [device] }]);
       return events.flatMap(({ kind }) => (kind === DELETION_KIND ? [] : kind));
     },
-    /** Everybody deletes what they have of the room. */
+    /** All members delete what they have of the room. */
     destroys: () => agent.closeRoom(undefined, { destruct: true }),
     async close() {
       await agent.leave();

@@ -9,7 +9,17 @@ import type { Rect } from '../desktop/src/shell/shell.ts';
 /** The display of a test with its window manager, its pointer and other programs. */
 
 const run = promisify(execFile);
-export const xdotool = async (...args: string[]) => (await run('xdotool', args)).stdout.trim();
+
+export async function xdotool(...args: string[]): Promise<string> {
+  for (;;) {
+    try {
+      return (await run('xdotool', args)).stdout.trim();
+    } catch (error) {
+      // a search ends when one of the windows at which it looks closes meanwhile
+      if (args[0] !== 'search' || !String(error).includes('BadWindow')) throw error;
+    }
+  }
+}
 
 export const SCREEN: Rect = { x: 0, y: 0, width: 1600, height: 1000 };
 const PIXMAP = 2;

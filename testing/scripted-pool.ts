@@ -16,7 +16,7 @@ export function scriptedPool(relays: readonly unknown[] = [A], needs: Partial<Re
   const clock = createFakeClock();
   const { opened: sockets, openSocket } = scriptedSockets();
   const backoff = new RelayBackoff(clock);
-  /** On the same page as the first one. */
+  /** Opens another pool on the same page. */
   const another = () => {
     const pool = new RelayPool(relays, { clock, openSocket, backoff, random: () => 0.5, ...needs });
     onTestFinished(() => pool.close());

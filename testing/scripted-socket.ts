@@ -38,7 +38,7 @@ export class ScriptedSocket implements RelaySocket {
     this.sayText(JSON.stringify(frame));
   }
 
-  /** Also what is no proper frame. */
+  /** Says a text, which need not be a proper frame. */
   sayText(data: unknown): void {
     this.onmessage?.call(this as never, { data } as MessageEvent);
   }
@@ -65,7 +65,7 @@ export function scriptedSockets() {
   return { opened, openSocket };
 }
 
-/** What whoever opened the socket is told, in order: the type, then what belongs to it. */
+/** The events that the socket's owner gets, in order: the type, then what belongs to it. */
 export function listenTo(socket: RelaySocket): unknown[][] {
   const told: unknown[][] = [];
   socket.onopen = () => told.push(['open']);

@@ -108,7 +108,7 @@ test('--online starts the program without local servers, and only the program se
   if (process.platform === 'linux') expect(readFileSync(`/proc/${child.pid}/cmdline`, 'utf8')).not.toContain('secret');
 });
 
-test.runIf(process.platform === 'linux')('without a display it says so and ends', async () => {
+test.runIf(process.platform === 'linux')('without a display the program says so and ends', async () => {
   const { start } = prepare({});
   const { child, ended } = start();
   const [sentence] = await once(child.stderr, 'data');

@@ -15,7 +15,7 @@ export type StorageNodeOptions = {
   readonly roomId: string;
   /** By the node's own clock. */
   readonly now: () => Seconds;
-  /** Answers in the node's place. It may throw, as when nobody answers, or keep the request waiting. */
+  /** Answers in the node's place. It may throw, as when the node is off, or keep the request waiting. */
   readonly fault?: (method: string, path: string, init: RequestInit) => Response | Promise<Response> | undefined;
 };
 
@@ -70,7 +70,7 @@ export function createStorageNode({ base, authority, roomId, now, fault }: Stora
   return {
     base,
     blobs,
-    /** What it was asked, such as "PUT /upload 201". */
+    /** The requests that it got and their answers, such as "PUT /upload 201". */
     requests,
     async fetch(url: string, init: RequestInit = {}): Promise<Response> {
       init.signal?.throwIfAborted();

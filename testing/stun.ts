@@ -5,7 +5,7 @@ const [BINDING_REQUEST, BINDING_SUCCESS, XOR_MAPPED_ADDRESS] = [0x0001, 0x0101, 
 const HEADER = 20;
 const COOKIE = 0x2112a442;
 
-/** Tells whoever asks from which address they do (RFC 8489). On this computer only. Port 0 takes any free one. */
+/** Tells a client from which address it asks (RFC 8489). On this computer only. Port 0 takes any free one. */
 export async function startStun(port = 0) {
   const socket = createSocket('udp4');
   socket.on('message', (request, from) => {

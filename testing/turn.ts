@@ -14,7 +14,7 @@ export type TurnOptions = {
   readonly secret?: string;
 };
 
-/** A relay for calls on this computer, which tells nobody their own address: over it there is no direct way. */
+/** A relay for calls on this computer. It does not tell callers their own address, so they find no direct way. */
 export async function startTurn({ carriesNothing = false, secret }: TurnOptions = {}) {
   const port = await freePort();
   const login = { username: 'ann', credential: 'a secret' };
@@ -34,7 +34,7 @@ export async function startTurn({ carriesNothing = false, secret }: TurnOptions 
 
 export const hasTurnServer = (): boolean => process.platform === 'linux' && findCommand('turnserver') !== null;
 
-/** Starts coturn, which ends with this process in any case. Nobody else can read its settings. */
+/** Starts coturn, which ends with this process in any case. Other users cannot read its settings. */
 export async function startTurnServer(settings: readonly string[], hear: (line: string) => void = () => {}) {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-turn-'));
   const file = join(folder, 'settings');
@@ -63,7 +63,7 @@ export async function startTurnServer(settings: readonly string[], hear: (line: 
   };
 }
 
-/** For UDP. Throws when it is to be one that somebody else has. */
+/** For UDP. Throws when another program has the port that is wished for. */
 export async function freePort(wished = 0): Promise<number> {
   const socket = createSocket('udp4').bind(wished, '127.0.0.1');
   await once(socket, 'listening');

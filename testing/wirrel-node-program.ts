@@ -2,13 +2,13 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-/** Call-relay nodes use only relays with a name. Whoever uses the local one by this name is led to this computer. */
+/** Call-relay nodes use only relays with a name. This name leads programs to the local one. */
 export const RELAY_NAME = 'relay.example';
 
 export type WirrelNodeOptions = {
-  /** Of the local relay, as PEM. */
+  /** The certificate of the local relay, as PEM. */
   readonly certificate: string;
-  /** It does not end when it is asked to. */
+  /** True: the node does not end when it is asked to. */
   readonly goesOn?: boolean;
 };
 

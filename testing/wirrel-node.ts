@@ -21,7 +21,7 @@ const ARGUMENTS = {
   'bytes-per-second': { type: 'string', default: '' },
 } as const;
 
-/** Where guests have no business: the router and the printer of whoever hosts the relay. */
+/** Addresses that guests may not reach: the router and the printer of the relay's host. */
 const NOT_FOR_GUESTS = [
   '0.0.0.0-0.255.255.255',
   '10.0.0.0-10.255.255.255',

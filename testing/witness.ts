@@ -6,7 +6,7 @@ import { numberBytes, readNumber, signedText } from '../lib/mls/engine/witness-m
 import type { NodeKey } from './box.ts';
 import type { Journal } from './event-journal.ts';
 
-/** What the keeper of a home server says on its command line, as 64 hex digits each. */
+/** The fields that the keeper of a home server types on its command line, as 64 hex digits each. */
 export type Enrolment = {
   readonly subject: string;
   readonly installation: string;
@@ -30,7 +30,7 @@ const REFUSED: LinkAnswer = { status: 403, body: new Uint8Array(), witnessRefuse
 
 export type Witness = ReturnType<typeof createWitness>;
 
-/** As the keeper of the home server types it there. */
+/** The command, as the keeper of the home server types it there. */
 export function runKeeperCommand(witness: Witness, command: string): void {
   const [, deed, rest = ''] = /^yarneld witness (enrol|retire) (.+)$/.exec(command.trim()) ?? [];
   const named = Object.fromEntries(
@@ -43,7 +43,7 @@ export function runKeeperCommand(witness: Witness, command: string): void {
   else throw new Error('This is no command for a witness.');
 }
 
-/** A witness as home servers have one: for each subject it knows the newest state, and who may write it. */
+/** A witness as home servers have one: for each subject it knows the newest state, and the key that may write it. */
 export function createWitness(node: NodeKey, journal?: Journal<Witnessed>) {
   let subjects = new Map<string, Known>(journal?.read().values);
   journal?.rewrite(subjects);
@@ -66,7 +66,7 @@ export function createWitness(node: NodeKey, journal?: Journal<Witnessed>) {
     return { status: [200, 409, 410][outcome] as number, body };
   }
 
-  /** What the witness has signed itself, before its disk went back to an older state. */
+  /** States that the witness has signed itself, before its disk went back to an older one. */
   function remind(request: Uint8Array, writer: string): LinkAnswer {
     const old = request.subarray(2);
     const subject = old.subarray(74, 106);

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-test('who wants no public relays leaves the room, also after a restart, and finds it again with them', async () => {
+test('a member who switches public relays off leaves the room, also after a restart, and finds it again once they are on', async () => {
   const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-network-')), startPublicRelay()]);
   onTestFinished(async () => {
     await relay.close();

@@ -10,7 +10,7 @@ async function startRelay(): Promise<string> {
   return relay.url;
 }
 
-test('what somebody writes down for their agents is there when they look again', async () => {
+test('the context that a person writes for their agents is there when they open it again', async () => {
   const ann = await startPerson({ relay: await startRelay() });
   onTestFinished(ann.close);
   await ann.signsIn('5'.repeat(64));
@@ -30,7 +30,7 @@ test('what somebody writes down for their agents is there when they look again',
   await ann.sees('The beans go south');
 });
 
-test('an agent gets somebody’s voice only once they let it hear them', async () => {
+test('an agent hears a caller only after the caller has allowed it', async () => {
   const ann = await startCaller({ relay: await startRelay() });
   onTestFinished(ann.close);
   await ann.startsRoom('Ann', 'Garden');
@@ -46,7 +46,7 @@ test('an agent gets somebody’s voice only once they let it hear them', async (
   await expect.poll(voices).toBe(1);
 });
 
-test('whoever runs an agent can be thanked from its messages', async () => {
+test('a member thanks the person who runs an agent, from a message of the agent', async () => {
   const ann = await startPerson({ relay: await startRelay() });
   onTestFinished(ann.close);
   await ann.startsRoom('Ann', 'Garden');

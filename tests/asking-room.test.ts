@@ -3,7 +3,7 @@ import { keepProfiles } from '../testing/kept-profiles.ts';
 
 const { start } = await keepProfiles();
 
-test('a person stands at the door of their own room, opens it for good, and replaces a link that went astray', async () => {
+test('Ada lets guests into her room one by one, opens it for good, and replaces a link that went astray', async () => {
   let ada = await start('Ada');
   const [ben, cem] = await Promise.all([start('Ben'), start('Cem')]);
   await ada.clicks('Start a room');

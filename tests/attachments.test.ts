@@ -57,7 +57,7 @@ afterEach(async () => {
   await rm(profile, { recursive: true, force: true });
 });
 
-test('a recording plays from any second, a picture is seen, and nothing of them reaches the disk', async () => {
+test('the viewer plays a recording from any second, shows a picture, and leaves nothing of them on the disk', async () => {
   const sign = randomBytes(16).toString('hex');
   const id = await write(recording(sign), { name: `${sign}.wav`, type: 'audio/wav', kind: 'audio' });
   await expect.poll(() => told).toContain(`second-${SECONDS - 10}-of-${SECONDS}`);

@@ -31,7 +31,7 @@ async function signsIn(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'Sign in', exact: true }).click();
 }
 
-test('somebody signs in by themselves, makes a board, finds it the next time, and sends its link', async () => {
+test('a person signs in on the boards page, makes a board, finds it at the next visit, and sends its link', async () => {
   const page = await (await openBrowser()).newPage();
   await page.goto(served.address);
   await signsIn(page, 'ann alone');
@@ -50,7 +50,7 @@ test('somebody signs in by themselves, makes a board, finds it the next time, an
   await page.getByRole('button', { name: 'Close', exact: true }).click();
   await page.getByRole('button', { name: 'All boards' }).click();
   await page.getByRole('heading', { name: 'Boards', exact: true }).waitFor();
-  // the link leads to whoever has the board onto it, and into no history
+  // the link leads a member of the board to it, and stays in no history
   await page.evaluate(`location.hash = ${JSON.stringify(new URL(link).hash)}`);
   await page.getByRole('heading', { name: 'Garden' }).waitFor();
   await page.goBack();
@@ -75,7 +75,7 @@ test('somebody signs in by themselves, makes a board, finds it the next time, an
   await page.getByText('No boards on this device yet.').waitFor();
 });
 
-test('a card goes to an agent of a room that the person has chosen by its link', async () => {
+test('a person hands a card to an agent of a room that they have chosen by its link', async () => {
   const keeper = await startRoomKeeper(inject('relay'));
   onTestFinished(keeper.close);
   const { link } = keeper;
@@ -94,13 +94,13 @@ test('a card goes to an agent of a room that the person has chosen by its link',
   await page.getByRole('button', { name: 'Ask an agent' }).click();
   await page.getByLabel('Chosen room invitation').fill(link);
   await page.getByRole('button', { name: 'Connect to the chosen room' }).click();
-  // those who are there greet a newcomer one by one, each after a moment
+  // the members who are there greet a newcomer one by one, each after a moment
   await page.getByText(/^Keeper \(/).waitFor();
   await page.getByLabel('Agent installation').selectOption('Helper');
   await page.getByLabel('Acceptance criteria shared with the room').fill('Two rows');
   await page.getByRole('button', { name: 'Review disclosure' }).click();
   await page.getByText('"criteria": "Two rows"').waitFor();
-  // whoever comes now can read along as well
+  // a member who comes now can read along as well
   const other = await startAgent(link);
   onTestFinished(other.close);
   await page.getByText('The room audience changed.').waitFor();
@@ -142,7 +142,7 @@ async function startDashboard(card: () => { readonly boardId: string; readonly c
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/plosket-observation/${id}`;
 }
 
-test('what an agent on this computer does for a card becomes a comment once somebody has reviewed it', async () => {
+test('the work of an agent on this computer becomes a comment on its card once a person has reviewed it', async () => {
   const browser = await openBrowser();
   const page = await browser.newPage();
   await page.goto(served.address);

@@ -4,7 +4,7 @@ import { atBoards } from '../testing/boards-frame.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-/** Somebody with an account, at a relay of their own. */
+/** Ann has an account, and a relay of her own. */
 async function startAnn() {
   const relay = await startPublicRelay();
   onTestFinished(relay.close);
@@ -13,7 +13,7 @@ async function startAnn() {
   return ann;
 }
 
-test('a card of somebody’s own board goes to an agent of a chat, and is talked about there', async () => {
+test('Ann hands a card of her own board to an agent of a chat, and brings the card up in the chat', async () => {
   const ann = await startAnn();
   await ann.startsRoom('Ann', 'Saturday workshop');
   const agent = await startAgent(await ann.invites());
@@ -48,7 +48,7 @@ test('a card of somebody’s own board goes to an agent of a chat, and is talked
 /** The page that the window opened last shows, as text. */
 const OWN_WINDOW = `window.opened?.document.querySelector('iframe')?.contentDocument.body?.innerText ?? ''`;
 
-test('a board goes on in a window of its own, and comes back', async () => {
+test('a board moves into a window of its own, and back', async () => {
   const ann = await startAnn();
   await ann.clicks('Boards');
   await ann.clicks('Your own boards');

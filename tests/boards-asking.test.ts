@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { startBoards } from '../testing/boards.ts';
 
-/** Whoever keeps a board lets people in one by one. */
+/** The keeper of a board lets guests in one by one. */
 
 const { openBoards } = await startBoards();
 
-test('somebody asks, is declined, asks again and is let in', async () => {
+test('a guest asks to join a board, is declined, asks again and is let in', async () => {
   const [ann, clara] = await Promise.all([openBoards('ann'), openBoards('clara')]);
   await ann.makes('Summer party');
   await ann.sees('To do');

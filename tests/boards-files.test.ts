@@ -26,7 +26,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-test('what is dropped on a card comes to everybody, also when the program closes before a server has it', async () => {
+test('a file that a member drops on a card reaches the others, also when the program closes before a server has it', async () => {
   const [ann, ben] = await Promise.all([openBoards('ann'), openBoards('ben')]);
   await ann.makes('Summer party');
   await ann.adds('Add a card to To do', 'Lanterns');

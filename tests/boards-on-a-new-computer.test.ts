@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { startBoards } from '../testing/boards.ts';
 
-/** Somebody signs in where they have never been, and has nothing there but their signer. */
+/** The person signs in on a computer that is new to them, and has nothing there but their signer. */
 
 const { openBoards } = await startBoards();
 
-test('boards are found on a new computer, made and joined ones alike, and kept from there', async () => {
+test('on a new computer a person finds the boards that they have made or joined, and keeps them from there', async () => {
   const [ann, ben] = await Promise.all([openBoards('ann'), openBoards('ben')]);
   await ann.makes('Summer party');
   await ann.sees('To do');

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startBoards } from '../testing/boards.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-/** Whoever keeps a board decides who is on it, and when it ends. */
+/** The keeper of a board decides who its members are, and when it ends. */
 
 /** A card each moment, for as long as there is a field for it. */
 const TYPES_ON = `void setInterval(() => {
@@ -15,7 +15,7 @@ const TYPES_ON = `void setInterval(() => {
 
 const { profiles, openBoards } = await startBoards();
 
-test('somebody is removed while they type, and the others go on until the board is closed', async () => {
+test('the keeper removes a member who is typing, and the others go on until the board is closed', async () => {
   const [ann, ben, carl] = await Promise.all([openBoards('ann'), openBoards('ben'), openBoards('carl')]);
   await ann.makes('Summer party');
   await ann.sees('To do');
@@ -66,7 +66,7 @@ test('somebody is removed while they type, and the others go on until the board 
   await ben.sees('No boards on this device yet.');
 });
 
-test('a board moves to another relay, and whoever was away finds it there', async () => {
+test('a board moves to another relay, and a member who was away finds it there', async () => {
   const next = await startPublicRelay();
   onTestFinished(next.close);
   const [dora, eve] = await Promise.all([openBoards('dora'), openBoards('eve')]);

@@ -5,7 +5,7 @@ import { startBoards } from '../testing/boards.ts';
 
 const { profiles, openBoards } = await startBoards();
 
-test('two people write on one board, and what somebody wrote last goes out when they start the program again', async () => {
+test('two members write on one board, and an edit that had no time to go out is sent at the next start', async () => {
   let [ann, ben] = await Promise.all([openBoards('ann'), openBoards('ben')]);
   await ann.makes('Summer party');
   await ann.sees('To do');

@@ -5,9 +5,9 @@ import { startOtherMessenger } from '../testing/other-messenger.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-/** What only a browser extension opens: the program's own window has none, other browsers do. */
+/** Messages that only a browser extension opens: the program's own window has none, other browsers do. */
 
-test('somebody finds messages that never came to their inbox, old ones too, and answers', async () => {
+test('a person with a browser extension finds messages that never came to their inbox, old ones too, and answers', async () => {
   const relay = await startPublicRelay();
   onTestFinished(() => relay.close());
   const key = generateSecretKey();

@@ -27,7 +27,7 @@ async function hears(who: Caller): Promise<boolean> {
   return (await soundHeard(who)) - before > 1e-4;
 }
 
-test('whoever holds Space is heard, and never after they have let go', async () => {
+test('a caller is heard while they hold Space, and never after they have let go', async () => {
   const stun = await startStun();
   onTestFinished(stun.close);
   const [ann, ben] = await Promise.all([person(stun.url), person(stun.url)]);
@@ -69,7 +69,7 @@ test('whoever holds Space is heard, and never after they have let go', async () 
   await key(ann, 'keyUp', ' ');
   await isSilent();
 
-  // who speaks is seen also where something else plays the sound
+  // the speaker is marked also where something else plays the sound
   for (const name of ['Use beside another device', 'Participant microphones…']) {
     await ben.clicks('More call controls');
     await ben.clicks(name);

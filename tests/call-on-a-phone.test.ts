@@ -12,7 +12,7 @@ test('on a phone one press leads from the call to the chat and back, upright and
   if (!ann || !ben) throw new Error('Nobody came.');
   const turn = (width: number, height: number) =>
     ben.shell.page().send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false });
-  /** Of the window, how much there is for the element, in percent. */
+  /** The share of the window that an element fills, in percent. */
   const partOf = (selector: string) =>
     ben.evaluate<number>(`(() => {
       const { width, height } = document.querySelector('${selector}').getBoundingClientRect();

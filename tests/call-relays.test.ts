@@ -2,7 +2,7 @@ import { expect, inject, onTestFinished, test } from 'vitest';
 import { type Caller, startCaller } from '../testing/caller.ts';
 import { startTurn, type TurnOptions } from '../testing/turn.ts';
 
-/** Without any server that would tell somebody their own address: there is no direct way. */
+/** No server tells these callers their own address, so they find no direct way to each other. */
 async function person(): Promise<Caller> {
   const started = await startCaller({ relay: inject('relay') });
   onTestFinished(started.close);
@@ -34,7 +34,7 @@ const toldAddresses = ({ evaluate }: Caller) =>
 const isConnected = ({ evaluate }: Caller) =>
   evaluate<boolean>(`opened.some(({ connectionState }) => connectionState === 'connected')`);
 
-test('where there is no direct way, a call goes over relays, and whoever hides their address tells nobody', async () => {
+test('where there is no direct way, a call goes over relays, and a caller who hides their address tells it to no one', async () => {
   const [ann, ben, relay, blocked] = await Promise.all([person(), person(), turn(), turn({ carriesNothing: true })]);
   for (const name of ['Settings', 'Calls']) await ann.clicks(name);
   await ann.sees('Direct only');

@@ -18,7 +18,7 @@ async function person(profile?: string): Promise<Person> {
   return started;
 }
 
-/** On a call the program asks before it closes. */
+/** The person leaves the call first, since the program asks before it closes during one. */
 async function leaveAndClose(who: Person): Promise<void> {
   const isOnCall = () => who.evaluate<boolean>(`Boolean(document.querySelector('#leaveCall, #callDockLeave'))`);
   if (await isOnCall()) await who.clicks('Leave call');
@@ -33,7 +33,7 @@ const picturesOf = ({ evaluate }: Person) =>
 const hasLoadedCalls = ({ evaluate }: Person) =>
   evaluate<boolean>(`performance.getEntriesByType('resource').some(({ name }) => name.match(/call-(mesh|screen)/))`);
 
-test('a call rings, connects at the first press, and waits in the dock while somebody looks at another room', async () => {
+test('a call rings, connects at the first press, and waits in the dock while the caller looks at another room', async () => {
   const [ann, ben] = await Promise.all([person(), person()]);
   await ann.startsRoom('Ann', 'Choir');
   await ben.joins(await ann.invites(), 'Ben');
@@ -62,7 +62,7 @@ test('a call rings, connects at the first press, and waits in the dock while som
   await ben.sees('Call on · Ann');
 });
 
-test('people see each other as they like, with the chat beside them or without', async () => {
+test('callers choose how they see each other, with the chat beside them or without', async () => {
   const [ann, ben, cid] = await Promise.all([person(), person(), person()]);
   await ann.startsRoom('Ann', 'Choir');
   const link = await ann.invites();
@@ -101,7 +101,7 @@ test('people see each other as they like, with the chat beside them or without',
   await ann.clicks('Hide people without video');
   await expect.poll(() => widthOf('You')).toBe(0);
 
-  // whoever switches their camera off is not left standing there as a still picture
+  // a caller who switches their camera off does not stay on screen as a still picture
   await cid.clicks('Camera');
   await expect.poll(() => picturesOf(ann)).toBe(1);
 });
@@ -134,7 +134,7 @@ test('with text of any size, a small window shows the call, the room’s name an
   }
 });
 
-test('whoever comes back after their program was killed is on the call again at one press', async () => {
+test('a caller whose program was killed is on the call again at one press', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-call-'));
   onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
   const [ann, ben] = await Promise.all([person(), person(profile)]);
@@ -157,7 +157,7 @@ test('whoever comes back after their program was killed is on the call again at 
   await leaveAndClose(again);
 });
 
-test('whoever is removed from the room is off its call, and the others go on', async () => {
+test('a member who is removed from the room drops out of its call, and the others go on', async () => {
   const [ann, ben, eve] = await Promise.all([person(), person(), person()]);
   await ann.startsRoom('Ann', 'Choir');
   const link = await ann.invites();

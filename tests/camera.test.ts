@@ -56,14 +56,14 @@ async function callWithCamera(ofAnn: Partial<PersonOptions>) {
 const sharpest = ({ evaluate }: Caller) =>
   evaluate<{ readonly room: number; readonly face: number; readonly frames: number }>('sharpest');
 
-test('others see a person and never their room, on a computer without a graphics card too', async () => {
+test('Ben sees Ann and never her room, on a computer without a graphics card too', async () => {
   const { ann, ben } = await callWithCamera({ extraFlags: ['--disable-3d-apis'] });
   await ann.clicks('Camera');
   await expect.poll(async () => (await sharpest(ben)).face).toBeGreaterThan(SHARP);
   expect((await sharpest(ben)).room).toBeLessThan(SHARP);
 });
 
-test('without the cut-out others see a blur alone, and the person reads it', async () => {
+test('when Ann cannot be cut out of the picture, Ben sees a blur alone, and she is told', async () => {
   const built = filesIn(PROGRAM_FOLDER);
   const asked: string[] = [];
   const programFiles: ProgramFiles = {

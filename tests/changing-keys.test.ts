@@ -14,7 +14,7 @@ import { certificate } from '../testing/tls.ts';
 
 const { relay, start } = await keepProfiles();
 
-/** Somebody elsewhere, whose device keeps a room: only its link tells the program of it. */
+/** The room's keeper, on a device elsewhere: the program knows the room only by its link. */
 async function keepRoom() {
   const secret = generateRoomSecret();
   const { invitation, inviterSk } = createRoomInvitation(true);
@@ -31,7 +31,7 @@ async function keepRoom() {
   return { session, link, close: () => session.leave().then(() => transport.close()) };
 }
 
-test('the conversation goes on when the room changes its key, also after a restart, until the person is removed', async () => {
+test('a member goes on writing when the room changes its key, also after a restart, until they are removed', async () => {
   const keeper = await keepRoom();
   const heard = () => keeper.session.chat.messages().map(({ text }) => text);
   let ann = await start('ann', keeper.link);
@@ -47,7 +47,7 @@ test('the conversation goes on when the room changes its key, also after a resta
   await expect.poll(heard).toContain('And on it goes');
   await ann.close();
 
-  // nobody else has to help: the device has kept what it needs
+  // no other member has to help: the device has kept the keys that it needs
   ann = await start('ann');
   await ann.clicks('Untitled room');
   await ann.sees('And on it goes');

@@ -9,7 +9,7 @@ import { startRoomKeeper } from '../testing/room-keeper.ts';
 const DRAFT = `document.getElementById('chatInput').value`;
 const TABS = `[...document.querySelectorAll('#conversationNav button')].map(({ innerText }) => innerText.replaceAll(/\\s+/g, ' '))`;
 
-test('people write in the conversations that a room’s keeper lists, and keep what they began there when one closes', async () => {
+test('members write in the conversations that a room’s keeper lists, and keep their draft when one closes', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-conversations-'));
   const relay = await startPublicRelay();
   const keeper = await startRoomKeeper(relay.url);

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { RECORDS } from '../app/src/records/table.ts';
+import { RECORDS, SAVED_ROOM } from '../app/src/records/table.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
@@ -20,7 +20,7 @@ const SAID_EVERYWHERE: Readonly<Record<string, string>> = {
   'quendle.last-nostr-method': 'Sign in with Nostr',
 };
 
-/** What they read in the room whose record is damaged. Every other record is made or told anew. */
+/** What the person reads in the room whose record is damaged. Every other record is made or told anew. */
 const SAID: Readonly<Record<string, string>> = {
   'quendle.invitation-owner.v1.': CANNOT_OPEN,
   'quendle.own-credential.': 'Showing saved messages',
@@ -32,7 +32,15 @@ const SAID: Readonly<Record<string, string>> = {
   'quendle.pending.': 'could not read the messages that you had not sent yet',
 };
 
-test('whichever record is damaged, the window opens, its room says what is lost, and the others go on', async () => {
+const ROWS = Object.keys(RECORDS);
+/** Records that the person chooses again, or that relays tell again: the window opens as if there had never been any. */
+const REPLACED = ROWS.filter(
+  (row) => RECORDS[row]?.mayBeReplaced && row !== SAVED_ROOM && !(row in SAID_EVERYWHERE) && !(row in SAID),
+);
+/** The rows that are damaged together, for one start each. */
+const STARTS = [REPLACED, ...ROWS.filter((row) => !REPLACED.includes(row)).map((row) => [row])];
+
+test('the window opens with any damaged record, the room of that record says what is lost, and other rooms go on', async () => {
   const ada = await startPerson({ relay: relay.url });
   type Kept = Readonly<Record<string, string>>;
   const kept = () => ada.evaluate<Kept>('({ ...localStorage })');
@@ -71,10 +79,12 @@ test('whichever record is damaged, the window opens, its room says what is lost,
   await write('Who has the keys?');
   const records = await kept();
 
-  for (const row of Object.keys(RECORDS)) {
-    const name = ofChoir.find((each) => each.startsWith(row)) ?? row + (row.endsWith('.') ? roomId : '');
-    await startsAgainWith({ ...records, [name]: 'sealed.v1.AAAA' });
-    if (row === 'quendle.room.') {
+  const nameOf = (row: string) =>
+    ofChoir.find((each) => each.startsWith(row)) ?? row + (row.endsWith('.') ? roomId : '');
+  for (const rows of STARTS) {
+    await startsAgainWith({ ...records, ...Object.fromEntries(rows.map((row) => [nameOf(row), 'sealed.v1.AAAA'])) });
+    const [row = ''] = rows;
+    if (row === SAVED_ROOM) {
       await ada.sees('One room is missing here');
       continue;
     }

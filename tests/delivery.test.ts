@@ -14,7 +14,7 @@ async function start(name: string) {
   const person = await startPerson({ relay: inject('relay'), files: inject('files'), profile: join(folder, name) });
   return {
     ...person,
-    /** What stands beside the newest message of this person. */
+    /** The delivery mark of this person's newest message. */
     mark: () =>
       person.evaluate<string>(`[...document.querySelectorAll('.delivery')].at(-1)?.getAttribute('aria-label')`),
     draft: () => person.evaluate<string>(`document.getElementById('chatInput').value`),
@@ -43,7 +43,7 @@ test('a message shows how far it has come, is found again, and a draft is there 
   await ada.presses('Enter');
   await expect.poll(() => ada.evaluate(`document.activeElement.innerText`)).toContain('Who brings the tea?');
 
-  // nothing can be lost, so nobody is asked
+  // no message can be lost, so closing the room asks no question
   await ada.close();
   ada = await start('ada');
   await ada.clicks('Saturday workshop');

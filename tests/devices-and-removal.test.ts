@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-/** Who a room is for: the person's other devices, and nobody who was removed. */
+/** A room is for a member's other devices too, and for no removed member. */
 
 let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 beforeAll(async () => {
@@ -46,13 +46,13 @@ test('a person’s phone joins as the same person', async () => {
   await ada.sees('From my phone');
   for (const device of [ada, phone]) {
     await device.sees('1 here');
-    // the relay may tell the others of a message before it answers whoever wrote it
+    // the relay may give a message to the others before it answers its author
     await expect.poll(() => device.evaluate(`document.querySelectorAll('#chatLog .mine').length`)).toBe(2);
   }
   await Promise.all([ada, phone].map((device) => device.close()));
 });
 
-test('somebody who was removed reads nothing more, and whoever comes later has to be let in', async () => {
+test('a removed member reads nothing more, and later guests have to be let in', async () => {
   const [ada, eve, dan] = await Promise.all([start('Ada'), start('Eve'), start('Dan')]);
   const link = await ada.startsRoom();
   await eve.joins(link);

@@ -4,7 +4,7 @@ import { startPerson } from '../testing/person.ts';
 
 const start = () => startPerson({ relay: inject('relay') });
 
-test('people answer each other with any emoji, and send stickers and GIFs', async () => {
+test('members answer each other with any emoji, and send stickers and GIFs', async () => {
   const [ada, ben] = await Promise.all([start(), start()]);
   await ada.startsRoom('Ada', 'Saturday workshop');
   await ben.joins(await ada.invites(), 'Ben');
@@ -32,7 +32,7 @@ test('people answer each other with any emoji, and send stickers and GIFs', asyn
   await Promise.all([ada.close(), ben.close()]);
 });
 
-test('the logo that somebody gives a room is seen by everybody in it', async () => {
+test('all members see the logo that one of them gives the room', async () => {
   const [ada, ben] = await Promise.all([start(), start()]);
   await ada.startsRoom('Ada', 'Saturday workshop');
   await ben.joins(await ada.invites(), 'Ben');

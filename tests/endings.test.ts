@@ -3,7 +3,7 @@ import { KINDS } from '../lib/room/kinds.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-test('a room that was ended takes everybody out, stays in their lists, and can be read there', async () => {
+test('when its owner ends a room, all members are out, and can still read it from their lists', async () => {
   const relay = await startPublicRelay();
   const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
   await ann.startsRoom('Ann', 'Choir');
@@ -34,7 +34,7 @@ test('a room that was ended takes everybody out, stays in their lists, and can b
   await relay.close();
 });
 
-test('a room that destroys itself goes from all devices, and from the relay', async () => {
+test('a room that destroys itself is gone from all members’ devices, and from the relay', async () => {
   const relay = await startPublicRelay();
   const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
   await ann.startsRoom('Ann', 'Choir');

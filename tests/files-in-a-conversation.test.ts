@@ -24,7 +24,7 @@ beforeAll(async () => {
   files = await startFiles({ refuse: (method) => (method === 'PUT' ? answerUpload() : undefined) });
   await copyFile(PICTURE, join(folder, 'garden.jpg'));
   await writeFile(join(folder, 'letter.txt'), LETTER);
-  // more than the system takes from a program while nobody reads it
+  // more than the system takes from a program while the receiver does not read
   await writeFile(join(folder, 'report.txt'), 'All is well. '.repeat(3_000_000));
 });
 
@@ -38,7 +38,7 @@ async function start(name: string) {
   const { send } = person.shell.page();
   return {
     ...person,
-    /** What the system's own dialog does after a press on "Add files". */
+    /** Chooses files as the system's own dialog does after a press on "Add files". */
     async chooses(...names: readonly string[]) {
       const { result } = await send('Runtime.evaluate', { expression: `document.querySelector('input[type=file]')` });
       const chosen = names.map((each) => join(folder, each));

@@ -35,7 +35,7 @@ async function start(name: string, link?: string) {
   const person = await startPerson({ relay: `wss://127.0.0.1:${port}/`, profile: join(folder, name), link });
   return {
     ...person,
-    /** What the conversation shows to everybody, message by message. */
+    /** The texts of the conversation on screen, message by message. */
     conversation: () =>
       person.evaluate<string[]>(
         `[...document.querySelectorAll('#chatLog .msg')].map((row) => [row.querySelector('.sender, .for-ears').innerText, row.querySelector('.bubble').innerText].join(' '))`,

@@ -31,7 +31,7 @@ async function start(name: string) {
   };
 }
 
-test('a room that its person forgets is gone from all their devices, and stays away', async () => {
+test('a room that a member forgets is gone from all their devices, and stays away', async () => {
   const [desk, laptop] = await Promise.all([start('desk'), start('laptop')]);
   await desk.signsIn(KEY);
   await desk.startsRoom('Ada', 'Choir');

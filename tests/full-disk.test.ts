@@ -10,7 +10,7 @@ import { isCopied } from '../testing/second-copy.ts';
 
 const MEGABYTE = 2 ** 20;
 
-/** Only Linux gives one, and only to whoever may mount it. */
+/** Only Linux has such a disk, and only for a user who may mount it. */
 async function smallDisk() {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-disk-'));
   try {
@@ -22,7 +22,7 @@ async function smallDisk() {
   const filling = join(folder, 'filling');
   return {
     folder,
-    /** To the last byte. */
+    /** Fills the disk to the last byte. */
     fill() {
       const file = openSync(filling, 'a');
       for (let size = MEGABYTE; size >= 1; size /= 2) while (hasWritten(file, size));

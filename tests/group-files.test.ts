@@ -21,7 +21,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-test('a picture waits for the group’s own computer, lets words go ahead, and arrives there once', async () => {
+test('a picture waits for the group’s own computer while text messages go ahead, and arrives there once', async () => {
   const keeper = await startRoomKeeper(relay.url);
   const node = await startStorageNode(keeper);
   const [ada, ann] = await Promise.all(

@@ -5,7 +5,7 @@ import { offerHelp, press, startPeopleApart } from '../testing/people-apart.ts';
 const seesCameraOf = (page: Page, name: string) =>
   page.locator('.participant', { hasText: name }).locator('video').first().waitFor();
 
-test('somebody on the call helps two others who cannot reach each other', async () => {
+test('Cem passes on the call between Ann and Ben, who cannot reach each other', async () => {
   const { ann, ben, cem, meet, close } = await startPeopleApart({ relay: inject('relay'), files: inject('files') });
   onTestFinished(close);
   await meet();

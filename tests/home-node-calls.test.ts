@@ -5,7 +5,7 @@ import { startHomeNode } from '../testing/home-node.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 import { freePort } from '../testing/turn.ts';
 
-/** How much somebody has heard on their call until now, from so many others. */
+/** How much sound a caller has received until now, and from how many others. */
 const heard = ({ evaluate }: Caller) =>
   evaluate<{ readonly from: number; readonly bytes: number }>(`(async () => {
     const connected = opened.filter(({ connectionState }) => connectionState === 'connected');
@@ -14,14 +14,14 @@ const heard = ({ evaluate }: Caller) =>
     return { from: connected.length, bytes: received.reduce((sum, { bytesReceived }) => sum + bytesReceived, 0) };
   })()`);
 
-/** Until somebody is connected with so many others, and hears more of them than at this moment. */
+/** Waits until a caller is connected with so many others, and has heard more of them than at this moment. */
 async function hears(person: Caller, others: number): Promise<void> {
   await expect.poll(async () => (await heard(person)).from).toBe(others);
   const { bytes } = await heard(person);
   await expect.poll(async () => (await heard(person)).bytes).toBeGreaterThan(bytes);
 }
 
-test('a call over Ann’s node outlives its logins and a restart of its TURN server, and goes on without whom she removes', async () => {
+test('a call over Ann’s node outlives its logins and a restart of its TURN server, and goes on without the member whom she removes', async () => {
   const [node, relay] = await Promise.all([startHomeNode({ turnPort: await freePort() }), startPublicRelay()]);
   onTestFinished(async () => {
     await Promise.all([node.close(), relay.close()]);

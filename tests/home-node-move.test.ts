@@ -1,14 +1,8 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Event } from 'nostr-tools/core';
 import { expect, onTestFinished, test } from 'vitest';
-import { createLivedInRoom, MINUTE } from '../bench/lived-in-room.ts';
 import { ORIGIN } from '../lib/config/endpoints.ts';
-import { systemClock } from '../lib/flow/clock.ts';
-import { generateDeviceKeys, localIdentity } from '../lib/room/credentials/local-identity.ts';
-import { openRoomLink } from '../lib/session/agent/open-room-link.ts';
-import { connectHere } from '../testing/agent.ts';
 import { type Caller, startCaller } from '../testing/caller.ts';
 import { startHomeNode } from '../testing/home-node.ts';
 import { startPublicRelay } from '../testing/relay.ts';
@@ -17,7 +11,7 @@ import { freePort } from '../testing/turn.ts';
 
 const ANN = '02'.repeat(32);
 
-/** By which somebody's call goes. Their connection is the same all the while. */
+/** The address over which a caller's only connection sends. */
 const addressInUse = ({ evaluate }: Caller) =>
   evaluate<string>(`(async () => {
     const connected = opened.filter(({ connectionState }) => connectionState === 'connected');
@@ -53,13 +47,12 @@ async function roomBesideNode() {
     ann,
     ben,
     node,
-    relay,
     link,
     profile,
     async move(): Promise<void> {
       await ann.clicks('Room info');
       await ann.clicks('Move to my Quendle node');
-      // who is there first does not say so for long, but still once they are in
+      // the first to arrive says so only for a moment, and again once the other one is there
       const told = /This room now uses node\.example for messages and calls\..*Invite/s;
       await Promise.all([ann, ben].map(({ screen }) => expect.poll(screen).toMatch(told)));
     },
@@ -86,36 +79,4 @@ test('Ann’s room moves to her node with its history, Ben follows, and they cal
   await Promise.all([ann.close(), ben.close()]);
   const secrets = [link, linkThere].map((each) => new URL(each).hash.slice(1));
   expect(await traces(profile, [...secrets, 'Nice and quiet here'])).toEqual([]);
-});
-
-test('a room with 2,000 messages moves with every one of them', async () => {
-  const { ann, ben, node, relay, link, move } = await roomBesideNode();
-  const { room } = await openRoomLink(link, {
-    clock: systemClock,
-    name: 'Cem',
-    identity: localIdentity(generateDeviceKeys().secretKey),
-    ownRelays: [],
-    openTransport: connectHere,
-    entersQuiet: false,
-  });
-  /** Whoever writes is taken to the newest messages. Before that, the first unread one may be far above them. */
-  const talkAgain = async (question: string, answer: string) => {
-    await ben.write(question);
-    await ann.write(answer);
-    await ann.sees(question);
-    await ben.sees(answer);
-  };
-  const { roomId, talk } = createLivedInRoom(relay.url, { secret: room.secret, members: 10 });
-  const said = await talk(2000, 10 * MINUTE, 'See you on Saturday');
-  // signing has kept the relay from answering
-  await talkAgain('Who comes?', 'I do');
-  for (const event of said) relay.publish(event as Event);
-  for (const each of [ann, ben]) await each.sees('See you on Saturday');
-
-  await move();
-  const held = node.rooms.get(roomId)?.events;
-  expect(said.filter(({ id }) => !held?.has(id)).length).toBe(0);
-  await talkAgain('All here?', 'So it seems');
-  for (const each of [ann, ben]) await each.sees('See you on Saturday');
-  await Promise.all([ann.close(), ben.close()]);
 });

@@ -8,7 +8,7 @@ import { startHomeNode } from '../testing/home-node.ts';
 import { startPerson } from '../testing/person.ts';
 import { traces } from '../testing/traces.ts';
 
-test('somebody pairs the node that they own, by the link that it shows', async () => {
+test('an owner pairs their home node by the link that it shows', async () => {
   const node = await startHomeNode();
   onTestFinished(() => node.close());
   const { hash } = new URL(node.link());

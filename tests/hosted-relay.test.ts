@@ -18,7 +18,7 @@ import { RELAY_NAME } from '../testing/wirrel-node-program.ts';
 const stun = await startStun();
 afterAll(stun.close);
 
-/** Under this name call-relay nodes find it. */
+/** The local relay, under the name by which call-relay nodes find it. */
 const RELAY = inject('relay').replace('127.0.0.1', RELAY_NAME);
 
 async function person(options: Partial<PersonOptions> = {}): Promise<Caller> {
@@ -91,7 +91,7 @@ test('friends who hide their addresses call each other over the computer of a th
   await expect.poll(() => connected(ben)).toBe(0);
 });
 
-/** Stands in a corner at home, and belongs to whoever opens its link. */
+/** A call relay that stands at home, and belongs to the person who opens its link. */
 async function startNode() {
   const secret = 'of the node';
   const turn = await startTurn({ secret });
@@ -112,7 +112,7 @@ async function startNode() {
   return node;
 }
 
-test('whoever pairs their own call relay lends it to their rooms from each of their devices, until one of these unpairs it', async () => {
+test('Ann lends her paired call relay to her rooms from each of her devices, until one of them unpairs it', async () => {
   const node = await startNode();
   const link = node.link();
   const [ann, phone, ben, cem] = await Promise.all([person({ link }), person(), person(), person()]);

@@ -5,7 +5,7 @@ import { PATIENCE_MS } from '../testing/patience.ts';
 import { startPerson } from '../testing/person.ts';
 import { startWebPages } from '../testing/web-pages.ts';
 
-/** The page as whoever gets a link opens it: in a browser, without the program. */
+/** A guest opens the page by a link, in a browser without the program. */
 
 const served = await startWebPages({ relays: [inject('relay')], fileServers: [inject('files')] });
 afterAll(served.close);
@@ -23,14 +23,14 @@ async function openBrowser(): Promise<BrowserContext> {
   return browser;
 }
 
-/** What the browser shows of the page outside it. */
+/** The notices that the browser shows for the page. */
 const noticesOf = (page: Page) =>
   page.evaluate(async () => {
     const notices = await (await navigator.serviceWorker.getRegistration())?.getNotifications();
     return notices?.map(({ title, body, tag, data }) => JSON.stringify([title, body, tag, data])) ?? [];
   });
 
-test('a page in the background tells of a message, without the room’s link, and no longer once the room is forgotten', async () => {
+test('a page in the background notifies the member of a message without giving the room’s link away, until they forget the room', async () => {
   const ann = await startPerson({ relay: inject('relay') });
   onTestFinished(ann.close);
   await ann.startsRoom('Ann', 'Choir');

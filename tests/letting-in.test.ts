@@ -10,7 +10,7 @@ import { generateRoomSecret } from '../lib/room/room-keys.ts';
 import { keepProfiles } from '../testing/kept-profiles.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
 
-/** A link by which nobody comes in whom nobody in the room has let in. */
+/** With this link, a guest comes in only when a member lets them in. */
 
 const profiles = await keepProfiles();
 const { relay } = profiles;
@@ -27,7 +27,7 @@ async function start(name: string, link: string) {
   };
 }
 
-test('whoever was let in decides about the next guest, and reads who that is while their signer is still slow', async () => {
+test('a member who was let in decides about the next guest, and reads the guest’s account while the guest’s signer is still slow', async () => {
   const { invitation, inviterSk } = createRoomInvitation();
   const link = encodeRoomLink('https://example.org/j/', {
     invitation,

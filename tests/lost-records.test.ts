@@ -20,7 +20,7 @@ beforeEach(async () => {
 
 const start = () => startPerson({ relay: relay.url, profile });
 
-/** As when the power fails: the engine writes nothing more. */
+/** Kills the engine as a power failure does: it writes nothing more. */
 async function kill(program: Awaited<ReturnType<typeof start>>): Promise<void> {
   await isCopied(program);
   process.kill((await program.shell.engine()) as number, 'SIGKILL');
@@ -47,7 +47,7 @@ test('an engine that is killed takes neither a new room nor a message that has j
   await later.close();
 });
 
-test('when the engine has lost its storage, rooms come back, and whoever has signed out stays so', async () => {
+test('when the engine has lost its storage, rooms come back, and a person who has signed out stays signed out', async () => {
   const ada = await start();
   await ada.signsIn('1'.repeat(64));
   await ada.startsRoom('Ada', 'Boats');

@@ -32,8 +32,8 @@ const picturesOf = ({ evaluate }: Caller) =>
   evaluate<number>(`[...document.querySelectorAll('.media[data-own="false"] video')]
     .filter(({ videoWidth, srcObject }) => videoWidth > 0 && !srcObject.getTracks()[0].muted).length`);
 
-test('everybody on a call knows of a recording before it begins, and its file has sound and picture', async () => {
-  /** What the relay has taken and not yet confirmed, while it keeps that to itself. */
+test('all callers are told of a recording before it begins, and its file has sound and picture', async () => {
+  /** Confirmations that the relay holds back; null while it holds back none. */
   let unsaid: (() => void)[] | null = null;
   const relay = await startPublicRelay({
     answer: ([type], send) => void (type === 'OK' && unsaid ? unsaid.push(send) : send()),
@@ -81,7 +81,7 @@ test('everybody on a call knows of a recording before it begins, and its file ha
   await ann.clicks('Join and be recorded');
   await ann.sees('On the call with Ben.');
 
-  // whoever looks elsewhere still knows, and whoever leaves the call still has the file
+  // a caller who looks at another room still sees it, and one who leaves the call still has the file
   await ann.clicks('Close this room');
   await ann.sees('Ben is capturing gallery video and call audio.');
   await ben.clicks('Leave call');
@@ -96,7 +96,7 @@ test('everybody on a call knows of a recording before it begins, and its file ha
   for (const part of ['webm', 'V_VP8', 'A_OPUS']) expect(file).toContain(part);
 });
 
-test('in a meeting, whoever is no speaker is silent and dark, also while the host looks elsewhere', async () => {
+test('in a meeting, a member who is no speaker is neither heard nor seen, also while the host looks at another room', async () => {
   const [ann, ben] = await annAndBenOnCall();
   await ben.clicks('Screen share');
   await ann.sees('Ben’s screen');

@@ -5,7 +5,7 @@ import { startPublicRelay } from '../testing/relay.ts';
 /** The lines of the conversation in a word each, with what the messages say. */
 const LINES = `[...document.getElementById('chatLog').children].map((line) => line.querySelector('.words')?.innerText ?? line.className)`;
 
-test('whoever comes back sees where the new messages begin, until they leave again', async () => {
+test('a member who comes back sees where the new messages begin, until they leave again', async () => {
   const relay = await startPublicRelay();
   const [ada, ann] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
   const title = () => ada.evaluate('document.title');

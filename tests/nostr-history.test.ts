@@ -14,7 +14,7 @@ const annSk = Uint8Array.from(Buffer.from(ANN, 'hex'));
 const profiles = await keepProfiles();
 const { relay } = profiles;
 
-test('somebody brings their history home, finds it without a network and after a restart, and deletes some', async () => {
+test('a person brings their Nostr history home, finds it without a network and after a restart, and deletes some', async () => {
   const box = await startBox(relay.url, { keeperSk: annSk });
   onTestFinished(box.close);
   const wrote = (content: string, daysAgo: number) => {
@@ -76,7 +76,7 @@ test('somebody brings their history home, finds it without a network and after a
   expect(box.barriers.size).toBe(2);
 });
 
-test('a box of somebody else is never chosen by itself, and relays hear who reads private messages', async () => {
+test('the program never chooses another person’s box by itself, and relays hear who reads private messages', async () => {
   const relay = await startRelay({ auth: 'private-messages' });
   onTestFinished(() => relay.close());
   const box = await startBox(relay.url, { keeperSk: generateSecretKey(), stash: getPublicKey(annSk) });

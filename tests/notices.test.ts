@@ -2,13 +2,13 @@ import { expect, inject, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { beginPrivateChat } from '../testing/private-chat.ts';
 
-/** On a call the program asks before it closes. */
+/** The person leaves the call first, since the program asks before it closes during one. */
 async function leavesCall(who: Awaited<ReturnType<typeof startPerson>>): Promise<void> {
   await who.clicks('Leave call');
   await expect.poll(() => who.evaluate(`document.querySelector('#leaveCall')`)).toBeNull();
 }
 
-test('whoever looks elsewhere hears of new messages as they chose, and never of a muted room', async () => {
+test('a member who looks elsewhere is notified of new messages as they chose, and never of a muted room', async () => {
   const start = () => startPerson({ relay: inject('relay') });
   const [ada, ben] = await Promise.all([start(), start()]);
   const ticks = (field: string) => ada.evaluate(`document.querySelector(${JSON.stringify(field)}).click()`);
@@ -41,7 +41,7 @@ test('whoever looks elsewhere hears of new messages as they chose, and never of 
   await Promise.all([ada.close(), ben.close()]);
 });
 
-test('whoever is called in a private chat hears and sees it in another room, and answers where the card stands', async () => {
+test('a person who is called in a private chat hears and sees it in another room, and answers on the card there', async () => {
   const start = () => startPerson({ relay: inject('relay') });
   const [ann, ben] = await Promise.all([start(), start()]);
   await beginPrivateChat(ann, ben);

@@ -13,7 +13,7 @@ import { startPublicRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
 import { certificate } from '../testing/tls.ts';
 
-/** Somebody gets private messages, which others write in an application of another maker. */
+/** The person gets private messages, which others write in an application of another maker. */
 
 let folder: string;
 beforeAll(async () => {
@@ -23,7 +23,7 @@ afterAll(() => rm(folder, { recursive: true, force: true }));
 
 const now = () => Math.floor(Date.now() / 1000);
 
-/** `as` tells the relay who it is, where it wants to know. */
+/** `as` is the key with which the client signs in, at relays that ask for it. */
 const publish = (url: string, events: readonly Event[], as?: Uint8Array) =>
   new Promise<void>((resolve, reject) => {
     const socket = new WebSocket(url, { ca: certificate().cert });
@@ -51,7 +51,7 @@ const publish = (url: string, events: readonly Event[], as?: Uint8Array) =>
     });
   });
 
-/** What the account has said in public: where messages reach it, and whom it follows. */
+/** The account's public lists: the relays for its messages, and the people whom it follows. */
 const listsOf = (key: Uint8Array, relay: string, friends: readonly Uint8Array[]) => [
   finalizeEvent({ kind: 10050, created_at: now(), tags: [['relay', relay]], content: '' }, key),
   finalizeEvent(
@@ -63,7 +63,7 @@ const listsOf = (key: Uint8Array, relay: string, friends: readonly Uint8Array[])
 const write = (from: Uint8Array, to: Uint8Array, text: string) =>
   wrapEvent(from, { publicKey: getPublicKey(to) }, text) as Event;
 
-test('what comes while the signer sleeps shows when it wakes, and it is asked for each message once', async () => {
+test('messages that come while the signer sleeps show when it wakes, and it is asked for each of them once', async () => {
   const relay = await startPublicRelay();
   onTestFinished(() => relay.close());
   const key = generateSecretKey();
@@ -194,7 +194,7 @@ test('relays that say nothing are no reason to set up another inbox, and message
   await ada.close();
 });
 
-test('no server of a stranger hears from this device before somebody answers them, and whoever is blocked is gone', async () => {
+test('a stranger’s server hears nothing from this device before the person answers them, and a blocked stranger is gone', async () => {
   const relay = await startPublicRelay();
   const asked = new Set<string>();
   const server = await startServer(0, certificate(), ({ url = '' }, answer) => {

@@ -37,7 +37,7 @@ async function publishProfile() {
   return () => asked;
 }
 
-test('a room sees the photo of who is in it until they take it away, and only their own program has asked for it', async () => {
+test('Ben sees Ada’s photo until she takes it away, and only her own program has asked its server for it', async () => {
   const asked = await publishProfile();
   const [ada, ben] = await Promise.all([start(), start()]);
   await ada.signsIn(Buffer.from(SECRET).toString('hex'));
@@ -57,7 +57,7 @@ test('a room sees the photo of who is in it until they take it away, and only th
   await Promise.all([ada.close(), ben.close()]);
 });
 
-test('a photo that somebody sets for another person is there in the conversation and the list, and nowhere else', async () => {
+test('a photo that Ada sets for Ben shows in her conversation and her list of members, and nowhere else', async () => {
   const [ada, ben] = await Promise.all([start(), start()]);
   await ada.startsRoom('Ada', 'Saturday workshop');
   await ben.joins(await ada.invites(), 'Ben');

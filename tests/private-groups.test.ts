@@ -33,7 +33,7 @@ beforeAll(async () => {
   await promisify(execFile)(process.execPath, ['scripts/build.mjs'], { cwd: ROOT, env });
 });
 
-test('the program that is shipped has nothing of them', async () => {
+test('the shipped program contains nothing of private groups', async () => {
   const names = await readdir(join(PROGRAM_FOLDER, 'web'), { recursive: true });
   expect(names).toContain('index.html');
   expect(names.filter((name) => /mls/i.test(name))).toEqual([]);
@@ -71,7 +71,7 @@ async function opensKeys(ann: Person, way: string): Promise<void> {
   for (const name of KEYS) await ann.clicks(name);
 }
 
-/** Where the page remembers whose keys it had. */
+/** After a restart, the page remembers the account whose keys it had. */
 async function opensKeysAgain(ann: Person): Promise<void> {
   await ann.sees('Start a room');
   await ann.evaluate(`document.querySelector('.account-button').click()`);
@@ -108,7 +108,7 @@ async function clearsKeys(ann: Person): Promise<void> {
   await ann.sees('A retirement duty remains.');
 }
 
-/** By which the witness knows Ann's browser, and with which her device signs. Only the page that has the engine's keys can tell. */
+/** The secrets by which the witness knows Ann's browser and her device signs. Only the page can read them, with the engine's keys. */
 const OWN_SECRETS = `(async () => {
   const answer = (request) => new Promise((resolve, reject) => {
     request.onsuccess = () => resolve(request.result);
@@ -133,7 +133,7 @@ const OWN_SECRETS = `(async () => {
   return [writerSeed, device.scalar];
 })()`;
 
-test('somebody protects their keys, finds them protected after a restart, and can forget them without their witness', async () => {
+test('Ann protects her keys, finds them protected after a restart, and can forget them without her witness', async () => {
   const folder = await newFolder();
   const { relay, home } = await startServers();
   const open = () => startPerson({ relay: relay.url, programFiles, profile: join(folder, 'ann') });
@@ -166,7 +166,7 @@ test('somebody protects their keys, finds them protected after a restart, and ca
   expect(await traces(folder, sought)).toEqual([]);
 });
 
-test('what somebody does with their keys in one window counts in the other', async () => {
+test('a change that Ann makes to her keys in one window counts in the other', async () => {
   const { relay, home } = await startServers();
   const pages = await startWebPages(
     { relays: [relay.url], fileServers: [relay.url.replace('wss', 'https')] },
@@ -223,7 +223,7 @@ test('what somebody does with their keys in one window counts in the other', asy
   await ann.sees('Installation prepared locally.');
 });
 
-/** Somebody whose keys are protected, and whose signer has handed out the one for private groups. */
+/** Starts a person whose keys are protected, and whose signer has handed out the key for private groups. */
 async function joinsIn({ relay, home }: Awaited<ReturnType<typeof startServers>>, folder: string, digit: string) {
   const signer = await new RemoteSigner({ relays: [relay.url], personKey: digit.repeat(64) }).start();
   const person = await startPerson({ relay: relay.url, programFiles, profile: join(folder, digit) });
@@ -258,7 +258,7 @@ async function unfolds(person: Person, title: string): Promise<void> {
   );
 }
 
-/** What stands in a field, for whom it is to be handed on. */
+/** The bytes in a field, which the person hands on to another. */
 const bytesIn = async (person: Person, id: string) => {
   const read = () => person.evaluate<string>(`document.getElementById('${id}').value`);
   await expect.poll(read).not.toBe('');
@@ -284,7 +284,7 @@ const GUEST_KEYS = [
   'Intended leaf home node',
 ];
 
-/** What they hand to each other goes by a private way of their own. `keeper` keeps their home server. */
+/** The two hand each other texts by a private way of their own. `keeper` keeps their home server. */
 async function bringsIn(inviter: Member, guest: Member, keeper: Member): Promise<void> {
   for (const each of new Set([inviter, guest, keeper])) await each.clicks('Private invitations (named device admins)');
   await guest.clicks('I was invited');
@@ -336,7 +336,7 @@ async function says(person: Member, text: string): Promise<void> {
   await runsRound(person);
 }
 
-test('Ann makes a private group, and who is in it reads what is written there', async () => {
+test('Ann makes a private group, and its members read what is written there', async () => {
   const folder = await newFolder();
   const servers = await startServers({ folder: join(folder, 'home') });
   const joins = (digit: string) => joinsIn(servers, folder, digit);

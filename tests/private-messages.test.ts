@@ -37,7 +37,7 @@ async function startOther(key: string, ...inbox: readonly string[]) {
   return other;
 }
 
-test('two people write to each other, and to somebody with another application; all is there after a restart', async () => {
+test('Ann writes with Ben, and with Cem who has another application; all messages are there after a restart', async () => {
   const [annsKey, bensKey] = await Promise.all([startOther(ANN), startOther(BEN, relay.url)]);
   const cem = await startOther(CEM, relay.url);
   let [ann, ben] = await Promise.all([start('ann'), start('ben')]);
@@ -117,7 +117,7 @@ test('a message goes on its way whatever is on screen, and one that waits for a 
 
 const shortOf = (pubkey: string) => npubEncode(pubkey).replace(/^(.{10}).*(.{4})$/, '$1…$2');
 
-test('whoever has just signed in can invite somebody to a private chat from People', async () => {
+test('a person who has just signed in can invite another to a private chat from People', async () => {
   const ben = await startOther(BEN, relay.url);
   const ann = await start('ann who invites');
   await ann.signsIn(ANN);

@@ -59,7 +59,7 @@ test('a second launch hands its link to the running program and ends', async () 
   await program.close();
 });
 
-test('closing in a call asks; staying changes nothing, and leaving stops the call relay and keeps the window’s place', async () => {
+test('a caller who closes the window is asked: staying changes nothing, and leaving stops the call relay and keeps the window’s place', async () => {
   const asked: string[] = [];
   const hosting: RelayHosting = {
     ...noRelayHosting,
@@ -121,7 +121,7 @@ test('accelerators reach the page as commands', async () => {
 });
 
 test.runIf(process.platform === 'linux')(
-  'nobody else on the computer sees the link that opened the program',
+  'other users of the computer do not see the link that opened the program',
   async () => {
     const env = { ...process.env, QUENDLE_DESKTOP_TEST_PROFILE: await newFolder() };
     const program = fork(join(PROGRAM_FOLDER, 'desktop', 'main.js'), ['quendle://join#secret'], { env });

@@ -28,7 +28,7 @@ async function start(name: string) {
   };
 }
 
-test('the rooms of a project stand in the list of whoever joins it, until they are taken out', async () => {
+test('the rooms of a project stand in each member’s list, until they are taken out', async () => {
   let [ann, ben] = await Promise.all([start('ann'), start('ben')]);
   await Promise.all([ann.signsIn(ANN), ben.signsIn(BEN)]);
   await ann.startsRoom('Ann', 'Beds');
@@ -57,7 +57,7 @@ test('the rooms of a project stand in the list of whoever joins it, until they a
   await ben.clicks('Close');
   await expect.poll(ben.rooms).toContain('Beds');
 
-  // also without a question to anybody
+  // also without a question to the person
   await ben.close();
   ben = await start('ben');
   await expect.poll(ben.rooms).toContain('Beds');

@@ -6,7 +6,7 @@ import { KINDS } from '../lib/room/kinds.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-test('what was read on one computer is read on the other, but for what comes late', async () => {
+test('messages that a member has read on one computer count as read on the other, but for late ones', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-reading-'));
   /** The event that does not get through, while there is one. */
   let stuck: string | null = null;

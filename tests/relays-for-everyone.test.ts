@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-test('people of a room still hear each other when its first relay is gone and its owner had added another', async () => {
+test('members still hear each other when the room’s first relay is gone and its owner had added another', async () => {
   const [first, second] = await Promise.all([startPublicRelay(), startPublicRelay()]);
   const [ada, bob] = await Promise.all([startPerson({ relay: first.url }), startPerson({ relay: first.url })]);
   await ada.startsRoom('Ada', 'Choir');

@@ -6,7 +6,7 @@ import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
 
-/** Whoever has their key in a signer on another device signs in by it once, and is signed in at each start. */
+/** A person whose key lies in a signer on another device signs in by it once, and is signed in at each start. */
 
 let folder: string;
 let relay: Awaited<ReturnType<typeof startPublicRelay>>;
@@ -42,7 +42,7 @@ test('a signer that scans the shown link signs in, is found again after a restar
   await ada.sees('Signed in.');
   await ada.close();
 
-  // It has answered this program once, and `connect` means nothing to it.
+  // The signer has answered this program once, and does not know `connect`.
   const before = signer.asked.length;
   ada = await start();
   await expect.poll(() => signer.asked.slice(before)).toContain('get_public_key');

@@ -11,7 +11,7 @@ type AtBoard = ReturnType<typeof atBoards>;
 
 const ADD = 'Add a card to To do';
 
-/** What lies in the store for what grows with use. */
+/** Counts the page's large records: the board's changes lie there. */
 const KEPT = `new Promise((resolve, reject) => {
   const opening = indexedDB.open('quendle-large-records-v1');
   opening.onerror = reject;
@@ -21,7 +21,7 @@ const KEPT = `new Promise((resolve, reject) => {
   };
 })`;
 
-test('people in a room write on its board, which is there again when they come back, and goes with the room', async () => {
+test('members write on a room’s board, which is there again when they come back, and goes with the room', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-room-board-'));
   onTestFinished(() => rm(profile, { recursive: true, force: true }));
   const relay = await startPublicRelay();

@@ -15,7 +15,7 @@ async function start() {
   return {
     ...person,
     title: () => person.evaluate<string>('document.title'),
-    /** What the list reads out of a room. */
+    /** A room's row in the list, as text. */
     row: (name: string) =>
       person.evaluate<string | undefined>(
         `[...document.querySelectorAll('.roomRow > .open')].map((row) => row.innerText.replaceAll('\\n', ', ')).find((text) => text.includes('${name}'))`,
@@ -32,7 +32,7 @@ test('while one room is on screen, the list tells what is new in another one', a
   await ann.write('Hello');
   await ada.sees('Hello');
   await expect.poll(() => ada.row('Choir')).toMatch(/Choir, Ann is here, .*, Ann: Hello$/);
-  // whoever leaves at once has not read it
+  // a member who leaves at once has not read it
   await ada.evaluate(`new Promise((resolve) => setTimeout(resolve, 1000))`);
 
   await ada.clicks('Boats');
@@ -49,7 +49,7 @@ test('while one room is on screen, the list tells what is new in another one', a
 
 const CONTROL = 2;
 
-test('a room is found by its name and opened with the keyboard alone', async () => {
+test('a member finds a room by its name and opens it with the keyboard alone', async () => {
   const ada = await start();
   await ada.startsRoom('Ada', 'Boats');
   await ada.write('Ahoy');

@@ -23,7 +23,7 @@ async function start(name: string) {
   };
 }
 
-test('whoever signs in on a second device finds their rooms there, and leaves none behind', async () => {
+test('a person who signs in on a second device finds their rooms there, and leaves none behind when they sign out', async () => {
   const [desk, laptop] = await Promise.all([start('desk'), start('laptop')]);
   await desk.signsIn(KEY);
   await desk.startsRoom('Ada', 'Saturday workshop');
@@ -63,7 +63,7 @@ test('a room can be kept from any computer of its maker, also when the first one
   await desk.clicks('Start a room');
   await desk.sees('1 here');
 
-  // somebody else at her second computer, who has the link
+  // another person at her second computer, who has the link
   await laptop.signsIn(KEEPER);
   await laptop.sees('Bees');
   await desk.close();

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-test('what was said in a room can be read again without any connection', async () => {
+test('a member reads a room’s messages again without any connection', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
   const relay = await startPublicRelay();
   try {
@@ -33,7 +33,7 @@ test('what was said in a room can be read again without any connection', async (
   }
 });
 
-test('whoever cannot save what is said is told, and goes on', async () => {
+test('a member whose device cannot save messages is told, and goes on', async () => {
   const relay = await startPublicRelay();
   const ada = await startPerson({ relay: relay.url });
   await ada.evaluate(`{

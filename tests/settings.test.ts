@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 
-/** As the engine counts the keys that are held down. */
+/** The engine's number for the Control key. */
 const CONTROL = 2;
 
-test('what somebody chooses in Settings counts at once, and after a restart', async () => {
+test('a choice in Settings counts at once, and after a restart', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-settings-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const letter = join(folder, 'letter.txt');

@@ -15,7 +15,7 @@ useOwnDisplay();
 /** Other systems have no such displays. */
 const testOnScreen = test.runIf(process.platform === 'linux');
 
-/** Somebody whose program is on the screen, with all that goes with a shared one. */
+/** Starts a caller whose program is on the screen, so that they can share it. */
 async function sharer(source: string | null, shareArea: ShareAreaMode = 'frame'): Promise<Caller> {
   const started = await startCaller({
     relay: inject('relay'),
@@ -35,7 +35,7 @@ async function viewer(): Promise<Caller> {
   return started;
 }
 
-/** Counts in every frame that arrives how many points are magenta: what nobody else may see. */
+/** Counts the magenta points in each frame that a viewer receives: the part of the screen that viewers may not see. */
 async function watchShare(person: Caller) {
   await expect.poll(() => person.evaluate(`document.querySelector('.shared-screen video')?.videoWidth > 0`)).toBe(true);
   await person.evaluate(`{
@@ -67,7 +67,7 @@ async function watchShare(person: Caller) {
 const SECRET = { x: 660, y: 450, width: 280, height: 120 };
 const MAGENTA = 0xff00ff;
 
-testOnScreen('what lies below a box is black for the others, wherever it is dragged, until it is removed', async () => {
+testOnScreen('viewers see black below a box, wherever the sharer drags it, until the sharer removes it', async () => {
   const [ann, ben] = await Promise.all([sharer('Entire screen'), viewer()]);
   const screen = await openScreen();
   await callEachOther(ann, ben);
@@ -96,7 +96,7 @@ testOnScreen('what lies below a box is black for the others, wherever it is drag
   await expect.poll(share.latest).toBeGreaterThan(SECRET.width * SECRET.height * 0.9);
 });
 
-testOnScreen('what somebody draws on a shared window stands on the window itself, and follows it', async () => {
+testOnScreen('a viewer’s drawing on a shared window shows on the window itself, and follows it', async () => {
   const shared = await startOther('Shared');
   const [ann, ben] = await Promise.all([sharer('Shared'), viewer()]);
   const screen = await openScreen();
@@ -135,7 +135,7 @@ testOnScreen('what somebody draws on a shared window stands on the window itself
 
 const ON_SCREEN = { x: 500, y: 300, width: 460, height: 300 };
 
-/** What is drawn stays for three seconds, in which a busy machine may not have looked. */
+/** A drawing stays for three seconds, in which a busy machine may not have looked: then the person draws again. */
 async function drawsUntil(draw: () => Promise<void>, look: () => Promise<boolean>): Promise<void> {
   await expect
     .poll(async () => {
@@ -177,7 +177,7 @@ async function placeFrame(source: string | null) {
   };
 }
 
-testOnScreen('others get what lies within the frame, and nothing else', async () => {
+testOnScreen('viewers get the part of the screen within the frame, and nothing else', async () => {
   const { ben, starts, frameIs } = await placeFrame('Entire screen');
   const screen = await openScreen();
   const { x, y, width, height } = ON_SCREEN;
@@ -193,7 +193,7 @@ testOnScreen('others get what lies within the frame, and nothing else', async ()
   await expect.poll(share.latest).toBeGreaterThan(4500);
 });
 
-testOnScreen('both draw within the frame, which makes way for the window of the call', async () => {
+testOnScreen('sharer and viewer draw within the frame, which makes way for the window of the call', async () => {
   const { ben, starts, presses } = await placeFrame('Entire screen');
   const screen = await openScreen();
   await starts();
@@ -236,7 +236,7 @@ testOnScreen('both draw within the frame, which makes way for the window of the 
 });
 
 testOnScreen(
-  'with a window that was chosen in place of the screen, nothing is shared, and the frame waits',
+  'when the sharer chooses a window in place of the screen, nothing is shared, and the frame waits',
   async () => {
     await startOther('Shared');
     const { ann, starts, canStart } = await placeFrame('Shared');
@@ -251,12 +251,16 @@ testOnScreen('the engine has room to ask within a small frame', async () => {
   const { ann, starts, frameIs } = await placeFrame(null);
   await starts();
   await expect.poll(async () => (await frameIs()).slice(2)).toEqual([640, 560]);
-  await pause(1000); // it takes no key at once, which could be one that was meant for somebody else
-  await xdotool('key', 'Escape');
-  await expect.poll(() => ann.evaluate('frame.closed')).toBe(true);
+  // at first it takes no key, which could be one that was meant for another window
+  const closesWithEscape = async () => {
+    await xdotool('key', 'Escape');
+    await pause(1000);
+    return ann.evaluate('frame.closed');
+  };
+  await expect.poll(closesWithEscape).toBe(true);
 });
 
-test('where the system itself has to draw, its companion gets what others draw on a shared screen', async () => {
+test('where the system itself has to draw, its companion gets the viewers’ drawings on a shared screen', async () => {
   const state = await mkdtemp(join(tmpdir(), 'quendle-companion-'));
   const before = process.env.XDG_STATE_HOME;
   process.env.XDG_STATE_HOME = state;

@@ -6,7 +6,7 @@ const stun = await startStun();
 afterAll(stun.close);
 
 const CHOOSES_SCREEN = ['--auto-select-desktop-capture-source=Entire screen'];
-/** In a window of its own, something moves all the time. */
+/** The engine shares a window of its own, in which something moves all the time. */
 const CHOOSES_FILM = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=display-media-type=window'];
 
 async function person(extraFlags: readonly string[] = CHOOSES_SCREEN): Promise<Caller> {
@@ -21,7 +21,7 @@ const marksOn = ({ evaluate }: Caller, place: string) =>
     `JSON.parse(document.querySelector('${place} .shareMarks')?.dataset.legend ?? '[]').map(({ label }) => label)`,
   );
 
-test('somebody shares their screen, and reads who draws on it', async () => {
+test('Ann shares her screen, and reads who draws on it', async () => {
   const [ann, ben] = await Promise.all([person(), person()]);
   await ann.startsRoom('Ann', 'Choir');
   await ben.joins(await ann.invites(), 'Ben');
@@ -73,7 +73,7 @@ test('a shared window goes on at its rate while the program is minimised', async
   await expect.poll(async () => (await rate()) / shown).toBeGreaterThan(0.7);
 });
 
-test('whoever may not share learns it, and can go on with the call', async () => {
+test('a caller who may not share is told so, and can go on with the call', async () => {
   const ann = await person(['--auto-reject-capture']);
   await ann.startsRoom('Ann', 'Choir');
   await ann.clicks('Start call');

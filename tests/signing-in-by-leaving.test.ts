@@ -75,7 +75,7 @@ test('the person comes back signed in, to an address that says nothing of it', a
   expect(await page.getByText('Sign-in did not complete.').count()).toBe(0);
 });
 
-test('on the boards page as well', async () => {
+test('the person comes back signed in to the boards page as well', async () => {
   const { page } = await leave(boards.address, 'Sign in to start');
   await page.getByRole('button', { name: 'My key is backed up' }).waitFor();
   expect(page.url()).toBe(boards.address);

@@ -3,7 +3,7 @@ import { generateSecretKey } from 'nostr-tools/pure';
 import { expect, inject, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 
-test('whoever signs in later is one person on their own device, with all their words on their own side', async () => {
+test('a guest who signs in later is one person on their own device, with all their messages on their own side', async () => {
   const ada = await startPerson({ relay: inject('relay') });
   await ada.startsRoom('Ada', 'Saturday workshop');
   await ada.write('Who brings the tea?');

@@ -3,7 +3,7 @@ import { startAgent } from '../testing/agent.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-test('somebody is given a task and does it, and so is an agent', async () => {
+test('a member does a task that another gives them, and so does an agent', async () => {
   const relay = await startPublicRelay();
   onTestFinished(relay.close);
   const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
@@ -48,7 +48,7 @@ test('somebody is given a task and does it, and so is an agent', async () => {
   await ann.sees('As you said: One page');
 });
 
-test('what waits for somebody in any room stands under Boards, and leads there', async () => {
+test('tasks that wait for a member in any room stand under Boards, and lead to that room', async () => {
   const relay = await startPublicRelay();
   onTestFinished(relay.close);
   const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);

@@ -42,7 +42,7 @@ async function start() {
   };
 }
 
-test('whoever leaves a room hears no more of it until they come back', async () => {
+test('a member who leaves a room hears no more of it until they come back', async () => {
   const [ann, ben] = await Promise.all([start(), start()]);
   await ben.startsRoom('Ben', 'Garden');
   await ann.joins(await ben.invites(), 'Ann');
@@ -70,7 +70,7 @@ test('whoever leaves a room hears no more of it until they come back', async () 
   await Promise.all([ann.close(), ben.close()]);
 });
 
-test('whoever leaves a room and tidies up takes along what is theirs, and nothing else', async () => {
+test('a member who leaves a room and tidies up deletes their own messages and files there, and nothing else', async () => {
   const [ann, ben] = await Promise.all([start(), start()]);
   await ben.signsIn('2'.repeat(64));
   await ann.startsRoom('Ann', 'Choir');

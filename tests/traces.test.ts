@@ -185,7 +185,7 @@ test('nothing that people say, type or open can be read on the disk, while the p
   ann.shell
     .page()
     .send('Page.crash')
-    .catch(() => {}); // nobody is left to answer
+    .catch(() => {}); // a crashed page does not answer
   await crashed;
   await ann.close();
   // else the window asks before it closes

@@ -5,7 +5,7 @@ import { startPerson } from '../testing/person.ts';
 import { beginPrivateChat } from '../testing/private-chat.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-/** People find out whether others are who they seem to be, and hand each other their cards. */
+/** Members check each other's identity, and hand each other their contact cards. */
 
 let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 beforeAll(async () => {
@@ -25,7 +25,7 @@ async function start() {
   };
 }
 
-test('two people in a room read words to each other, and go on in a private chat', async () => {
+test('two members compare words, and go on in a private chat', async () => {
   const [ann, ben] = await Promise.all([start(), start()]);
   await ann.signsIn(nsecEncode(generateSecretKey()));
   await ann.startsRoom('Ann', 'Choir');
@@ -58,7 +58,7 @@ test('two people in a room read words to each other, and go on in a private chat
   await ben.sees('Only for you');
 });
 
-test('a card makes somebody a contact, by a link only once the person has said so', async () => {
+test('Ann gets a contact by his card, and by the link of a card only after she has agreed', async () => {
   const [ann, ben] = await Promise.all([start(), start()]);
   await Promise.all([ann, ben].map((each) => each.signsIn(nsecEncode(generateSecretKey()))));
   await ben.clicks('People');
@@ -109,7 +109,7 @@ test('two accounts start a private chat out of a room, and compare words from Pe
   await Promise.all([ann, ben].map((each) => each.sees('Compare both sets of words')));
 });
 
-test('somebody who was met in one room is invited into another', async () => {
+test('a member invites a person whom they met in one room into another', async () => {
   const [ann, ben] = await Promise.all([start(), start()]);
   await ann.startsRoom('Ann', 'Choir');
   await ann.write('We begin at eight.');

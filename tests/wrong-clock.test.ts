@@ -4,7 +4,7 @@ import { startPublicRelay } from '../testing/relay.ts';
 
 const WRONG = 'This computer’s clock seems to be wrong. Until it is right, others may not see you here.';
 
-test('whoever has another time than the relay is told so once, until their clock is right', async () => {
+test('a member whose clock differs from the relay’s is told so once, until it is right', async () => {
   let secondsBehind = 0;
   const relay = await startPublicRelay({ now: () => Date.now() / 1000 + secondsBehind });
   onTestFinished(relay.close);

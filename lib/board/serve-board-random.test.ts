@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import { seeds } from '../../testing/seeds.ts';
 import type { BoardCommand } from './commands.ts';
 import { createWorld, type Device } from './serve-board-fixture.ts';
 import { documentDigest } from './snapshot/check-state.ts';
@@ -9,9 +10,7 @@ vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts')
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/secret-box.ts', () => import('../../testing/quick-crypto.ts'));
 
-/** Many more by hand: BOARD_RUNS=500. Those of one seed alone: BOARD_FIRST_RUN=48 BOARD_RUNS=1 */
-const RUNS = Number(process.env.BOARD_RUNS ?? 3);
-const FIRST_RUN = Number(process.env.BOARD_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.BOARD_FIRST_RUN, 3);
 const STEPS = 60;
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
@@ -80,7 +79,7 @@ function chooseEdit(view: BoardView, text: string, random: () => number, mayRewr
 
 const hasWord = (text: unknown, word: string) => `${text}`.split(' ').includes(word);
 
-test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+test.each(SEEDS)(
   'whatever happened on the way, all devices have one board in the end, and nothing typed is lost (%i)',
   async (seed) => {
     const random = seededRandom(seed);

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { seeds } from '../../testing/seeds.ts';
 import { deriveEpoch, KINDS } from '../session/kit.ts';
 import type { KeeperChange } from './keeper/change.ts';
 import { prepareBoardInvitation } from './keeper/invitation.ts';
@@ -159,11 +160,9 @@ function createRandom(seed: number): () => number {
   };
 }
 
-const SEEDS = Number(process.env.SEEDS ?? 3);
+const SEEDS = seeds('1', 3);
 
-const RUNS = Array.from({ length: SEEDS }, (_, index) => index + 1);
-
-test.each([...RUNS.map((seed) => [seed, 1] as const), ...RUNS.map((seed) => [seed, 2] as const)])(
+test.each([...SEEDS.map((seed) => [seed, 1] as const), ...SEEDS.map((seed) => [seed, 2] as const)])(
   'two members are removed while computers sleep and wake: %i, by %i computers of the keeper',
   async (seed, computers) => {
     const random = createRandom(seed);
@@ -221,7 +220,7 @@ test.each([...RUNS.map((seed) => [seed, 1] as const), ...RUNS.map((seed) => [see
   600_000,
 );
 
-test.each(RUNS)(
+test.each(SEEDS)(
   'a device sleeps through three changes of key, which a relay keeps to itself for a day: %i',
   async (seed) => {
     const random = createRandom(seed);

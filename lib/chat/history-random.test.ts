@@ -3,6 +3,7 @@ import { createFakeClock, type FakeClock, settleQuickly } from '../../testing/fa
 import { seededRandom } from '../../testing/moody-relay.ts';
 import { createRelayOnClock } from '../../testing/relay-on-clock.ts';
 import { ScriptedSocket } from '../../testing/scripted-socket.ts';
+import { seeds } from '../../testing/seeds.ts';
 import { createSlowDisk } from '../../testing/slow-disk.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
@@ -17,9 +18,6 @@ import { sealChatMessage } from './envelope.ts';
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
-/** For a longer run by hand: HISTORY_RUNS=5000 */
-const RUNS = Number(process.env.HISTORY_RUNS ?? 30);
-const FIRST_RUN = Number(process.env.HISTORY_FIRST_RUN ?? 0);
 const VISITS = 9;
 const HOUR_MS = 3_600_000;
 /** The time before the reader asks for older messages. */
@@ -82,7 +80,7 @@ function createRelays(clock: FakeClock) {
   };
 }
 
-test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+test.each(seeds(process.env.HISTORY_FIRST_RUN, 30))(
   'a returning reader finds all messages that a request for everything would have found (%i)',
   async (seed) => {
     const random = seededRandom(seed);

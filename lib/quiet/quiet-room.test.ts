@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import { seeds } from '../../testing/seeds.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import { signEvent, tagValue } from '../nostr/event.ts';
 import { KINDS } from '../room/kinds.ts';
@@ -13,9 +14,7 @@ import { createRoom, type QuietPerson } from './quiet-fixture.ts';
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
-/** For a longer run by hand: QUIET_RUNS=1000 */
-const RUNS = Number(process.env.QUIET_RUNS ?? 5);
-const FIRST_RUN = Number(process.env.QUIET_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.QUIET_FIRST_RUN, 5);
 const STEPS = 15;
 
 const MINUTE_MS = 60_000;
@@ -151,7 +150,7 @@ async function play(seed: number, withWords: boolean): Promise<readonly string[]
 }
 
 test('relays see the same whether members send messages or not', async () => {
-  for (let run = FIRST_RUN; run < FIRST_RUN + RUNS; run++) {
+  for (const run of SEEDS) {
     expect(await play(run, true), `run ${run}`).toEqual(await play(run, false));
   }
 });

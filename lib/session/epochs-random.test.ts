@@ -5,6 +5,7 @@ import { createFakeClock, settleQuickly } from '../../testing/fake-clock.ts';
 import { createMemoryArchive, type MemoryArchive } from '../../testing/memory-archive.ts';
 import { createMemoryRelay } from '../../testing/memory-relay.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import { seeds } from '../../testing/seeds.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { KINDS } from '../room/kinds.ts';
 import { createIntruder, firstKeys, type Intruder } from './intruder-fixture.ts';
@@ -15,8 +16,7 @@ vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts')
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 
 /** For a longer run by hand: ROOM_RUNS=5000 */
-const RUNS = Number(process.env.ROOM_RUNS ?? 200);
-const FIRST_RUN = Number(process.env.ROOM_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.ROOM_FIRST_RUN);
 const PEOPLE = 10;
 const STEPS = 40;
 const MALLORY_GOES = 15;
@@ -76,7 +76,7 @@ async function succeeds(work: Promise<unknown>): Promise<boolean> {
   }
 }
 
-test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+test.each(SEEDS)(
   'after any mix of rekeys, removals and failures, the members end up together and no one else can read (%i)',
   async (seed) => {
     const random = seededRandom(seed);

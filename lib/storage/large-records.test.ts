@@ -1,5 +1,6 @@
 import { deleteDB, openDB } from 'idb';
 import { expect, test } from 'vitest';
+import { expectWarning } from '../../testing/expect-warning.ts';
 import { createLargeRecordStore, LARGE_RECORDS_DATABASE } from './large-records.ts';
 
 const ANN = '1'.repeat(64);
@@ -55,6 +56,7 @@ test('forgetting an account removes its own databases, too', async () => {
 });
 
 test('a record that was damaged or moved does not open, and the others do', async () => {
+  expectWarning('was left out');
   const records = createLargeRecordStore('damaged').of(ANN, 'messages');
   await records.write(
     new Map([

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import { seeds } from '../../testing/seeds.ts';
 import {
   FORGETTING,
   forgetRecords,
@@ -13,8 +14,6 @@ import { createKeyValueStore, type KeyValueStore } from './key-value-store.ts';
 import { type Change, createLateStorage } from './late-storage-fixture.ts';
 import { type Copy, type CopyDatabase, createSecondCopy, LAST_FORGETTING } from './second-copy.ts';
 
-/** For a longer run by hand: SECOND_COPY_RUNS=100000 */
-const RUNS = Number(process.env.SECOND_COPY_RUNS ?? 2000);
 const STEPS = 60;
 /** Names of records that are not sealed. */
 const NAMES = ['room', 'draft', 'pending', 'name'];
@@ -64,7 +63,7 @@ test('a full disk rejects no change, is reported once, and gets the latest chang
 
 test('after any history, each start finds the latest version from both stores, and no removed record', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue();
-  for (let seed = 0; seed < RUNS; seed++) await play(seed);
+  for (const seed of seeds()) await play(seed);
   log.mockRestore();
 });
 

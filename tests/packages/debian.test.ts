@@ -25,7 +25,7 @@ test.runIf(canHaveOwnRoot())(
     const asAnn = (command: string) => root.run(`${variables.join('\n')}\n${command}`);
 
     await install(older);
-    // as the menu does, and with an invitation that nobody else may read
+    // as the menu does, and with an invitation that other users may not read
     await asAnn("setsid quendle 'quendle://join?x=1#abcdef' > /dev/null 2>&1 &");
     const ann = await personAtWindow(profile);
     await ann.sees('Untitled room did not open');

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from 'vitest';
 const FORMS = ['linux', 'debian', 'windows'];
 const root = resolve(import.meta.dirname, '../..');
 
-test('whoever makes the packages of a version gets the same bytes, in whatever folder and time zone', () => {
+test('the packages of a version have the same bytes wherever they are made, in any folder and time zone', () => {
   const top = mkdtempSync(join(tmpdir(), 'quendle-same-'));
   onTestFinished(() => rmSync(top, { recursive: true }));
   const elsewhere = join(top, 'a checkout');

@@ -52,7 +52,7 @@ afterAll(async () => {
 
 const offer = (packages: string) => makeRelease(join(folder, packages), join(folder, 'site'));
 
-/** Unpacks the older version where somebody likes to have it. */
+/** Unpacks the older version into a folder of the person's choice. */
 async function install() {
   const home = mkdtempSync(join(folder, 'home-'));
   execFileSync('tar', ['-xzf', older, '-C', home]);
@@ -139,7 +139,7 @@ test('a version that does not start replaces nothing, and the one after it is ta
   }
 });
 
-test('whatever keeps a copy from opening is said on the screen, but no link', async () => {
+test('the screen says why a copy cannot open, and shows no link', async () => {
   const { home, program } = await install();
   const { address, shown } = await startNoticeService();
   const env = {

@@ -14,7 +14,7 @@ type People = {
   readonly relay: string;
   readonly ada: Ada;
   readonly jonas: Ada;
-  /** Has made another room, which it looks after. */
+  /** A program that has made another room, and looks after it. */
   readonly keeper: Awaited<ReturnType<typeof startRoomKeeper>>;
 };
 
@@ -31,7 +31,7 @@ async function showsSettings(ada: Ada, page: string): Promise<void> {
   await ada.clicks(page);
 }
 
-/** Every screen belongs here: what nobody looks at does not stay good. */
+/** Every screen belongs here: one that is never looked at does not stay good. */
 const SCREENS: readonly Screen[] = [
   ['start', ({ ada }) => ada.sees('Welcome to Quendle')],
   [

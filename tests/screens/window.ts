@@ -26,7 +26,7 @@ const HOUR = 60;
 const DAY = 24 * HOUR;
 const SHOWN = 'Saturday workshop';
 
-/** What was said in Ada's rooms before she looks at them, and how many minutes ago. */
+/** The messages in Ada's rooms before she looks at them, and how many minutes ago they were sent. */
 const SAID: readonly (readonly [minutesAgo: number, room: string, who: string, text: string])[] = [
   [3 * DAY, 'Flat hunt', 'Mira', 'The one with the balcony is still free'],
   [3 * DAY - 9, 'Flat hunt', 'Ada', 'Then let us see it on Thursday'],
@@ -71,7 +71,7 @@ async function goTo(minutes: number): Promise<void> {
   await ada.evaluate(`void (window.minutesAgo = ${minutes})`);
 }
 
-/** Gives its link, and how anybody speaks there. */
+/** Gives the room's link, and a function by which a member writes there. */
 async function createRoom(name: string) {
   const secret = generateRoomSecret();
   const { invitation, inviterSk } = createRoomInvitation(true);

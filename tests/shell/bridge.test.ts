@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChildWindow, MainWindow, Sender } from '../../desktop/src/shell/shell.ts';
+import { expectWarning } from '../../testing/expect-warning.ts';
 import { startTestShell, TEST_ORIGIN, type TestShell } from '../../testing/test-shell.ts';
 
 const happens = ({ main }: TestShell, event: Parameters<MainWindow['on']>[0]) =>
@@ -38,6 +39,7 @@ const nosyPage = `<title>Nosy</title><script>
 </script>`;
 
 test('a page has its bridge before its first script, and nothing behind it', async () => {
+  expectWarning('Bridge: With a secret');
   const senders: Sender[] = [];
   const shell = await startTestShell({
     pages: { '/j/': nosyPage },
@@ -72,21 +74,21 @@ test('a page has its bridge before its first script, and nothing behind it', asy
     'undefined',
   ]);
 
-  // the engine says who asks: an address that the page has just given itself counts at once
+  // the engine names the caller: an address that the page has just given itself counts at once
   await shell.evaluate(`history.pushState(null, '', '/j/index.html'), desktop.ask('who')`);
   expect(senders.at(-1)).toEqual({ mainWindow: true, mainFrame: true, url: `${HOME}index.html` });
 
   await shell.evaluate(`history.replaceState(null, '', '/j/'), setTimeout(() => location.reload()), 0`);
   await happens(shell, 'document');
   expect(await shell.evaluate(bridge)).toBe('object --main');
-  shell.page.send('Page.crash').catch(() => {}); // nobody is left to answer
+  shell.page.send('Page.crash').catch(() => {}); // a crashed page does not answer
   await happens(shell, 'gone');
   await shell.main.load(HOME);
   expect(await shell.evaluate(bridge)).toBe('object --main');
   await shell.close();
 });
 
-test('a window that the page writes has a bridge, and counts as somebody else', async () => {
+test('a window that the page writes has a bridge of its own, and counts as another caller', async () => {
   const senders: Sender[] = [];
   const opened: [string, ChildWindow][] = [];
   const outside: string[] = [];

@@ -55,7 +55,7 @@ test('a page that crashed is back by itself, with its bridge; one that crashes a
   let crashes = 0;
   main.on('document', () => documents++);
   main.on('gone', () => crashes++);
-  const crash = () => void page.send('Page.crash').catch(() => {}); // nobody is left to answer
+  const crash = () => void page.send('Page.crash').catch(() => {}); // a crashed page does not answer
   crash();
   await expect.poll(() => documents).toBe(1);
   expect(await shell.evaluate('window.bridge')).toBe(true);

@@ -46,7 +46,7 @@ test('the window closes once the program agrees, and the page with its draft', a
   await shell.close();
 });
 
-test('what the page does by itself is between the engine and the person', async () => {
+test('a page that loads itself anew asks the person in the engine’s own way, and never the program', async () => {
   const { shell, asked, isClosed } = await start({ close: [false] });
   const visit = shell.evaluate('window.visit = 1');
   await visit;

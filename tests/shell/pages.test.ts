@@ -50,7 +50,7 @@ test('the shipped page shows after a restart too, with a service worker and a li
   expect(asked).toEqual([]);
 });
 
-test('what is not shipped comes from the live site, but is never shown as a page', async () => {
+test('files that are not shipped come from the live site, but never as a page', async () => {
   const site = createServer((request, response) => {
     const { url: path, headers } = request;
     let body = '';
@@ -94,7 +94,7 @@ test('what is not shipped comes from the live site, but is never shown as a page
   await shell.close();
 });
 
-test('a page that is not there is a failure, and no page', async () => {
+test('a page that does not exist counts as a failure', async () => {
   const shell = await startTestShell();
   await expect(shell.main.load(`${TEST_ORIGIN}/j/gone`)).rejects.toThrow('The page did not load (status 404)');
   await shell.close();

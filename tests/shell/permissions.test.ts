@@ -45,7 +45,7 @@ test('the page has its permissions without a question, and its frames only those
   await shell.close();
 });
 
-test('relays on this computer: one question however many are dialled, and again after a refusal', async () => {
+test('the person is asked once about relays on this computer, however many are dialled, and again after a refusal', async () => {
   const relay = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   await new Promise((resolve) => relay.once('listening', resolve));
   onTestFinished(() => relay.close());
@@ -77,7 +77,7 @@ test('relays on this computer: one question however many are dialled, and again 
   await shell.close();
 });
 
-test('a node at home is asked for in the same way', async () => {
+test('the person is asked in the same way about a node at home', async () => {
   const node = createServer((_request, response) =>
     response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end(),
   );

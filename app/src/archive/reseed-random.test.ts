@@ -8,6 +8,7 @@ import { EventStore } from '../../../testing/event-store.ts';
 import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { createMemoryArchive } from '../../../testing/memory-archive.ts';
 import { seededRandom } from '../../../testing/moody-relay.ts';
+import { seeds } from '../../../testing/seeds.ts';
 import { createSharedStore } from '../records/stores.ts';
 import { createReseedPace } from './reseed-pace.ts';
 import { reseedArchivedEvents } from './reseed-relays.ts';
@@ -15,9 +16,7 @@ import { createReseedTurns } from './reseed-turns.ts';
 
 vi.mock('../../../lib/crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
 
-/** Many more by hand: RESEED_RUNS=20000 */
-const RUNS = Number(process.env.RESEED_RUNS ?? 30);
-const FIRST_RUN = Number(process.env.RESEED_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.RESEED_FIRST_RUN, 30);
 const STEPS = 60;
 const ROOM = 'ab'.repeat(32);
 const URLS = ['wss://a.example/', 'wss://b.example/'];
@@ -25,7 +24,7 @@ const DAY = 24 * 3600;
 /** Relays keep requests to delete for so long, and messages twice as long. */
 const REQUEST_SECONDS = 14 * DAY;
 
-test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+test.each(SEEDS)(
   'whatever relays lose, they get back what people have said, and nothing that somebody has deleted (%i)',
   async (seed) => {
     const random = seededRandom(seed);

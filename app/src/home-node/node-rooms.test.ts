@@ -19,6 +19,7 @@ import { createDeviceCredential } from '../../../lib/room/credentials/device-cre
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { privateChatPolicy } from '../invitations/chat-invitation.ts';
 import { createOnNode } from '../joining/create/on-node.ts';
 import { keysToEndRoom } from '../joining/link/link-rights.ts';
@@ -62,6 +63,8 @@ test('somebody is let into a room on a node, and both write', async () => {
 });
 
 test('whoever is declined hears it, and whoever is not answered learns why', async () => {
+  expectWarning('Nobody has answered');
+  expectWarning('This room could not be joined');
   const world = await worldWithNode();
   const [ann, ben, cem] = [await world.computer(ANN), await world.computer(BEN), await world.computer(4)];
   const link = await ann.makesRoom('Choir');
@@ -219,6 +222,7 @@ test('a room that was begun while the node was away decides nothing about the ne
 });
 
 test('a room ends by no link that somebody else has signed', async () => {
+  expectWarning('room link failed');
   const { clock, computer } = await worldWithNode();
   const ben = await computer(BEN);
   const base = 'https://rooms.example/j/';
@@ -237,6 +241,7 @@ test('a room ends by no link that somebody else has signed', async () => {
 });
 
 test('nobody leads a room whose people are fixed to a node that others may enter', async () => {
+  expectWarning('room link failed');
   const { clock, computer } = await worldWithNode();
   const ben = await computer(BEN);
   const base = 'https://rooms.example/j/';
@@ -320,6 +325,7 @@ test.each<[string, (device: string, roomId: string) => Response]>([
     },
   ],
 ])('a node that %s for a while ends nothing', async (_what, answer) => {
+  expectWarning('A home node does not say that this device may be in a room');
   const { clock, mood, ann, ben } = await twoInRoom();
   const { device, roomId } = ben.room().session;
   mood.answer = () => answer(device, roomId);
@@ -336,6 +342,7 @@ test.each<[string, (device: string, roomId: string) => Response]>([
 });
 
 test('a node that comes back without its disk hears again who may be there', async () => {
+  expectWarning('A home node does not say that this device may be in a room');
   const { clock, relay, ann, ben, forgetsRooms } = await twoInRoom();
   forgetsRooms();
   relay.cut();

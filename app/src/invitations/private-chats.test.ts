@@ -9,6 +9,7 @@ import { type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { seeds } from '../../../testing/seeds.ts';
 import type { KeptMap } from '../records/kept-map.ts';
 import type { SavedRoom } from '../records/saved-room.ts';
 import { buildInvitationRumor, parseInvitationRumor, privateChatPolicy } from './chat-invitation.ts';
@@ -289,7 +290,7 @@ function createChance(seed: number) {
 }
 
 test('whatever two people do at whatever time, they meet in one room', async () => {
-  for (let seed = 1; seed <= 100; seed++) {
+  for (const seed of seeds('1')) {
     const random = createChance(seed);
     const { clock, relays, ann, ben } = setUp(random);
     const history: string[] = [];

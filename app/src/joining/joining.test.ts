@@ -4,6 +4,7 @@ import { type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
 import { isInvitationDecline } from '../../../lib/room/invitations/decline.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { admissionRequestTransport } from './asking/admission-request-transport.ts';
 import type { GuardedTransport } from './asking/guarded-transport.ts';
@@ -86,6 +87,7 @@ test('a refusal is one event, and of no use once the guest has stopped waiting',
 });
 
 test('whoever knocks is let in, refused or forgotten, once', async () => {
+  expectWarning('A refusal could not be sent');
   const clock = createFakeClock();
   const knocks = createKnocks({ clock, onChange() {} });
   const refuse = vi.fn(async () => {});

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fromUtf8 } from '../../../lib/crypto/bytes.ts';
 import { createLife } from '../../../lib/flow/life.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { groupsOf } from './ceremonies/ceremony.ts';
 import { createGroup } from './ceremonies/create.ts';
 import { queueText, readGroup, updateLeaf } from './ceremonies/in-group.ts';
@@ -96,6 +97,7 @@ test('what cannot be done says why, and leaves nothing behind', async () => {
 });
 
 test('a text of which nobody knew whether it was stored goes out once when it is sent again', async () => {
+  expectWarning('the witness could not be reached');
   const { world, ann, session } = await withGroup();
   const say = ({ run }: Pick<Person, 'run'>) => run((ceremony) => queueText(ceremony, session, 'hello'));
   world.line.isLost = true;

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { toBase64 } from '../../../lib/crypto/bytes.ts';
 import { createLife } from '../../../lib/flow/life.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { createGroupsWorld, RELAYS } from './groups-fixture.ts';
 import { createGroupsModel, type GroupsActions } from './groups-model.ts';
 import { HOLDS, TOLD } from './groups-texts.ts';
@@ -36,6 +37,7 @@ async function openDialog() {
 }
 
 test('whoever opens their groups again finds the way to their home server, and what cannot be asked for is said at once', async () => {
+  expectWarning('this could not be done');
   const { world, ann, model, press } = await openDialog();
   expect(await press(({ readRoutes }) => readRoutes())).toBe('0 saved room route(s).');
   expect(await press(({ pair }) => pair('yarnel:none', RELAYS.join()))).toContain('Use a current Yarnel pairing code');

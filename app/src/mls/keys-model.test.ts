@@ -11,6 +11,7 @@ import * as engine from '../../../lib/mls/engine/coordinator-state.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createNodeKey } from '../../../testing/box.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createWitness, runKeeperCommand } from '../../../testing/witness.ts';
 import { createMlsAccount } from './account.ts';
@@ -79,6 +80,8 @@ function setUp() {
 const CONFIRMED = 'The witness confirmed this stored state just now.';
 
 test('Ann prepares this browser, has her keeper enrol it, and gets a device that goes on after thirty days', async () => {
+  expectWarning('the device of a preview could not be taken over');
+  expectWarning('this could not be done');
   const { clock, witness, world, openWindow, code } = setUp();
   const { model, press } = openWindow();
   const title = () => model.view && standing(model.view)[0];
@@ -125,6 +128,7 @@ test('Ann prepares this browser, has her keeper enrol it, and gets a device that
 });
 
 test('Ann clears her keys, and begins afresh when the keeper has retired them', async () => {
+  expectWarning('the witness could not be reached');
   const { witness, world, openWindow, code } = setUp();
   const { model, press } = openWindow();
   await press(({ prepare }) => prepare());

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
@@ -67,6 +68,7 @@ test('whoever was blocked is so in rooms from the start, for one account alone',
 });
 
 test('contacts that cannot be read keep everybody away from the person, and nobody out of their rooms', async () => {
+  expectWarning('The contacts of the signer application cannot be read');
   const { largeRecords } = openWindow();
   await largeRecords.of(ANN, 'signer-contacts').write(new Map([['state', '{}']]));
   const { known, rules } = openWindow(largeRecords);

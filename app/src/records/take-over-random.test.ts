@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { seeds } from '../../../testing/seeds.ts';
 import {
   ANN,
   BEN,
@@ -19,7 +20,7 @@ import type { PersonStore } from './stores.ts';
 import { openAccountRecords, prepareOwnRecords } from './take-over-rooms.ts';
 
 /** How many runs there are. Many more by hand: TAKE_OVER_RUNS=20000 */
-const RUNS = Number(process.env.TAKE_OVER_RUNS ?? 300);
+const SEEDS = seeds();
 
 /** Does the work. Half of the time the program ends somewhere in the middle, and is started again. */
 function run<T>({ random, storage }: History, work: (storage: KeyValueStore) => T): T {
@@ -77,7 +78,7 @@ function check({ facts, shared, visitor, storage }: History, seed: number): void
 test(
   'whatever a device has been through, each person finds what is theirs, and nothing of another one',
   () => {
-    for (let seed = 0; seed < RUNS; seed++) {
+    for (const seed of SEEDS) {
       const history = createHistory(seed);
       playShared(history);
       if (history.random() < 0.6) playEarlierPersonas(history);
@@ -86,5 +87,5 @@ test(
       check(history, seed);
     }
   },
-  30_000 + RUNS * 50,
+  30_000 + SEEDS.length * 50,
 );

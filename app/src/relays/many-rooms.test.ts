@@ -3,12 +3,13 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { bundleSubscriptions } from '../../../lib/nostr/bundled-subscriptions.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
 import { seededRandom } from '../../../testing/moody-relay.ts';
+import { historyCount } from '../../../testing/seeds.ts';
 import { createOutbox, type Outbox } from '../conversation/outbox/outbox.ts';
 import { type Address, createNetwork, roomIdOf } from './windows-fixture.ts';
 
-/** For a longer look: QUENDLE_ROOMS_SEED=7 QUENDLE_ROOMS_HISTORIES=100 */
+/** For another look: QUENDLE_ROOMS_SEED=7 */
 const SEED = Number(process.env.QUENDLE_ROOMS_SEED ?? 1);
-const HISTORIES = Number(process.env.QUENDLE_ROOMS_HISTORIES ?? 1);
+const HISTORIES = historyCount(1);
 
 const CHAT = 1460;
 const SECRET = new Uint8Array(32).fill(1);

@@ -4,6 +4,7 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { ContactsSigner } from '../../../testing/contacts-signer.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../testing/memory-relay.ts';
 import { acknowledgementTag, pairingCode, projectionTag } from './pairing.ts';
@@ -127,6 +128,8 @@ test('nothing is taken that was not granted, or not whole', async () => {
 });
 
 test('a sleeping signer or a lost relay changes nothing; a damaged record does', async () => {
+  expectWarning('could not be opened yet');
+  expectWarning('The contacts of the signer application cannot be read');
   const { clock, signer, open, publish, now, link, decrypt, store } = setUp();
   const contacts = open();
   await contacts.opened;

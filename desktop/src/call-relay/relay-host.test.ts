@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { createDailyUse, DAILY_LIMIT_BYTES } from './daily-use.ts';
 import type { RelayIdentity } from './identity.ts';
@@ -385,6 +386,7 @@ test('behind a VPN the relay runs only when that forwards ports', async () => {
 });
 
 test('the choice to start with the program counts only once it is kept', async () => {
+  expectWarning('Call relay settings: not written');
   const computer = createComputer();
   computer.isDiskFull = true;
   expect(await computer.host.setStartOnOpen(true)).toBe(false);

@@ -4,13 +4,12 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { seededRandom } from '../../../testing/moody-relay.ts';
+import { seeds } from '../../../testing/seeds.ts';
 import { findInstalledCopy } from '../installed-copy.ts';
 import { placeBeside, removeOldCopies, type StagedCopy, stageCopy } from './staged-copy.ts';
 import { takePlace } from './take-place.ts';
 
-/** Many more by hand: UPDATE_RUNS=5000 */
-const RUNS = Number(process.env.UPDATE_RUNS ?? 40);
-const FIRST_RUN = Number(process.env.UPDATE_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.UPDATE_FIRST_RUN, 40);
 const STEPS = 12;
 const OLDEST = '0.1.207';
 const NEWER = ['0.1.208', '0.1.209'];
@@ -156,5 +155,5 @@ async function play(seed: number): Promise<void> {
 }
 
 test('whichever step is cut short, the installed program is whole, and its next start makes it one version', async () => {
-  for (let seed = FIRST_RUN; seed < FIRST_RUN + RUNS; seed++) await play(seed);
+  for (const seed of SEEDS) await play(seed);
 });

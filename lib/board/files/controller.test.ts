@@ -256,6 +256,7 @@ test.each<[string, (program: Program, cardId: string) => Promise<unknown>]>([
   ['it was taken off', ({ files, card, rows }) => files.remove(card(), rows()[0]?.id ?? '')],
   ['the board has ended', endBoard],
 ])('a file that is on its way comes to no card when %s', async (_what, happens) => {
+  vi.spyOn(console, 'warn').mockReturnValue();
   const slow = createSlowServer();
   const ann = await createFilesDevice(slow);
   const program = await ann.start();

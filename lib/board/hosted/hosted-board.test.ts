@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { toHex } from '../../crypto/bytes.ts';
 import { roomBoardSeed } from '../document/room-seed.ts';
 import { type HostedBoard, openHostedBoard } from './hosted-board.ts';
@@ -75,6 +76,7 @@ test('a change that the room refuses, or that is too large, leaves the board as 
 });
 
 test('no edit is written in another person’s name, by a file command or after the end', async () => {
+  expectWarning('an update from the room cannot be read');
   const { ann } = openRoom();
   const { id = '' } = await ann.board.dispatch({ type: 'createRecord', input: { status: 'todo', title: 'Tea' } });
   const comment = { type: 'addComment', recordId: id, authorPubkey: BEN, text: 'Hello' } as const;

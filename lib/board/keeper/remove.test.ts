@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { A, createPeople } from '../join/people-fixture.ts';
 import { requestKeeperChange } from './intent.ts';
 
@@ -17,6 +18,8 @@ async function createBoard({ addPerson, until }: ReturnType<typeof createPeople>
 }
 
 test('the keeper removes a member from a board', async () => {
+  expectWarning('A board is signed on the page');
+  expectWarning('boards: edits wait');
   const people = createPeople();
   const { until } = people;
   const { ben, keeper, member, counters } = await createBoard(people);
@@ -34,6 +37,7 @@ test('the keeper removes a member from a board', async () => {
 });
 
 test('the keeper is asked anew when a change would leave out a member of whom they have not read', async () => {
+  expectWarning('A board is signed on the page');
   const people = createPeople();
   const { ann, ben, boardId, keeper, member, counters } = await createBoard(people, { aheadMs: 600_000 });
   const kept = keeper.served?.kept;
@@ -52,6 +56,7 @@ test('the keeper is asked anew when a change would leave out a member of whom th
 });
 
 test('the keeper reads which members have edits that were not taken', async () => {
+  expectWarning('A board is signed on the page');
   const people = createPeople();
   const { ben, boardId, keeper, member } = await createBoard(people);
   await member.session.dispatch({ type: 'addColumn', name: 'By Ben' });

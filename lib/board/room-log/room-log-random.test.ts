@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type BadLine, createBadLine } from '../../../testing/bad-line.ts';
 import { seededRandom } from '../../../testing/moody-relay.ts';
+import { seeds } from '../../../testing/seeds.ts';
 import { KINDS } from '../../room/kinds.ts';
 import { authoritySk, createWorld } from '../../session/session-fixture.ts';
 import { createWriter } from './room-log-fixture.ts';
@@ -8,16 +9,14 @@ import { createWriter } from './room-log-fixture.ts';
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
 vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
 
-/** Many more by hand: ROOM_BOARD_RUNS=1000 */
-const RUNS = Number(process.env.ROOM_BOARD_RUNS ?? 25);
-const FIRST_RUN = Number(process.env.ROOM_BOARD_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.ROOM_BOARD_FIRST_RUN, 25);
 const STEPS = 60;
 
 // warnings about answers that the line lost
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
-test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+test.each(SEEDS)(
   'whatever relays and people do, everybody has one board in the end, with all that was written (%i)',
   async (seed) => {
     const random = seededRandom(seed);

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { startFiles } from '../../../testing/files.ts';
 import { startRelay } from '../../../testing/relay.ts';
 import { runAttempt } from '../../flow/attempt.ts';
@@ -45,6 +46,7 @@ test('a new device finds all boards with one relay down, and again after the rel
 });
 
 test('a change that was on its way when the program was killed arrives after the next start, with the same manifest', async () => {
+  expectWarning('no relay has taken the saved list yet');
   const world = createWorld();
   const device = await addDevice(world);
   await device.run((attempt) => device.access.sync(attempt, listOf(tea)));
@@ -72,6 +74,7 @@ test('a change that was on its way when the program was killed arrives after the
 });
 
 test('two devices that write at once lose nothing of each other', async () => {
+  expectWarning('no relay has taken the saved list yet');
   const world = createWorld();
   const [laptop, phone] = [await addDevice(world), await addDevice(world)];
   const { publish } = world.relays;
@@ -135,6 +138,7 @@ test('a list that the file servers have lost is written anew by a device that kn
 });
 
 test('a manifest that was signed while the clock stood a year ahead holds up nothing', async () => {
+  expectWarning('no relay has taken the saved list yet');
   const world = createWorld();
   const device = await addDevice(world);
   const refusing = device.start({ relays: { ...world.relays, publish: async () => ({ status: 'unavailable' }) } });

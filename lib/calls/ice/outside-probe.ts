@@ -2,7 +2,7 @@ import type { Clock } from '../../flow/clock.ts';
 import { inTime } from '../../flow/until-aborted.ts';
 import type { RelayTestOutcome } from '../signals/relay-test.ts';
 import { relayOnlyIceConfig, stunFromTurnUrl } from './ice-servers.ts';
-import { type Echo, echo } from './relay-check.ts';
+import { closeOnceGathered, type Echo, echo } from './relay-check.ts';
 import type { TurnLogin } from './turn-settings.ts';
 
 /** The result of two connections of this device: one that uses only the relay, and one that does not. */
@@ -54,7 +54,7 @@ export async function probeRelayReachability(
   } catch {
     // on a failure, the result says how far the check came
   } finally {
-    for (const end of ends) end.close();
+    for (const end of ends) closeOnceGathered(end);
   }
   return judgeProbe({
     ...found,

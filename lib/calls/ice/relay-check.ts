@@ -35,8 +35,17 @@ export async function runRelayCheck(
   } catch {
     return { allocated, path: false };
   } finally {
-    for (const end of ends) end.close();
+    for (const end of ends) closeOnceGathered(end);
   }
+}
+
+/**
+ * A relay still has to be told when it gives a place to a connection that was closed while it was asked: otherwise it keeps the place
+ * for ten minutes. A person has two places at a member's relay, and then lacks one for their next call.
+ */
+export function closeOnceGathered(connection: RTCPeerConnection): void {
+  if (connection.iceGatheringState !== 'gathering') connection.close();
+  else connection.addEventListener('icegatheringstatechange', () => connection.close());
 }
 
 /** Throws the sentence that is shown when no data passes. */

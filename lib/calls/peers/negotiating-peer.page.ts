@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { seededRandom } from '../../../testing/moody-relay.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
@@ -98,6 +98,8 @@ test('a side that has started anew is seen on the last connection until the next
 });
 
 test.each([1, 2, 3, 4, 5])('two sides connect over relays that lose, double and delay signals (%i)', async (seed) => {
+  const warned = vi.spyOn(console, 'warn').mockReturnValue(); // of signals that came too late
+  onTestFinished(() => warned.mockRestore());
   const random = seededRandom(seed);
   const clock = fastClock(10);
   const pair = createNegotiatingPair(clock, media, random);

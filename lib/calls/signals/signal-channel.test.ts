@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../testing/moody-relay.ts';
+import { seeds } from '../../../testing/seeds.ts';
 import type { CallSignal } from './call-signal.ts';
 import { createSignalChannel, type SignalChannel } from './signal-channel.ts';
 
@@ -156,10 +157,8 @@ async function talk(seed: number): Promise<void> {
   }
 }
 
-const SEEDS = Number(process.env.SEEDS ?? 40);
-
 test('over unreliable relays everything arrives in the end: descriptions once and in their order', async () => {
-  for (let seed = 1; seed <= SEEDS; seed++) {
+  for (const seed of seeds('1')) {
     await talk(seed).catch((error) => {
       throw new Error(`seed ${seed}`, { cause: error });
     });

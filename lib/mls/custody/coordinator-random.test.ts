@@ -1,6 +1,7 @@
 import { openDB } from 'idb';
 import { expect, test, vi } from 'vitest';
 import { seededRandom } from '../../../testing/moody-relay.ts';
+import { historyCount } from '../../../testing/seeds.ts';
 import { fromUtf8, utf8 } from '../../crypto/bytes.ts';
 import type { LinkAnswer } from '../../device-link/ports.ts';
 import { ANN, copyDatabase, type DatabaseCopy, enrolledPersona, type Way } from './custody-fixture.ts';
@@ -12,9 +13,9 @@ import type { PersonaCoordinator } from './types.ts';
 // no signature is forged here, and checking them takes longer than all else
 vi.mock('../../crypto/ed25519.ts', async (original) => ({ ...(await original<object>()), verifyEd25519: () => true }));
 
-/** For a longer look: QUENDLE_CUSTODY_SEED=7 QUENDLE_CUSTODY_RUNS=5000 */
+/** For another look: QUENDLE_CUSTODY_SEED=7 */
 const SEED = Number(process.env.QUENDLE_CUSTODY_SEED ?? 1);
-const RUNS = Number(process.env.QUENDLE_CUSTODY_RUNS ?? 12);
+const RUNS = historyCount(12);
 const CHANGES = 60;
 /** How often only a part of an old copy is put back. */
 const MIXES = 5;

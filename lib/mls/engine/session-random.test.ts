@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createNodeKey } from '../../../testing/box.ts';
 import { createMlsBox } from '../../../testing/mls-box.ts';
 import { seededRandom } from '../../../testing/moody-relay.ts';
+import { historyCount } from '../../../testing/seeds.ts';
 import { fromUtf8 } from '../../crypto/bytes.ts';
 import { Device, round, settle, type World } from './engine-fixture.ts';
 import type { Change } from './group.ts';
@@ -16,9 +17,9 @@ vi.mock('../../crypto/nostr-keys.ts', async (original) => ({
 }));
 vi.mock('../../crypto/ed25519.ts', async (original) => ({ ...(await original<object>()), verifyEd25519: () => true }));
 
-/** For a longer look: QUENDLE_GROUP_SEED=7 QUENDLE_GROUP_RUNS=100 */
+/** For another look: QUENDLE_GROUP_SEED=7 */
 const SEED = Number(process.env.QUENDLE_GROUP_SEED ?? 1);
-const RUNS = Number(process.env.QUENDLE_GROUP_RUNS ?? 2);
+const RUNS = historyCount(2);
 const ACTIONS = 400;
 const DAY = 86_400;
 

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { systemClock } from '../../../lib/flow/clock.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { startRelay } from '../../../testing/relay.ts';
 import { RemoteSigner } from '../../../testing/remote-signer.ts';
 import { login } from '../login.ts';
@@ -26,6 +27,7 @@ async function signerOf(personKey: string): Promise<RemoteSigner> {
 }
 
 test('a sign-in by a remote signer comes back at every start, until the signer speaks for somebody else', async () => {
+  expectWarning('reconnected bunker pubkey mismatch');
   const remote = await signerOf(SECRET_1);
   const link = `${remote.link}&name=My%20Signer`;
   const storage = createMemoryStore();

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import {
   askForLastingStorage,
   dismissStorageWarning,
@@ -11,6 +12,7 @@ import {
 const tab: StorageEnvironment = { iosTab: false, installable: false };
 
 test('a person whose browser may delete their boards is warned, until they have seen it', async () => {
+  expectWarning('the browser was not asked to keep them');
   const database = await openPlosketDatabase();
   const warning = async (environment = tab) => storageWarning(await readStorageAnswer(database), environment);
   expect(await warning()).toBeNull();

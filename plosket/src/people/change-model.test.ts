@@ -1,6 +1,7 @@
 import { expect, type Mock, test, vi } from 'vitest';
 import { A, createPeople } from '../../../lib/board/join/people-fixture.ts';
 import { createLife } from '../../../lib/flow/life.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import type { BoardOnScreen } from '../boards/board-on-screen.ts';
 import { createPeopleModel } from './change-model.ts';
 
@@ -46,6 +47,8 @@ async function createBoard(people: People) {
 }
 
 test('a removal goes on where it was when the program was closed, and says what it is at', async () => {
+  expectWarning('A board is signed on the page');
+  expectWarning('Snapshot read runs on the page');
   const people = createPeople();
   const { ann, ben, boardId, removal } = await createBoard(people);
   const first = await look(ann, boardId);
@@ -89,6 +92,8 @@ test('the people on a board are read anew when something changes there, not ever
 });
 
 test('a change that no relay has can be taken back', async () => {
+  expectWarning('A board is signed on the page');
+  expectWarning('Snapshot read runs on the page');
   const people = createPeople();
   const { ann, boardId, removal } = await createBoard(people);
   const { model, said } = await look(ann, boardId);
@@ -105,6 +110,8 @@ test('a change that no relay has can be taken back', async () => {
 });
 
 test('a change that can’t be made says why, and can be tried again', async () => {
+  expectWarning('A board is signed on the page');
+  expectWarning('boards: the key is not changed');
   const people = createPeople();
   const { ann, boardId } = await createBoard(people);
   const { model } = await look(ann, boardId);

@@ -1,11 +1,13 @@
 import { expect, inject, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { BoardsStart, RoomShare } from '../../../lib/board/frame.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { startTestBoards } from '../page/app-fixture.ts';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 test('a board that is made for a chat is shared with it once it opens, and again when the chat page asks', async () => {
+  expectWarning('one could not be shared');
   const publish = vi.fn<RoomShare['publish']>(async () => {});
   publish.mockRejectedValueOnce(new Error('Open Tea and join the chat before sharing this board.'));
   const onRoomShareReady = vi.fn<NonNullable<BoardsStart['onRoomShareReady']>>();

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { deviceInMemory } from '../../records/records-fixture.ts';
 import type { DeviceStore } from '../../records/stores.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
@@ -61,6 +62,7 @@ test('a choice, also of another window, ends everything public that was begun be
 });
 
 test('a choice that cannot be saved leaves this window private', () => {
+  expectWarning('The account network choice could not be saved');
   const kept = deviceInMemory();
   const store = { ...kept, set: vi.fn(kept.set) };
   const network = createAccountNetwork({ store, load });

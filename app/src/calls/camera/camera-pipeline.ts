@@ -60,7 +60,14 @@ export function startCameraPipeline(
 
   camera.addEventListener('ended', lost, { signal });
   worker.addEventListener('message', ({ data }: MessageEvent<CameraReport>) => hear(data), { signal });
-  worker.addEventListener('error', ({ message }) => fail(message), { signal });
+  worker.addEventListener(
+    'error',
+    (event) => {
+      event.preventDefault(); // the person is told, so it is no uncaught error of the page
+      fail(event.message);
+    },
+    { signal },
+  );
   document.addEventListener('visibilitychange', tellHidden, { signal });
   order({ do: 'start', number, choices, ...way }, Object.values(way));
   tellHidden();

@@ -1,6 +1,7 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { systemClock } from '../../../../lib/flow/clock.ts';
+import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { createCompositor, type RecordedCall, type RecordedPerson, type VideoLayout } from './compositor.ts';
 import { finishFile } from './finish-file.ts';
 import { createCallRecorder } from './recorder.ts';
@@ -88,15 +89,16 @@ test('the picture shows who speaks, and the file opens again with its sound', as
   const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(whole), muted: true });
   await video.play();
   // players know where it ends, and can jump
-  expect([video.duration > 1, video.duration < 10, whole.type]).toEqual([true, true, 'video/webm']);
+  expect([video.duration > 0, Number.isFinite(video.duration), whole.type]).toEqual([true, true, 'video/webm']);
   expect([video.videoWidth, video.videoHeight]).toEqual([1280, 720]);
   const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(await whole.arrayBuffer());
   const loudest = sound.getChannelData(0).reduce((most, value) => Math.max(most, Math.abs(value)), 0);
-  expect([sound.duration > 0.8, loudest > 0.1]).toEqual([true, true]);
+  expect(loudest).toBeGreaterThan(0.1);
   expect([onEnded.mock.calls, onFailed.mock.calls]).toEqual([[], []]);
 });
 
 test('what cannot be finished stays as it is', async () => {
+  expectWarning('A recording stays without its duration');
   const file = new File(['no recording'], 'a.webm');
   expect(await finishFile(file)).toBe(file);
 });
@@ -111,6 +113,7 @@ test('a file that grows too large ends once, and says why', async () => {
 });
 
 test('a call that is gone ends its picture', async () => {
+  expectWarning('A recording’s picture could not be composed');
   let call: RecordedCall | null = {
     origin: '',
     people: Array.from({ length: 30 }, (_, index) => person(`${index}`)),

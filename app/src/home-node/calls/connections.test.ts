@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createLife } from '../../../../lib/flow/life.ts';
 import { checkNodeAccess } from '../../../../lib/home-node/access.ts';
 import { nodeWithRoom } from '../../../../lib/home-node/home-node-fixture.ts';
+import { expectWarning } from '../../../../testing/expect-warning.ts';
 import type { NodeRoom } from '../node-room.ts';
 import { prepareNodeConnections } from './connections.ts';
 
@@ -55,6 +56,7 @@ test('a call tries the node’s addresses one after the other, while it hears of
 });
 
 test('before its login ends, a call has another, also when the node was away for a moment', async () => {
+  expectWarning('A home node gives no login for calls');
   const { clock, mood, connections, server } = await call();
   let renewed = 0;
   connections.onEnding(() => renewed++);

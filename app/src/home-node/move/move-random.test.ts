@@ -1,14 +1,16 @@
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DAY } from '../../../../lib/home-node/home-node-fixture.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seeds } from '../../../../testing/seeds.ts';
 import { saveRoomOwnerRecord } from '../../records/room-owner.ts';
 import { ownerOf, roomOnRelay } from '../people-on-node-fixture.ts';
 
 const [ANN, BEN, CEM, DAN] = [2, 3, 4, 5];
 const STEPS = 10;
-/** Others by hand: MOVE_FIRST_RUN=100 MOVE_RUNS=50 */
-const FIRST_RUN = Number(process.env.MOVE_FIRST_RUN ?? 1);
-const RUNS = Array.from({ length: Number(process.env.MOVE_RUNS ?? 4) }, (_, index) => FIRST_RUN + index);
+const RUNS = seeds(process.env.MOVE_FIRST_RUN ?? '1', 4);
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
+afterEach(() => void vi.restoreAllMocks());
 
 /** What did not leave this device, since the node knew nobody any more, is no fault. */
 const orPaused = (work: Promise<void>) =>

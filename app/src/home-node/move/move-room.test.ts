@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ArchiveStorageError } from '../../../../lib/chat/archive-port.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
@@ -6,6 +6,7 @@ import { createLife } from '../../../../lib/flow/life.ts';
 import { DAY, T } from '../../../../lib/home-node/home-node-fixture.ts';
 import { RelayPool } from '../../../../lib/nostr/relay-pool.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
+import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { keysToEndRoom } from '../../joining/link/link-rights.ts';
 import { readNodeRoom } from '../../records/node-rooms.ts';
 import { saveRoomOwnerRecord } from '../../records/room-owner.ts';
@@ -60,6 +61,7 @@ test.each([
 });
 
 test('whoever cannot read their own archive any more follows all the same', async () => {
+  expectWarning('without bringing what it has kept');
   const { ann, join } = await roomOnRelay();
   const ben = await join(BEN);
   await ann.says('Here first');
@@ -87,6 +89,7 @@ test('whoever was removed stays behind, and whoever missed that follows under th
 });
 
 test('a node that alters one message gets no room, which goes on where it was', async () => {
+  expectWarning('A room could not move to its node');
   const { line, publicRelay, ann, join } = await roomOnRelay();
   const ben = await join(BEN);
   for (const word of ['One', 'Two', 'Three']) await ann.says(word);
@@ -105,6 +108,8 @@ test.each([
   ['one of the owner’s two devices', 1],
   ['both of them at once', 2],
 ])('a move by %s brings everybody to the same place', async (_who, movers) => {
+  const warned = vi.spyOn(console, 'warn').mockReturnValue(); // that a device may have to ask, which depends on who is first
+  onTestFinished(() => warned.mockRestore());
   const { ann, join } = await roomOnRelay();
   const [second, ben] = [await join(ANN), await join(BEN)];
   saveRoomOwnerRecord(second.records, ann.room().session.roomId, ann.pubkey, ownerOf(ann));
@@ -225,6 +230,8 @@ test('when a room that has moved is over, people can still delete what they had 
 });
 
 test('messages go out as before when the node dies after the move was announced', async () => {
+  expectWarning('A home node does not say that this device may be in a room');
+  expectWarning('This device could not follow a room to its node yet');
   const { clock, mood, ann, join } = await roomOnRelay();
   const [ben, cem] = [await join(BEN), await join(CEM)];
   for (const each of [ben, cem]) each.isOnCall(true);

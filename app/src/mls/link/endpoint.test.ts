@@ -5,6 +5,7 @@ import type { LinkAnswer } from '../../../../lib/device-link/ports.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
 import { ANN, createLock } from '../../../../lib/mls/custody/custody-fixture.ts';
+import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createRoomEndpoint, type RoomLink } from './endpoint.ts';
 import { createOperationForeground } from './foreground.ts';
@@ -111,6 +112,7 @@ test('an answer that comes after its dialog has closed is wiped', async () => {
 });
 
 test('a link that does not end stays with its window, which then opens none', async () => {
+  expectWarning('Something did not end well');
   const { openWindow, world, clock } = createBrowser();
   const [act, elsewhere] = [openWindow(), openWindow()];
   const stopping = createGate<void>();

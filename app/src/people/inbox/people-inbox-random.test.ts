@@ -4,6 +4,7 @@ import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seeds } from '../../../../testing/seeds.ts';
 import {
   createInboxRelay,
   createMemoryRecords,
@@ -18,9 +19,7 @@ import type { InboxSigner } from './inbox-signer.ts';
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
 vi.mock('../../../../lib/crypto/nip44.ts', () => import('../../../../testing/quick-crypto.ts'));
 
-/** Many more by hand: INBOX_RUNS=5000 */
-const RUNS = Number(process.env.INBOX_RUNS ?? 20);
-const FIRST_RUN = Number(process.env.INBOX_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.INBOX_FIRST_RUN, 20);
 const STEPS = 40;
 const MINUTE_MS = 60_000;
 const DAY_SECONDS = 86_400;
@@ -201,7 +200,7 @@ async function play(seed: number): Promise<void> {
 test(
   'whatever strangers, relays and the signer do, all that known people wrote shows in the end, and is opened once',
   async () => {
-    for (let run = FIRST_RUN; run < FIRST_RUN + RUNS; run++) await play(run);
+    for (const run of SEEDS) await play(run);
   },
-  60_000 + RUNS * 2_000,
+  60_000 + SEEDS.length * 2_000,
 );

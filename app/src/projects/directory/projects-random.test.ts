@@ -1,15 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seeds } from '../../../../testing/seeds.ts';
 import { createInboxRelay } from '../../people/inbox/inbox-fixture.ts';
 import { createLine, createProjectPerson, projectWith } from './projects-fixture.ts';
 
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
 vi.mock('../../../../lib/crypto/nip44.ts', () => import('../../../../testing/quick-crypto.ts'));
 
-/** Many more by hand: PROJECT_RUNS=5000 */
-const RUNS = Number(process.env.PROJECT_RUNS ?? 50);
-const FIRST_RUN = Number(process.env.PROJECT_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.PROJECT_FIRST_RUN, 50);
 const STEPS = 40;
 const MINUTE_MS = 60_000;
 
@@ -116,7 +115,7 @@ async function play(seed: number): Promise<void> {
 test(
   'whatever people do on computers that are away now and then, all see the same projects in the end',
   async () => {
-    for (let run = FIRST_RUN; run < FIRST_RUN + RUNS; run++) await play(run);
+    for (const run of SEEDS) await play(run);
   },
-  60_000 + RUNS * 2_000,
+  60_000 + SEEDS.length * 2_000,
 );

@@ -2,11 +2,10 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seeds } from '../../../../testing/seeds.ts';
 import { createAnnsDevice, createReader, type Fate } from './windows-fixture.ts';
 
-/** Many more by hand: SENDING_RUNS=5000. Those of one seed alone: SENDING_SEED=48 SENDING_RUNS=1 */
-const RUNS = Number(process.env.SENDING_RUNS ?? 200);
-const FIRST_SEED = Number(process.env.SENDING_SEED ?? 0);
+const SEEDS = seeds(process.env.SENDING_SEED);
 const STEPS = 40;
 const DAY = 86_400_000;
 const FATES: readonly Fate[] = ['arrives', 'arrives', 'refused', 'lost', 'answer lost', 'not kept'];
@@ -98,7 +97,7 @@ function createAnn() {
   };
 }
 
-test.each(Array.from({ length: RUNS }, (_, index) => FIRST_SEED + index))(
+test.each(SEEDS)(
   'whatever happens on the way, each message is read once or stands there, and no word is lost (%i)',
   async (seed) => {
     vi.spyOn(console, 'warn').mockImplementation(() => {}); // of answers that the line lost

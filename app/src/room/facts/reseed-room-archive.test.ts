@@ -4,6 +4,7 @@ import { createLife } from '../../../../lib/flow/life.ts';
 import { type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryArchive } from '../../../../testing/memory-archive.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
@@ -15,6 +16,7 @@ const RELAY = 'wss://a.example/';
 const HOUR_MS = 3_600_000;
 
 test('a relay gets back the changes of a room’s key within a day and an hour, while the room stays open', async () => {
+  expectWarning('room archive: returned 1 event');
   const clock = createFakeClock();
   const life = createLife();
   const archive = createMemoryArchive();

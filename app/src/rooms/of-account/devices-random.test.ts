@@ -4,13 +4,12 @@ import { roomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seeds } from '../../../../testing/seeds.ts';
 import { createDevice, createRelay, type Device, makeRoom, type Relay, type Room } from './devices-fixture.ts';
 
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
 
-/** How many runs there are. Many more by hand: DEVICES_RUNS=5000 */
-const RUNS = Number(process.env.DEVICES_RUNS ?? 50);
-const FIRST_RUN = Number(process.env.DEVICES_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.DEVICES_FIRST_RUN, 50);
 const STEPS = 60;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const WEEK_MS = 7 * DAY_MS;
@@ -29,7 +28,7 @@ function seedKeys(random: () => number): void {
   vi.spyOn(crypto, 'randomUUID').mockImplementation(() => `0-0-0-0-${`${place++}`.padStart(28, '0')}`);
 }
 
-test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+test.each(SEEDS)(
   'whatever happened on the way, all devices of an account have the same rooms, names and rights in the end (%i)',
   async (seed) => {
     const random = seededRandom(seed);

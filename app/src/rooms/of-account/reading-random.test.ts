@@ -13,6 +13,7 @@ import { createFakeClock, type FakeClock, settleQuickly } from '../../../../test
 import { seededRandom } from '../../../../testing/moody-relay.ts';
 import { createRelayOnClock } from '../../../../testing/relay-on-clock.ts';
 import { ScriptedSocket } from '../../../../testing/scripted-socket.ts';
+import { seeds } from '../../../../testing/seeds.ts';
 import { createSlowDisk } from '../../../../testing/slow-disk.ts';
 import { createUnreadList } from '../../conversation/unread.ts';
 import { isNamed, unreadLate, watchedSince } from '../../records/late-messages.ts';
@@ -25,9 +26,7 @@ import { createReadPositionSync } from './read-positions.ts';
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
 vi.mock('../../../../lib/crypto/nip44.ts', () => import('../../../../testing/quick-crypto.ts'));
 
-/** How many runs there are. Many more by hand: READING_RUNS=5000 */
-const RUNS = Number(process.env.READING_RUNS ?? 30);
-const FIRST_RUN = Number(process.env.READING_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.READING_FIRST_RUN, 30);
 const STEPS = 60;
 const MINUTE_MS = 60_000;
 const HOUR_MS = 3_600_000;
@@ -181,7 +180,7 @@ function createDevice({ clock: time, random, openSocket, marks, seen }: World) {
   return device;
 }
 
-test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+test.each(SEEDS)(
   'in the end all devices show the same as unread, and no message counts as read that the person never saw (%i)',
   async (seed) => {
     const random = seededRandom(seed);

@@ -8,6 +8,7 @@ import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.t
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-signer.ts';
+import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { invitationOwner, keepAdmission, keptAdmission, writeInvitationOwner } from '../../records/kept-admissions.ts';
@@ -183,6 +184,7 @@ test('the last key to a room survives a bookmark with damaged lists, and a false
 });
 
 test('what could not be sent goes out at the next start, as the event that was signed', async () => {
+  expectWarning('The room bookmarks could not be sent');
   const { clock, relay, start } = setUp();
   const first = start();
   await clock.pass(0);
@@ -204,6 +206,7 @@ test('what could not be sent goes out at the next start, as the event that was s
 });
 
 test('what was changed while the date lay ahead reaches the account once it is right, and all that was changed since', async () => {
+  expectWarning('The room bookmarks could not be sent');
   const { clock, relay, start } = setUp();
   const [phone, laptop] = [start(), start()];
   await clock.pass(0);
@@ -307,6 +310,7 @@ test('a relay that lost a bookmark gets it back', async () => {
 });
 
 test('a signer that refuses is asked three times and not once per room', async () => {
+  expectWarning('What the account has kept could not be opened');
   const { clock, start } = setUp();
   const phone = start();
   await clock.pass(0);

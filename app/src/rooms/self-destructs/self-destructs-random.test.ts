@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seeds } from '../../../../testing/seeds.ts';
 import { createDevice, createWorld, type Device, makeRoom, type Room } from './destruct-fixture.ts';
 
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
 vi.mock('../../room/endings/destruct-effect.tsx', () => ({ showDestructEffect() {} }));
 
 /** How many runs there are. Many more by hand: DESTRUCT_RUNS=5000 */
-const RUNS = Number(process.env.DESTRUCT_RUNS ?? 10);
-const FIRST_RUN = Number(process.env.DESTRUCT_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.DESTRUCT_FIRST_RUN, 10);
 const STEPS = 25;
 const [MINUTE, DAY] = [60_000, 86_400_000];
 const DAY_SECONDS = 86_400;
@@ -27,7 +27,7 @@ type Said = ReturnType<Device['says']> & {
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
-test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+test.each(SEEDS)(
   'a room that lives loses nothing that its people want to keep, and one that destroys itself is gone everywhere (%i)',
   async (seed) => {
     const random = seededRandom(seed);

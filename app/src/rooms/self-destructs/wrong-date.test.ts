@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seeds } from '../../../../testing/seeds.ts';
 import { DESTRUCT_STATUS } from '../../room/endings/end-texts.ts';
 import { createDevice, createWorld, makeRoom } from './destruct-fixture.ts';
 
@@ -14,9 +15,7 @@ const READING = 10 * SECOND;
 const SOON = 5 * MINUTE;
 const STEPS = 40;
 
-/** How many runs there are. Many more by hand: DATE_RUNS=5000 */
-const RUNS = Number(process.env.DATE_RUNS ?? 20);
-const FIRST_RUN = Number(process.env.DATE_FIRST_RUN ?? 0);
+const SEEDS = seeds(process.env.DATE_FIRST_RUN, 20);
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 afterEach(() => void vi.restoreAllMocks());
@@ -45,7 +44,7 @@ test('a room that is open closes when the date leaps ahead, and goes at once whe
   await device.off();
 });
 
-test.each(Array.from({ length: RUNS }, (_, run) => FIRST_RUN + run))(
+test.each(SEEDS)(
   'a date that is wrong for less than two minutes destroys no room, and each goes soon after its end (%i)',
   async (seed) => {
     const random = seededRandom(seed);

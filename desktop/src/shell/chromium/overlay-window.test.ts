@@ -55,13 +55,13 @@ testOnScreen('a window lies over all programs, and only where it has a shape', a
     tool.addEventListener('mousedown', () => tool.pressed++);
   }`);
   await expect.poll(() => shell.evaluate('[tool.innerWidth, tool.innerHeight, tool.screenX]')).toEqual([200, 100, 300]);
-  await pause(500);
+  const seenBefore = shown.length;
+  await expect.poll(() => shown.length).toBeGreaterThan(seenBefore + 10);
   isOpening = false;
   await watching;
-  expect(shown.length).toBeGreaterThan(10);
   const allowed = [{ ...BAR, x: 300, y: 250 }, MAIN];
   for (const picture of shown) expect(countChanges(before, picture, (at) => !isWithin(at, ...allowed))).toBe(0);
-  expect(countChanges(before, await screen.read())).toBe(BAR.width * BAR.height);
+  await expect.poll(async () => countChanges(before, await screen.read())).toBe(BAR.width * BAR.height);
 
   const tool = windows[0] as ChildWindow;
   const pressed = () => shell.evaluate<number>('tool.pressed');

@@ -2,6 +2,7 @@ import 'axe-core';
 import { expect, test, vi } from 'vitest';
 import { type Locator, page, userEvent } from 'vitest/browser';
 import { engine } from '../../../../testing/engine.ts';
+import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { showTestBoard } from '../board-fixture.ts';
 import { dragMouse, inWindow, middleOf, mouse, type Point, resize } from '../mouse-fixture.ts';
 
@@ -187,6 +188,7 @@ test('a card that is carried by keys goes back with Escape, with Tab, and when t
 });
 
 test('a card that others delete ends its move, and one that the board refuses goes back', async () => {
+  expectWarning('boards: a card was not moved');
   const { tile, at, drags, columns, ann, ben, id } = await showBoard(['Tea'], ['Cake'], ['Party']);
   await drags(at('Tea'), at('Party'));
   await ben.dispatch({ type: 'archiveRecord', id: id('Tea') });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { expectWarning } from '../../../../../testing/expect-warning.ts';
 import { type CreateCanvas, readCanvasPixels, scratchCanvas } from '../canvas-probe.ts';
 import { FULL_FRAME } from './auto-framer.ts';
 import { BackgroundBlurPipeline } from './background-pipeline.ts';
@@ -48,6 +49,7 @@ function seen(pipeline: BackgroundBlurPipeline, found: typeof person | null) {
 }
 
 test('the person stays, and what is behind them is blurred, replaced or covered, whatever fails', () => {
+  expectWarning('The camera picture could not be drawn');
   const pipeline = new BackgroundBlurPipeline(createCanvas);
   const red = [255, 0, 0, 255];
   const blue = [0, 0, 255, 255];

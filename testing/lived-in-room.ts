@@ -1,7 +1,7 @@
 import { sealChatMessage } from '../lib/chat/envelope.ts';
 import { PUBLIC_WEB_HOST } from '../lib/config/endpoints.ts';
 import { randomBytes, toHex } from '../lib/crypto/bytes.ts';
-import { nowSeconds, systemClock } from '../lib/flow/clock.ts';
+import { type Clock, nowSeconds, systemClock } from '../lib/flow/clock.ts';
 import type { NostrEvent } from '../lib/nostr/event.ts';
 import { createDeviceCredential } from '../lib/room/credentials/device-credential.ts';
 import { generateDeviceKeys, localIdentity } from '../lib/room/credentials/local-identity.ts';
@@ -17,14 +17,15 @@ type Member = ReturnType<typeof createMember>;
 type RoomOptions = {
   readonly members?: number;
   readonly name?: string;
-  /** Of a room that is there already. */
+  /** The secret of a room that exists already. */
   readonly secret?: Uint8Array;
+  readonly clock?: Clock;
 };
 
 /** A room whose people write to each other. Everybody spends their time in such rooms, not in empty ones. */
 export function createLivedInRoom(
   relay: string,
-  { members = 3, name, secret = generateRoomSecret() }: RoomOptions = {},
+  { members = 3, name, secret = generateRoomSecret(), clock = systemClock }: RoomOptions = {},
 ) {
   const { roomId, roomKey } = deriveRoom(secret);
   const people = Array.from({ length: members }, () => createMember(roomId));
@@ -36,7 +37,7 @@ export function createLivedInRoom(
     people,
     /** So many messages by turns, evenly over the time until now. The last one says `lastWords`. */
     async talk(count: number, seconds: number, lastWords: string): Promise<readonly NostrEvent[]> {
-      const end = nowSeconds(systemClock);
+      const end = nowSeconds(clock);
       const events: NostrEvent[] = [];
       for (let left = count - 1; left >= 0; left--) {
         const { deviceSk, passOf, ...who } = people[left % members] as Member;
@@ -59,7 +60,7 @@ function createMember(roomId: string) {
     deviceSk,
     device,
     participant: identity.pubkey,
-    /** Each day has another one, which whoever reads has to check. */
+    /** Each day has a pass of its own, which readers have to check. */
     passOf(time: number): Promise<NostrEvent> {
       const now = time - (time % DAY);
       const terms = { identity, devicePubkey: device, roomId, now, expiresAt: now + 2 * DAY };
