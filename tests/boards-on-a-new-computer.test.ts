@@ -35,6 +35,7 @@ test('on a new computer a person finds the boards that they have made or joined,
   await annAnew.clicks('Invite link');
   await annAnew.clicks('Replace link');
   await annAnew.sees('The current link is turned off');
+  await annAnew.sees('People this computer hasn’t heard from');
   await annAnew.clicks('Replace link');
   await annAnew.clicks('Close');
   await expect.poll(annAnew.link).not.toBe(link);

@@ -35,6 +35,8 @@ export type BoardsStart = {
   readonly invitation?: string;
   /** Whether the board was moved here from another window: this window writes on it from now on. */
   readonly isMoved?: boolean;
+  /** The name that the person goes by in chats. */
+  ownName?(): string | null;
   /** Is told which board is on screen, or that none is. */
   onBoard?(board: NamedBoard | null): void;
   /** Is told of the person's boards each time that they look at the list. */

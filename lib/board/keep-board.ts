@@ -1,7 +1,7 @@
 import { type Approvals, hostApprovals } from './approval/keeper-host.ts';
 import type { KeeperChange } from './keeper/change.ts';
 import { keeperChangeOfPlan } from './keeper/change.ts';
-import { type CloseNeeds, requestCloseBoard, resumeCloseBoard } from './keeper/close.ts';
+import { type CloseNeeds, forgetCalledOff, requestCloseBoard, resumeCloseBoard } from './keeper/close.ts';
 import { createKeeperDuty } from './keeper/duty.ts';
 import {
   cancelKeeperRekey,
@@ -43,6 +43,8 @@ export type KeptBoard = {
   wayOut(): Promise<RelayWayOut>;
   /** Ends the board for all members, once all edits of this device are out. */
   close(how?: { readonly discardUnsent?: boolean }): Promise<void>;
+  /** The keeper has read that the board stays open. */
+  forgetCalledOff(): Promise<void>;
 };
 
 type KeepingNeeds = PublishNeeds &
@@ -51,13 +53,15 @@ type KeepingNeeds = PublishNeeds &
     readonly call: CallDuties;
     /** The board has a new key here. */
     entered(): void;
+    /** Whether a closing is called off, and the keeper has not read that yet. */
+    showCalledOff(isCalledOff: boolean): void;
   };
 
 const CLOSE_AGAIN_MS = 5_000;
 const NOTHING_TO_DO_MS = 3_600_000;
 
 export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; readonly duties: readonly Duty[] } {
-  const { session, call, entered } = needs;
+  const { session, call, entered, showCalledOff } = needs;
 
   const closing: Duty = {
     name: 'closing',
@@ -65,6 +69,7 @@ export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; read
     lane: 'keeper',
     async run() {
       const { status } = await resumeCloseBoard(needs);
+      showCalledOff(status === 'called-off');
       // the screen opens the board for reading
       if (status === 'ended') void session.close();
       return { again: status === 'waiting' ? CLOSE_AGAIN_MS : NOTHING_TO_DO_MS };
@@ -107,6 +112,10 @@ export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; read
       wayOut: () => inspectRelayWayOut(session, needs.clock),
       async close({ discardUnsent = false } = {}) {
         await requestCloseBoard(needs, discardUnsent);
+        call('closing');
+      },
+      async forgetCalledOff() {
+        await forgetCalledOff(session);
         call('closing');
       },
     },

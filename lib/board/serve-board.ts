@@ -1,6 +1,7 @@
 import type { Clock } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import type { Lock } from '../flow/lock.ts';
+import { keepClosed } from './epochs/closed-board.ts';
 import { createEpochDuty } from './epochs/duty.ts';
 import { createEpochWatch } from './epochs/epoch-watch.ts';
 import { createGiveBackDuty } from './epochs/give-back.ts';
@@ -14,7 +15,7 @@ import { createRelaysDuty } from './places/duty.ts';
 import { type FoundBoard, findBoardOnRelay } from './places/find-board.ts';
 import { createLookBackDuty } from './places/look-back.ts';
 import { createMovingRelays } from './places/moving-relays.ts';
-import type { BoardPerson, BoardRelays, BoardSession } from './ports.ts';
+import type { BoardPerson, BoardRelays, BoardSession, BoardTurn } from './ports.ts';
 import { startBoardFeed } from './receive/board-feed.ts';
 import type { KnownBoard } from './relays/board-relays.ts';
 import { createRelayPace } from './relays/budget.ts';
@@ -93,10 +94,15 @@ const REPAIRS = {
 /** Sends and receives for an open board, until it closes. Gives null for a board that has ended or has no relays. */
 export async function serveBoard(session: BoardSession, needs: ServeNeeds): Promise<ServedBoard | null> {
   const { person, database, clock, random, fetch, isOnline, isVisible, lock, openRelays } = needs;
-  if (session.snapshot().ended) return null;
+  const { ended } = session.snapshot();
+  if (ended && ended.kind !== 'closed') return null;
   const { addresses, keys, isKeeper } = await readWhereabouts(session);
   if (addresses.length === 0) return null;
   const openAt = (places: readonly string[]) => openRelays(places, keys);
+  if (ended) {
+    keepClosed({ session, person, clock, relays: openAt(addresses) });
+    return null;
+  }
   const relays = createMovingRelays(openAt, addresses);
   session.onClose(relays.close);
 
@@ -195,6 +201,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     ...moving,
     keys,
     entered: goOn,
+    showCalledOff: (isCloseCalledOff: boolean) => standing.show({ isCloseCalledOff }),
     flush: sender.flushNow,
     call: (...names: readonly DutyName[]) => call(...names),
   };
@@ -232,11 +239,12 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
 
 /** Reads on which relays the board lies, and the keys by which its events are told from strangers' ones. */
 async function readWhereabouts({ boardId, turn }: BoardSession) {
-  const { relays, epochs, isKeeper } = await turn(['epochs', 'keeper', 'relays'], async ({ rows }) => ({
+  const read = async ({ rows }: BoardTurn) => ({
     relays: await rows.all('relays'),
     epochs: await rows.all('epochs'),
     isKeeper: (await rows.get('keeper')) !== undefined,
-  }));
+  });
+  const { relays, epochs, isKeeper } = await turn(['epochs', 'keeper', 'relays'], read, { mayHaveEnded: true });
   const keys = createKnownKeys(boardId);
   for (const epoch of epochs) keys.learn(epoch.keys);
   return { addresses: relays.map(({ relay }) => relay), keys, isKeeper };

@@ -17,6 +17,8 @@ export type BoardStanding = {
   readonly needsApproval: boolean;
   /** The board is too large for relays alone, so newcomers find no snapshot of it. */
   readonly isTooLarge: boolean;
+  /** The keeper wanted to close the board, and has changed its key on another device since: so it stays open. */
+  readonly isCloseCalledOff: boolean;
 };
 
 export type StandingWatch = {
@@ -34,6 +36,7 @@ const NOTHING: BoardStanding = {
   unrestored: 0,
   needsApproval: false,
   isTooLarge: false,
+  isCloseCalledOff: false,
 };
 
 /** Follows how the board stands. It counts unsent changes only while there is a listener. */

@@ -22,6 +22,8 @@ export type BoardView = {
   readonly error?: string;
   readonly holdReason?: WriterHold;
   readonly closing?: true;
+  /** The keeper has asked for another key, which does not hold yet. */
+  readonly changingKey?: true;
   readonly hasUndo: boolean;
   readonly hasRedo: boolean;
   readonly replaced: readonly ReplacedChange[];

@@ -35,15 +35,18 @@ export const createGiveBackDuty = (needs: GiveBackNeeds): Duty => ({
   },
 });
 
-export async function giveBackHistory({ session, person, clock, relays, pace }: GiveBackNeeds): Promise<void> {
-  await runAttempt(person, async (attempt) => {
+/** Says whether each relay has answered. */
+export async function giveBackHistory({ session, person, clock, relays, pace }: GiveBackNeeds): Promise<boolean> {
+  const isWhole = await runAttempt(person, async (attempt) => {
     const { signal } = attempt;
     const read = async (turn: BoardTurn) => {
       const board = await readHeldBoard(turn, session, person.pubkey);
       return board ? readHistory(turn, board.epochs, nowSeconds(clock)) : { events: [], addresses: [] };
     };
-    const { events, addresses } = await attempt.step(() => session.turn([...HELD_STORES, 'keeperRekeys'], read));
-    if (events.length === 0) return;
+    const { events, addresses } = await attempt.step(() =>
+      session.turn([...HELD_STORES, 'keeperRekeys'], read, { mayHaveEnded: true }),
+    );
+    if (events.length === 0) return true;
     const held = new Map(events.map(({ id }) => [id, [] as string[]]));
     const answering: string[] = [];
     for (const address of addresses) {
@@ -59,10 +62,15 @@ export async function giveBackHistory({ session, person, clock, relays, pace }: 
       record: async () => {},
     };
     await attempt.step(deliver(parcels, answering, owner, { relays, clock, pace, signal }));
+    return addresses.every((address) => answering.includes(address));
   });
+  return isWhole === true;
 }
 
-/** The first record of each epoch, and the key that led there. The record comes first: without it no device can go on. */
+/**
+ * The first record of each epoch, and the key that led there. The record comes first: without it no device can go on. Behind them comes the
+ * event that closed the board.
+ */
 async function readHistory({ rows }: BoardTurn, epochs: readonly EpochRow[], now: number) {
   const events: NostrEvent[] = [];
   let addresses: readonly string[] = [];
@@ -79,5 +87,7 @@ async function readHistory({ rows }: BoardTurn, epochs: readonly EpochRow[], now
     if (first) events.push(first);
     if (rekey) events.push(rekey);
   }
-  return { events, addresses };
+  const end = await rows.get('epochTransitions', (epochs.at(-1)?.epoch ?? 0) + 1);
+  const isLasting = end?.outcome === 'closed' && now - end.rekeyCreatedAt <= LASTING_SECONDS;
+  return { events: isLasting ? [...events, end.winner] : events, addresses };
 }

@@ -7,7 +7,7 @@ import { createOther } from '../receive/receive-fixture.ts';
 import { removeBoardFromDevice } from '../remove-from-device/remove-board.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
 import { BOARD } from '../wire/wire-fixture.ts';
-import { type CloseNeeds, closeBoard, resumeCloseBoard } from './close.ts';
+import { type CloseNeeds, closeBoard, forgetCalledOff, resumeCloseBoard } from './close.ts';
 import { A, B, createKeeperDevice } from './keeper-fixture.ts';
 
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
@@ -68,6 +68,46 @@ test('a board that no relay closes stays open for all others, and closes when on
   expect(await ann.resume()).toMatchObject({ status: 'ended', ended: { kind: 'closed' } });
 });
 
+test('a board that no relay has closed stays open when its keeper has changed its key since, which they read', async () => {
+  const ann = await createAnn();
+  for (const address of [A, B]) ann.relay(address).answer = () => 'unavailable';
+  await ann.close();
+  const own = ann.offered[0]?.event;
+  if (!own) throw new Error('Nothing was sent');
+  const tried = ann.offered.length;
+  const rival = rekeyAfter(epochKeys(0), { to: [ann.member.subKeyPubkey], above: own, now: own.created_at + 60 });
+  for (const address of [A, B]) {
+    ann.relay(address).answer = () => 'returned';
+    ann.relay(address).held.set(rival.id, rival);
+  }
+  await ann.clock.pass(10 * 60_000);
+  expect(await ann.resume()).toEqual({ status: 'waiting', reason: 'lower-winner' });
+  expect(ann.offered).toHaveLength(tried);
+
+  // the device comes into the epoch of the other key
+  await ann.rows(async (rows) => {
+    const [board, epoch, counters] = [
+      await rows.get('boards'),
+      await rows.get('epochs', 0),
+      await rows.get('counters'),
+    ];
+    if (!board?.receiverAnchor || !epoch || !counters) throw new Error('There is no board');
+    await rows.put('boards', { ...board, receiverAnchor: { ...board.receiverAnchor, currentEpoch: 1 } });
+    const opened = { winnerId: rival.id, rekeyCreatedAt: rival.created_at };
+    await rows.put('epochs', { ...epoch, epoch: 1, keys: epochKeys(1, 100), ...opened });
+    await rows.put('counters', { ...counters, currentEpoch: 1 });
+  });
+  await ann.session.close();
+  const { needs, run, session } = await ann.open();
+  const closing = { ...needs, flush: async () => {} };
+  expect(await run(resumeCloseBoard(closing))).toEqual({ status: 'called-off' });
+  expect(session.snapshot()).not.toHaveProperty('closing');
+  expect(await run(resumeCloseBoard(closing))).toEqual({ status: 'called-off' });
+  await forgetCalledOff(session);
+  expect(await run(resumeCloseBoard(closing))).toEqual({ status: 'none' });
+  expect(ann.offered).toHaveLength(tried);
+});
+
 test('a key that another computer of the keeper has made comes first', async () => {
   const ann = await createAnn();
   for (const address of [A, B]) ann.relay(address).answer = () => 'unavailable';
@@ -79,6 +119,8 @@ test('a key that another computer of the keeper has made comes first', async () 
     ann.relay(address).answer = () => 'returned';
     ann.relay(address).held.set(rival.id, rival);
   }
+  // it had the closing event all the time
+  ann.relay(A).held.set(own.id, own);
   await ann.clock.pass(60_000);
   expect(await ann.resume()).toEqual({ status: 'waiting', reason: 'lower-winner' });
   const { board, counters, transition } = await ann.rows(async (rows) => ({

@@ -6,9 +6,9 @@ import { createSlices } from '../../nostr/slices.ts';
 import { generateEpochSecret, isRekeyCandidate, KINDS } from '../../session/kit.ts';
 import { endBoardMembership } from '../epochs/ending.ts';
 import { followBoardEpoch } from '../epochs/follow.ts';
-import { JOURNAL_STORES, noteObservations } from '../epochs/journal.ts';
+import { forgetRekey, JOURNAL_STORES, noteObservations, readJournal } from '../epochs/journal.ts';
 import { isRekeyWithin } from '../epochs/open-rekey.ts';
-import type { BoardRelays } from '../ports.ts';
+import type { BoardRelays, BoardSession, BoardTurn } from '../ports.ts';
 import type { BoardFeed } from '../receive/feed-types.ts';
 import type { RelayPace } from '../relays/budget.ts';
 import { deliver, type ParcelOwner } from '../relays/deliver.ts';
@@ -25,6 +25,7 @@ import type { BoardRows } from '../store/rows.ts';
 import type { EndedBoard } from '../view.ts';
 import { findUnreadableRival } from './evidence.ts';
 import { createKeeperTurns, type KeeperTurn, type KeeperTurnNeeds } from './keeper-turn.ts';
+import { judgeOwnRekey } from './race.ts';
 import { sealBoardRekey } from './seal-rekey.ts';
 
 export type CloseNeeds = KeeperTurnNeeds & {
@@ -39,6 +40,8 @@ export type CloseNeeds = KeeperTurnNeeds & {
 export type CloseResult =
   /** The keeper has not asked to close the board. */
   | { readonly status: 'none' }
+  /** They have, and have changed its key on another device since. It stays open until they ask again. */
+  | { readonly status: 'called-off' }
   | { readonly status: 'waiting'; readonly reason: CloseWait }
   /** `ended` says how many changes of this device reached no relay. */
   | { readonly status: 'ended'; readonly ended: EndedBoard };
@@ -91,19 +94,48 @@ export const requestCloseBoard = ({ session, person, clock }: CloseNeeds, discar
     save({ closeRequested });
   });
 
+/** The keeper has read that the board stays open. */
+export const forgetCalledOff = ({ turn, boardId }: BoardSession): Promise<void> =>
+  turn(['device'], async ({ rows, counters }) => {
+    if (!counters.closingBoard) await rows.device.delete(rowId(boardId));
+  });
+
 async function resume(attempt: Attempt, needs: CloseNeeds): Promise<CloseResult> {
   const { session, person, isOnline } = needs;
-  const { isRequested, closure } = await attempt.step(() =>
-    session.turn(['device'], async ({ rows, counters }) => ({
-      isRequested: counters.closeRequested?.person === person.pubkey,
-      closure: counters.closingBoard ? await readClosure(rows, session.boardId) : null,
-    })),
+  const wish = await attempt.step(() =>
+    session.turn(['device', 'epochs'], (turn) => readWish(turn, session.boardId, person.pubkey)),
   );
-  if (!isRequested) return { status: 'none' };
+  if ('status' in wish) return wish;
   if (!isOnline()) return waiting('offline');
-  if (closure) return publish(attempt, needs, closure);
+  if (wish.closure) return publish(attempt, needs, wish.closure);
   const staged = await stage(attempt, needs);
   return 'status' in staged ? staged : publish(attempt, needs, staged);
+}
+
+/**
+ * Reads whether the keeper still wants to close the board. A keeper who changes its key goes on using it, so a key that is younger than the
+ * wish ends that: a closed board can never be opened again.
+ */
+async function readWish(
+  { rows, counters, save }: BoardTurn,
+  boardId: string,
+  person: string,
+): Promise<{ readonly closure: Closure | null } | Extract<CloseResult, { status: 'none' | 'called-off' }>> {
+  const { closeRequested, closingBoard, currentEpoch } = counters;
+  if (closeRequested?.person !== person) {
+    return { status: (await rows.device.get(rowId(boardId)))?.calledOff === true ? 'called-off' : 'none' };
+  }
+  const openedAt = (await rows.get('epochs', currentEpoch))?.rekeyCreatedAt ?? 0;
+  if (openedAt > closeRequested.at) {
+    await rows.device.put({ id: rowId(boardId), calledOff: true });
+    save({ closeRequested: null, closingBoard: null });
+    return { status: 'called-off' };
+  }
+  const closure = closingBoard ? await readClosure(rows, boardId) : null;
+  if (!closure || closure.epoch === currentEpoch) return { closure };
+  await rows.device.delete(rowId(boardId));
+  save({ closingBoard: null });
+  return { closure: null };
 }
 
 /** Makes the last rekey, once all that was written here is out. */
@@ -166,26 +198,21 @@ async function keep(step: KeeperTurn, closure: Closure, rivalId: string | undefi
 }
 
 async function publish(attempt: Attempt, needs: CloseNeeds, closure: Closure): Promise<CloseResult> {
-  const { session, person, clock, pace, relays } = needs;
-  const { boardId, device } = session;
-  const { event, sent, epoch } = closure;
+  const { session, clock, pace, relays } = needs;
+  const { sent, epoch } = closure;
+  const before = await askRelays(attempt, needs, closure);
+  if (!before.isWhole) return waiting('relay');
+  if (!before.isShown && !(await attempt.step(() => isLeading(needs, closure, before)))) return waiting('lower-winner');
+
   const parcel = { key: KEY, returnedBy: deliveryOf(sent, KEY).returnedBy };
   const sending = { relays, clock, pace, signal: attempt.signal };
   await attempt.step(deliver([parcel], closure.relays, ownerOf(needs, closure), sending));
 
-  const source = { authority: event.pubkey, roomId: event.tags[0]?.[1] ?? '' };
-  const found = new Map<string, NostrEvent>();
-  const filter = { kinds: [KINDS.ROOM_REKEY], authors: [source.authority], '#d': [source.roomId] };
-  const take = (each: NostrEvent) => {
-    if (isRekeyCandidate(each, source) && isRekeyWithin(each)) found.set(each.id, each);
-  };
-  const { eosed } = await attempt.step(relays.stored([filter], take, attempt.signal));
   // as long as no relay can have the closing event, the board goes on for all others
-  if (!found.has(event.id) || !(await hasHeardAll(attempt, needs, closure, eosed))) return waiting('relay');
-  const owner = { boardId, person: person.pubkey, device };
-  const rekeys = [...found.values()];
+  const { isShown, isWhole, rekeys } = await askRelays(attempt, needs, closure);
+  if (!isShown || !isWhole) return waiting('relay');
   await attempt.step(() =>
-    session.turn(JOURNAL_STORES, (turn) => noteObservations(turn, owner, { rekeys, records: [] })),
+    session.turn(JOURNAL_STORES, (turn) => noteObservations(turn, ownerIn(needs), { rekeys, records: [] })),
   );
 
   // from here on the keeper's device follows the rekey as all others do
@@ -195,6 +222,53 @@ async function publish(attempt: Attempt, needs: CloseNeeds, closure: Closure): P
   const ended = await attempt.step(() => endBoardMembership(needs, epoch + 1));
   return ended ? { status: 'ended', ended } : waiting('lower-winner');
 }
+
+type Asked = {
+  /** All keys of the board that its relays hold. */
+  readonly rekeys: readonly NostrEvent[];
+  /** Whether any relay has the closing event. */
+  readonly isShown: boolean;
+  /** Whether each relay that counts has answered. */
+  readonly isWhole: boolean;
+};
+
+async function askRelays(attempt: Attempt, needs: CloseNeeds, closure: Closure): Promise<Asked> {
+  const source = sourceOf(closure);
+  const found = new Map<string, NostrEvent>();
+  const filter = { kinds: [KINDS.ROOM_REKEY], authors: [source.authority], '#d': [source.roomId] };
+  const take = (each: NostrEvent) => {
+    if (isRekeyCandidate(each, source) && isRekeyWithin(each)) found.set(each.id, each);
+  };
+  const { eosed } = await attempt.step(needs.relays.stored([filter], take, attempt.signal));
+  const isWhole = await hasHeardAll(attempt, needs, closure, eosed);
+  return { rekeys: [...found.values()], isShown: found.has(closure.event.id), isWhole };
+}
+
+/**
+ * Whether a closing event that no relay shows may go out. All others may have followed any other key by now, and would stand still for good
+ * if this one came with a lower id.
+ */
+const isLeading = (needs: CloseNeeds, closure: Closure, { rekeys }: Asked): Promise<boolean> =>
+  needs.session.turn([...JOURNAL_STORES, 'device'], async (turn) => {
+    const { rows, save } = turn;
+    const owner = ownerIn(needs);
+    const { event: own, epoch } = closure;
+    const parent = (await rows.get('epochs', epoch))?.keys;
+    if (!parent) throw new WriterFenceError();
+    const heard = (await readJournal(turn, owner))?.rekeys ?? [];
+    const candidates = [...rekeys, ...heard];
+    const race = judgeOwnRekey({ own, candidates, isShown: false, source: sourceOf(closure), parent });
+    if (race.status === 'leads') return true;
+    await rows.device.delete(rowId(owner.boardId));
+    await forgetRekey(turn, owner, own.id);
+    await noteObservations(turn, owner, { rekeys: candidates.filter(({ id }) => id !== own.id), records: [] });
+    save({ closingBoard: null });
+    return false;
+  });
+
+const sourceOf = ({ event }: Closure) => ({ authority: event.pubkey, roomId: event.tags[0]?.[1] ?? '' });
+
+const ownerIn = ({ session: { boardId, device }, person }: CloseNeeds) => ({ boardId, person: person.pubkey, device });
 
 /**
  * Follows what another device of the keeper has done: it may have changed the key or closed the board already. Null when there is nothing

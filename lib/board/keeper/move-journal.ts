@@ -72,8 +72,10 @@ export const writeMove = ({ device }: BoardRows, boardId: string, move: BoardMov
   device.put({ id: rowId(boardId), move } satisfies DeviceRow);
 
 /** Whether it still has to reach a relay before it holds. Nothing comes of it in a later epoch. */
-export const isOnItsWay = ({ installedAt, epoch }: BoardMove, currentEpoch: number): boolean =>
-  installedAt === undefined && epoch === currentEpoch;
+export const isOnItsWay = (
+  { installedAt, epoch }: Pick<BoardMove, 'installedAt' | 'epoch'>,
+  currentEpoch: number,
+): boolean => installedAt === undefined && epoch === currentEpoch;
 
 export const seedKey = ({ id }: NostrEvent): string => `seed/${id}`;
 export const heldKey = ({ id }: NostrEvent): string => `held/${id}`;

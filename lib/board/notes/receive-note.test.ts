@@ -6,7 +6,8 @@ import { encodeCanonicalStateVector } from '../encoding/state-vector.ts';
 import { createMemberDevice } from '../session/session-fixture.ts';
 import { memberNotePayload } from '../wire/build-payloads.ts';
 import { splitIntoParts } from '../wire/parts.ts';
-import { BOARD, createMember, NOW } from '../wire/wire-fixture.ts';
+import { sealBoardEnvelope } from '../wire/seal.ts';
+import { BOARD, createMember, NOW, signAlike } from '../wire/wire-fixture.ts';
 import { pruneBelowEpoch, readNotePairs } from './note-pairs.ts';
 import { receiveMemberNote } from './receive-note.ts';
 
@@ -83,4 +84,32 @@ test('a note that says nothing about another device is refused', async () => {
   expect(await receive(ahead)).toEqual({ status: 'deferred', reason: 'future-dated' });
   expect(await receive({ ...note, sig: '0'.repeat(128) })).toMatchObject({ status: 'refused' });
   expect(await receive(note, 'wss://elsewhere.example/')).toMatchObject({ status: 'deferred' });
+});
+
+test('a member who only reads is known by their note, and no stranger gets onto the board with one', async () => {
+  const { receive, rows } = await createReceiving();
+  const cem = await createMember(0, 3, 13);
+  const stranger = await createMember(0, 6, 16);
+  const known = () => rows(async (all) => (await all.all('registry')).map(({ participant }) => participant));
+  const vector = encodeCanonicalStateVector(new Map([[2 ** 50, 1]]));
+  const [whole] = splitIntoParts(vector, MAX_PARTS.m);
+  const payload = memberNotePayload(toHex(sha256(vector)), 'dd'.repeat(32), whole as NonNullable<typeof whole>);
+  const { kind, tags, created_at: at } = cem.send(BOARD_UPDATE_KIND, 'm', payload);
+  const sealedBy = (sent: Parameters<typeof sealBoardEnvelope>[2], key = cem.scope.key) =>
+    sealBoardEnvelope({ v: 1, t: 'm', b: BOARD, e: 0, at }, payload, sent, key, new Uint8Array(32));
+  const forge = (content: string) => signAlike({ kind, tags, created_at: at, content }, stranger.personKey);
+
+  const made = {
+    'with the papers of a member': forge(sealedBy(cem)),
+    'with papers of their own, signed by another key': forge(sealedBy(stranger)),
+    'with their own word for a device of a member': forge(sealedBy({ cred: stranger.cred, cert: cem.cert })),
+    'without the key of the board': forge(sealedBy(stranger, new Uint8Array(32).fill(9))),
+    'of another epoch': (await createMember(1, 6, 16)).send(BOARD_UPDATE_KIND, 'm', payload),
+  };
+  for (const [how, note] of Object.entries(made)) {
+    expect.soft(await receive(note), how).toMatchObject({ status: 'refused' });
+  }
+  expect(await known()).toEqual([]);
+  await receive(cem.send(BOARD_UPDATE_KIND, 'm', payload));
+  expect(await known()).toEqual([cem.person]);
 });

@@ -7,6 +7,7 @@ import {
   type ReceiveNeeds,
   type ReceiveSource,
 } from '../receive/context.ts';
+import { noteDevice } from '../receive/note-device.ts';
 import { chargeRate } from '../receive/rates.ts';
 import type { SignedRow } from '../store/sent-rows.ts';
 import type { MemberNotePart } from '../wire/payloads.ts';
@@ -31,6 +32,7 @@ type RemoteRow = Extract<SignedRow, { readonly origin: 'remote' }>;
 /** An event with a note, and who sent it. */
 type ArrivedNote = Pick<NotePair, 'participant' | 'device'> & {
   readonly event: NostrEvent;
+  readonly credentialExpiresAt: number;
   readonly payload: MemberNotePart;
   readonly relay: string;
 };
@@ -58,9 +60,9 @@ export async function receiveMemberNote(
     if (checked.status === 'refused') return refused(checked.reason);
     if (checked.type !== 'm') return refused('not a member note');
     if (checked.status === 'held') return deferred('future-dated');
-    const { participant, device, payload } = checked;
+    const { participant, device, credentialExpiresAt, payload } = checked;
     if (device === context.device) return refused('own note');
-    return judge(context, { event, participant, device, payload, relay });
+    return judge(context, { event, participant, device, credentialExpiresAt, payload, relay });
   });
 }
 
@@ -94,6 +96,7 @@ async function keep(context: ReceiveContext, note: ArrivedNote): Promise<NoteRes
   const isOfSender = (pair: NotePair) => pair.participant === participant && pair.device === device;
   const pair = pairs.find(isOfSender);
   if (!pair && !(await hasRoom(context, pairs, note))) return { status: 'settled' };
+  await noteDevice(context, note);
 
   const arrived = rowOf(context, note, 'note');
   const stored = await Promise.all((pair?.ids ?? []).map((id) => rows.get('signed', id)));

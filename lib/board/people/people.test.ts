@@ -53,6 +53,12 @@ test('a member who writes is listed on the board, and changes that no relay take
       { person: ben.member.person, isListed: false },
     ],
   });
+  expect(await inspectBoardPeople(session, member.person)).toMatchObject({ mayLackPeople: false });
+  await rows(async (all) => {
+    const keeper = await all.get('keeper');
+    if (keeper) await all.put('keeper', { ...keeper, recovery: { epoch: 0, manifestId: 'ab', removed: [] } });
+  });
+  expect(await inspectBoardPeople(session, member.person)).toMatchObject({ mayLackPeople: true });
   await expect(inspectBoardPeople(session, ben.member.person)).rejects.toThrow('own person and device');
 
   await session.dispatch({ type: 'addColumn', name: 'To do' });

@@ -6,6 +6,7 @@ import { isPersonsBoard, isShared } from '../session/installation.ts';
 import type { RegistryRow } from '../store/keeper-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
+import type { KeeperRecovery } from './just-removed.ts';
 
 /** The people on a board. Dates are whole seconds. */
 export type BoardPeople = {
@@ -18,6 +19,11 @@ export type BoardPeople = {
   readonly mode: BoardRecordBody['mode'];
   /** First the one who asks, then the keeper, and then as they came. */
   readonly people: readonly PersonOnBoard[];
+  /**
+   * Whether others may be there of whom this device cannot know: it has taken up the board from the keeper's list, and relays forget what
+   * members sent before. The next change of key leaves those people out.
+   */
+  readonly mayLackPeople: boolean;
 };
 
 export type PersonOnBoard = {
@@ -36,20 +42,21 @@ export type PersonOnBoard = {
 
 type KnownDevice = Pick<RegistryRow, 'participant' | 'device' | 'latestSubKeyEpoch' | 'firstReceived' | 'lastSeen'>;
 
-const PEOPLE_STORES = ['boards', 'epochs', 'records', 'registry'] as const satisfies readonly StoreName[];
+const PEOPLE_STORES = ['boards', 'epochs', 'keeper', 'records', 'registry'] as const satisfies readonly StoreName[];
 
 export const inspectBoardPeople = (session: BoardSession, person: string): Promise<BoardPeople> =>
   session.turn(PEOPLE_STORES, async ({ rows }) => {
     const { device } = session;
     const record = await readOwnRecord(rows, session, person);
     if (!record) throw new Error('Board people are read only by this board’s own person and device');
-    return buildBoardPeople(record, await rows.all('registry'), { person, device });
+    const recovery = (await rows.get('keeper'))?.recovery as KeeperRecovery | undefined;
+    return buildBoardPeople(record, await rows.all('registry'), { person, device, restoredEpoch: recovery?.epoch });
   });
 
 export function buildBoardPeople(
   { e: epoch, keeper, members, relays, keep, mode }: BoardRecordBody,
   known: readonly KnownDevice[],
-  own: { readonly person: string; readonly device: string },
+  own: { readonly person: string; readonly device: string; readonly restoredEpoch?: number | undefined },
 ): BoardPeople {
   const heard = known.filter(({ latestSubKeyEpoch }) => latestSubKeyEpoch === epoch);
   const names = [own.person, ...members.map(({ p }) => p), ...heard.map(({ participant }) => participant)];
@@ -70,7 +77,16 @@ export function buildBoardPeople(
       devices: Math.max(1, devices.size),
     };
   });
-  return { keeper, isKeeper: own.person === keeper, epoch, relays, mode, people: people.toSorted(comparePeople) };
+  return {
+    keeper,
+    isKeeper: own.person === keeper,
+    epoch,
+    relays,
+    mode,
+    people: people.toSorted(comparePeople),
+    // those whom the keeper has let in stand in the record
+    mayLackPeople: mode === 'link' && own.restoredEpoch === epoch,
+  };
 }
 
 /** How many changes of this device no relay of the board takes. */

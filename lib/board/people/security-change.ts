@@ -16,6 +16,8 @@ export async function findSecurityChange(turn: KeeperTurn): Promise<KeeperChange
   const { rows, counters, activity, current, now } = turn;
   const { boardId, epoch, rekeyCreatedAt } = activity;
   if (counters.keeperRekeyHold || counters.epochEntry || counters.repairPending) return null;
+  // another key would say that the keeper goes on using the board
+  if (counters.closeRequested) return null;
   const intents = (await rows.all('keeperRekeys')) as readonly KeeperIntent[];
   const wasToday = intents.some(({ plan, builtAt }) => plan.security && Math.abs(now - builtAt) < DAY_SECONDS);
   if (wasToday) return null;

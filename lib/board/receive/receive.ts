@@ -1,6 +1,5 @@
 import { isWholeNumber } from '../../check.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
-import { hearOfDevice } from '../record/registry.ts';
 import type { InboxRow } from '../store/received-rows.ts';
 import type { SignedRow } from '../store/sent-rows.ts';
 import { applyEdit } from './apply.ts';
@@ -14,14 +13,12 @@ import {
   type ReceiveSource,
 } from './context.ts';
 import { noteOwed } from './cursors.ts';
+import { noteDevice } from './note-device.ts';
 import { isHeldBack, judgeUpdatePolicy } from './policy.ts';
 import { isQuarantined } from './quarantine.ts';
 import { readPart } from './read-part.ts';
 import { stageFuture, stagePart } from './stage.ts';
 import { receiveWholePart } from './wholes.ts';
-
-/** The last sign of a device is noted once in this time at most, not with each of its edits. */
-const NOTED_EACH_SECONDS = 3600;
 
 /**
  * Takes in one event, in one turn, and says what became of it. Throws only when nothing can be stored. After a result that `freesOthers`,
@@ -102,29 +99,6 @@ export async function receivePart(context: ReceiveContext, part: ArrivedPart): P
   const { k, yBytes, ranges = new Map() } = payload;
   const rejection = verdict.kind === 'judge' ? verdict.reason : undefined;
   return applyEdit(context, { parts: [part], payload: { k, yBytes, ranges } }, rejection);
-}
-
-/** Notes the device for the next change of key: its keeper has to know whose devices are there. */
-async function noteDevice({ turn: { rows }, boardId, epoch, now }: ReceiveContext, part: ArrivedPart): Promise<void> {
-  const { event, participant, device, credentialExpiresAt } = part;
-  const known = await rows.get('registry', participant, device);
-  const receivedAt = Math.floor(now / 1000);
-  const heard = {
-    participant,
-    device,
-    subKey: event.pubkey,
-    epoch,
-    at: event.created_at,
-    credentialExpiresAt,
-    receivedAt,
-  };
-  const next = hearOfDevice(known, heard);
-  const isKnown =
-    known?.latestSubKey === next.latestSubKey &&
-    known.credentialExpiresAt === next.credentialExpiresAt &&
-    known.firstSeen === next.firstSeen &&
-    next.lastSeen - known.lastSeen < NOTED_EACH_SECONDS;
-  if (!isKnown) await rows.put('registry', { ...next, boardId });
 }
 
 /**

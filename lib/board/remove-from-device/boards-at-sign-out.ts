@@ -10,11 +10,14 @@ export type BoardsAtSignOut = {
   remove(person: string): Promise<void>;
 };
 
-export function signOutQuestion(unsent: number): Choice {
+function signOutQuestion({ unsent, isChanging }: { readonly unsent: number; readonly isChanging: boolean }): Choice {
   const lost = unsent > 0 ? ` ${unsent} changes have not reached a relay.` : '';
+  const waits = isChanging
+    ? ' A board that you look after is still changing its key or closing. That goes on only once you have signed in again.'
+    : '';
   return {
     title: 'Sign out of this device?',
-    message: `Your boards stay on this device until you sign in again with the same key.
+    message: `Your boards stay on this device until you sign in again with the same key.${waits}
 
 Removing boards also removes local files, keeper access and changes saved only here. Boards kept only on this device will be lost. Shared boards can be joined again.${lost}`,
     confirmLabel: 'Sign out',
@@ -37,8 +40,8 @@ export function createBoardsAtSignOut(clock: Pick<Clock, 'nowMs'>): BoardsAtSign
     async question(person) {
       if (!(await indexedDB.databases()).some(({ name }) => name === BOARDS_DATABASE)) return null;
       const { database, countOwnBoards } = await open();
-      const { boards, unsent } = await countOwnBoards(database, person).finally(database.close);
-      return boards > 0 ? signOutQuestion(unsent) : null;
+      const { boards, ...standing } = await countOwnBoards(database, person).finally(database.close);
+      return boards > 0 ? signOutQuestion(standing) : null;
     },
     async remove(person) {
       const { database, removeSignedOutBoards } = await open();

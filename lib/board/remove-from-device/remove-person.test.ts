@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { FIRST_COUNTERS } from '../session/fence.ts';
 import { listDeviceBoards } from '../store/boards-here.ts';
 import { openPlosketDatabase } from '../store/open-database.ts';
 import { boardRemovedKey } from './remove-board.ts';
@@ -19,7 +20,12 @@ test('a person who signs out can remove their boards, and those of other people 
     await all.ofBoard('other').put('boards', { boardId: 'other', created: 3, ...joined, joinedPerson: BEN });
     for (const id of [...kept, ...gone]) await all.device.put({ id });
   });
-  expect(await countOwnBoards(database, ANN)).toEqual({ boards: 2, unsent: 0 });
+  expect(await countOwnBoards(database, ANN)).toEqual({ boards: 2, unsent: 0, isChanging: false });
+  const closeRequested = { person: ANN, at: 1, discardUnsent: false };
+  await database.write(['counters'], (all) =>
+    all.ofBoard('one').put('counters', { ...FIRST_COUNTERS, boardId: 'one', writer: '', closeRequested }),
+  );
+  expect(await countOwnBoards(database, ANN)).toMatchObject({ isChanging: true });
 
   expect(await removeSignedOutBoards({ database, clock: createFakeClock(), person: ANN })).toBe(2);
   expect(await listDeviceBoards(database, { person: ANN, device: DEVICE })).toEqual([]);

@@ -11,12 +11,19 @@ type Removal = { readonly database: PlosketDatabase; readonly clock: Pick<Clock,
 const isOf = ({ creationPhase, creator, joinedPerson }: BoardRow, person: string) =>
   (creationPhase ? creator : joinedPerson) === person;
 
-/** How many boards the person has here, and how many of their changes no relay can have. */
+/**
+ * How many boards the person has here, and how many of their changes no relay can have. `isChanging` says whether one of the boards is still
+ * to get another key, or to close for all members.
+ */
 export const countOwnBoards = (database: PlosketDatabase, person: string) =>
-  database.read(['batches', 'boards', 'outbox'], async (all) => {
+  database.read(['batches', 'boards', 'counters', 'outbox'], async (all) => {
     const own = (await all.boards()).filter((board) => isOf(board, person));
     const unsent = await Promise.all(own.map(({ boardId }) => countUnsentChanges(all.ofBoard(boardId))));
-    return { boards: own.length, unsent: unsent.reduce((sum, count) => sum + count, 0) };
+    const standing = await Promise.all(
+      own.filter(({ ended }) => !ended).map(({ boardId }) => all.ofBoard(boardId).get('counters')),
+    );
+    const isChanging = standing.some((counters) => Boolean(counters?.keeperRekeyHold || counters?.closeRequested));
+    return { boards: own.length, unsent: unsent.reduce((sum, count) => sum + count, 0), isChanging };
   });
 
 /**

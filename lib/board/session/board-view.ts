@@ -63,7 +63,7 @@ export function createBoardScreen({ stored, clock, isReadOnly }: ScreenNeeds): B
   function state() {
     const { counters, facts, board } = stored;
     const { localOnly, creationPhase, ended } = facts;
-    const { writerHold, closeRequested, closingBoard } = counters;
+    const { writerHold, closeRequested, closingBoard, keeperRekeyHold } = counters;
     const canUndo = board.lastChange.length > 0;
     return {
       status: status(),
@@ -74,6 +74,7 @@ export function createBoardScreen({ stored, clock, isReadOnly }: ScreenNeeds): B
       ...(doing.error !== null && { error: doing.error }),
       ...(writerHold && { holdReason: writerHold }),
       ...((closeRequested || closingBoard) && { closing: true as const }),
+      ...(keeperRekeyHold && { changingKey: true as const }),
       ...(ended && { ended }),
     };
   }

@@ -16,12 +16,13 @@ export function BoardNotices({ page, shown, problem }: PartProps & { readonly pr
           {problem}
         </p>
       )}
-      {notices.map(({ id, text, detail, isProblem, actions = [] }) => (
+      {notices.map(({ id, text, detail, isProblem, form, actions = [] }) => (
         <div key={id} class="notice board-notice" role={isProblem ? 'alert' : 'status'}>
           <div dir="auto">
             <p>{text}</p>
             {detail && <p class="hint">{detail}</p>}
           </div>
+          {form}
           {actions.map(({ label, name, isDanger, run }) => (
             <button key={label} class={isDanger ? 'danger' : undefined} type="button" aria-label={name} onClick={run}>
               {label}

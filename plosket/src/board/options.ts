@@ -75,6 +75,8 @@ export type BoardNotice = {
   readonly detail?: string;
   /** Whether something went wrong: then a screen reader says it at once. */
   readonly isProblem?: boolean;
+  /** What the person can answer there. */
+  readonly form?: VNode;
   readonly actions?: readonly BoardAction[];
 };
 

@@ -1,4 +1,5 @@
 import { type AttachmentController, createAttachmentController } from '../../../lib/board/files/controller.ts';
+import { OWED_STORES, owesKeeperChange } from '../../../lib/board/keeper/owed.ts';
 import type { BoardPerson, BoardSession } from '../../../lib/board/ports.ts';
 import { removeBoardFromDevice } from '../../../lib/board/remove-from-device/remove-board.ts';
 import { type ServedBoard, serveBoard } from '../../../lib/board/serve-board.ts';
@@ -36,7 +37,10 @@ export type OpenBoards = {
   open(boardId: string, how?: Pick<BoardHereNeeds, 'isMoved' | 'after'>): BoardHere;
   /** Takes a board off this device, with all that was never sent. */
   remove(boardId: string): Promise<void>;
-  /** Opens the boards with changes that no relay has yet, those that the person's list lacks, and those without a name. */
+  /**
+   * Opens the boards with changes that no relay has yet, those with a decision of their keeper that is still to be carried out, those that
+   * the person's list lacks, and those without a name.
+   */
   goOn(boards: readonly Pick<DeviceBoard, 'boardId' | 'name' | 'localOnly'>[]): Promise<void>;
   /** Calls the listener when the name of a board has become known. */
   onNamed(listener: () => void): () => void;
@@ -92,7 +96,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       // only this device has the board before that, so there is nothing to send or to hear
       await untilBoard(session, ({ localOnly }) => !localOnly);
       if (!session.current()) return null;
-      saved.keep(session);
+      if (!session.snapshot().ended) saved.keep(session);
       void keepName(session);
       const served = await serveBoard(session, {
         person,
@@ -120,13 +124,14 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
     }
   }
 
-  /** Something of the board has not left this device. */
+  /** Something of the board has not left this device, or has not reached all that it is for. */
   const isWaiting = (boardId: string): Promise<boolean> =>
-    database.read(['boards', 'outbox', 'device'], async (all) => {
+    database.read(['boards', 'outbox', ...OWED_STORES], async (all) => {
       const rows = all.ofBoard(boardId);
       const board = await rows.get('boards');
-      const isUnsaved = board?.stash?.phase === 'pending' && isShared(board);
-      if (isUnsaved || (await rows.outbox.all()).length > 0) return true;
+      if (!board || board.ended) return false;
+      const isUnsaved = board.stash?.phase === 'pending' && isShared(board);
+      if (isUnsaved || (await rows.outbox.all()).length > 0 || (await owesKeeperChange(rows, boardId))) return true;
       return (await rows.device.startingWith(uploadsOf({ person: person.pubkey, boardId }))).length > 0;
     });
 
@@ -176,14 +181,17 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
     filesOf,
     holds() {
       const activities = [...files.values()].map(({ activity }) => activity());
+      const views = [...boards.values()].flatMap(({ session }) => session?.snapshot() ?? []);
       return {
-        saving: [...boards.values()].some(({ session }) => session?.snapshot().status === 'saving'),
+        saving: views.some(({ status }) => status === 'saving'),
+        keeperChange: views.some(({ ended, closing, changingKey }) => !ended && (closing || changingKey)),
         encrypting: activities.some(({ encrypting }) => encrypting > 0),
         uploading: activities.some(({ uploading }) => uploading),
         downloading: activities.some(({ downloading }) => downloading > 0),
       };
     },
-    settled: () => Promise.all([...boards.values()].map(({ session }) => session?.turn([], async () => {}))),
+    // a board that has ended, or that another window has taken, takes no more turns
+    settled: () => Promise.allSettled([...boards.values()].map(({ session }) => session?.turn([], async () => {}))),
     close: life.close,
   };
 }

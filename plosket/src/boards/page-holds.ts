@@ -18,9 +18,15 @@ export type PageHolds = {
   readonly boardList?: boolean;
 };
 
-/** Whether the person has to be asked before they leave. */
-export const isHeld = ({ drafts, saving, encrypting, joining, signingIn, keeperChange }: PageHolds): boolean =>
-  Boolean(drafts || saving || encrypting || joining || signingIn || keeperChange);
+/** Whether something would be lost with the page. */
+export const isHeld = ({ drafts, saving, encrypting, joining, signingIn }: PageHolds): boolean =>
+  Boolean(drafts || saving || encrypting || joining || signingIn);
+
+/**
+ * Whether the person has to be asked before the window closes. Another window goes on with a change of key, so the board may move there. But
+ * without any window, a removed member stays.
+ */
+export const asksBeforeClosing = (holds: PageHolds): boolean => isHeld(holds) || holds.keeperChange === true;
 
 /** Whether another window may write on the board from now on: it would take over what this one is at. */
 export const mayLetGo = (holds: PageHolds): boolean => !isHeld(holds) && !holds.boardList;

@@ -1,4 +1,5 @@
 import type { MenuItem } from '../../../lib/ui/menu.tsx';
+import type { BoardNotice } from '../board/options.ts';
 import { type BoardOnScreen, type BoardPart, servedHere } from '../boards/board-on-screen.ts';
 import { openLeaveDialog } from './leave-dialog.tsx';
 
@@ -12,5 +13,25 @@ export function leavePart(board: BoardOnScreen): BoardPart {
     return [{ label, danger: true, run: () => openLeaveDialog(board, own, action) }];
   }
 
-  return { more: ending };
+  /** A closing that was asked for days ago must not go unnoticed either way. */
+  function calledOff(): readonly BoardNotice[] {
+    const own = servedHere(board);
+    if (!own?.served.standing.now.isCloseCalledOff) return [];
+    const forget = () => void own.served.kept?.forgetCalledOff().catch(failed);
+    const closeNow = () => openLeaveDialog(board, own, 'close');
+    return [
+      {
+        id: 'close-called-off',
+        text: `${board.name} wasn’t closed. Its key was changed on another of your devices after you asked, so it stays open for everyone.`,
+        actions: [
+          { label: 'Close board…', run: closeNow },
+          { label: 'Keep it open', run: forget },
+        ],
+      },
+    ];
+  }
+
+  return { more: ending, notices: calledOff };
 }
+
+const failed = (error: unknown) => console.warn('boards: a notice is not forgotten:', error);

@@ -1,5 +1,6 @@
 import { type BoardOnScreen, type BoardPart, whileServed } from '../boards/board-on-screen.ts';
 import { createPeopleModel, type PeopleModel } from '../people/change-model.ts';
+import { createNameOffer, type NameOffer } from '../people/name-offer.tsx';
 import { peopleNotices } from '../people/notices.ts';
 import type { PageName } from '../people/pages.ts';
 import { YOU } from '../people/people-words.ts';
@@ -8,7 +9,11 @@ import { personName } from '../words/people.ts';
 import { LaneChip } from './lane-chip.tsx';
 import { openSyncSheet } from './sync-sheet.tsx';
 
-type Served = { readonly model: PeopleModel; open(at?: PageName, focus?: string): void };
+type Served = {
+  readonly model: PeopleModel;
+  readonly offerName: NameOffer;
+  open(at?: PageName, focus?: string): void;
+};
 
 /** The part of the screen that tells who is on the board, and lets the keeper decide that. */
 export function peoplePart(board: BoardOnScreen): BoardPart {
@@ -18,7 +23,11 @@ export function peoplePart(board: BoardOnScreen): BoardPart {
 
   whileServed(board, (serving, life) => {
     const model = createPeopleModel(board, serving, life);
-    served = { model, open: createPeopleSheet({ board, own: serving, model, life }) };
+    served = {
+      model,
+      offerName: createNameOffer(board, serving, life),
+      open: createPeopleSheet({ board, own: serving, model, life }),
+    };
     life.onClose(model.onChange(board.redraw));
     life.onClose(() => {
       served = null;
@@ -62,17 +71,19 @@ export function peoplePart(board: BoardOnScreen): BoardPart {
       const relays = { label: 'Relays', run: () => served?.open('relays') };
       return [...(served ? [relays] : []), { label: 'Sync and storage', run: openSync }];
     },
-    notices({ ended }) {
-      if (!served || ended) return [];
-      return peopleNotices(served.model, {
+    notices(view) {
+      if (!served || view.ended) return [];
+      const { model, offerName, open } = served;
+      const waiting = peopleNotices(model, {
         board: board.name,
         isListHidden,
         hideList() {
           isListHidden = true;
           board.redraw();
         },
-        open: served.open,
+        open,
       });
+      return [...waiting, ...offerName(view)];
     },
   };
 }

@@ -24,6 +24,7 @@ import { mayLetGo, type PageHolds } from '../boards/page-holds.ts';
 import type { OwnAccount, PersonBoards, ShownScreen } from '../boards/person-boards.ts';
 import { openSavedBoards } from '../boards/saved-boards.ts';
 import { askForLastingStorage, type StorageEnvironment } from '../boards/storage-warning.ts';
+import { untilIdle } from '../boards/until-idle.ts';
 import { createWaysIn } from '../boards/ways-in.ts';
 import { showJoin } from '../join/join-screen.tsx';
 import { showBoardsList } from '../list/boards-list.tsx';
@@ -252,6 +253,11 @@ export async function startBoardsApp(
     window.history.replaceState(null, '', address ?? '#/join');
   }
   await route();
+  // what could not go out before the program closed goes now, whatever is on screen
+  void untilIdle()
+    .then(() => listDeviceBoards(database, { person: person.pubkey, device }))
+    .then(open.goOn)
+    .catch((error) => life.current() && console.warn('boards: some may still wait to be sent:', error));
   return { holds: readHolds, settled: open.settled, openInvitation: boards.openInvitation };
 }
 

@@ -53,6 +53,10 @@ test('the boards move to another window once everything is saved, and not while 
   const refused = expect(frame.prepareMove()).rejects.toThrow('Finish or save the open board edit');
   await clock.pass(2_000);
   await refused;
+
+  // any window goes on with another key for the board, but one has to be there
+  hold({ keeperChange: true });
+  expect([frame.hasPendingEdits(), frame.asksBeforeClosing()]).toEqual([false, true]);
 });
 
 test('the chat page opens the search of the board on screen', () => {

@@ -2,7 +2,7 @@ import type { BoardsFrame, BoardsStart } from '../../../lib/board/frame.ts';
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { menuKeys } from '../board/menu-keys.ts';
-import { isHeld } from '../boards/page-holds.ts';
+import { asksBeforeClosing, isHeld } from '../boards/page-holds.ts';
 import type { RunningBoards } from './boards-app.tsx';
 
 /** Resolves when the first screen is shown. */
@@ -13,7 +13,10 @@ const UNFINISHED = 'Finish or save the open board edit before moving this board 
 
 const SETTLES_WITHIN_MS = 2_000;
 
-export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoards): BoardsFrame {
+/** `asksBeforeClosing` is for the page's own document, which the engine asks before it goes. */
+export type OwnFrame = BoardsFrame & { asksBeforeClosing(): boolean };
+
+export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoards): OwnFrame {
   let hasStarted = false;
   let first: Promise<unknown> = Promise.resolve();
   let running: RunningBoards = { holds: () => ({}), settled: async () => {}, openInvitation() {} };
@@ -31,6 +34,7 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
 
   return {
     hasPendingEdits,
+    asksBeforeClosing: () => asksBeforeClosing(running.holds()),
     prepareMove,
     async openInvitation(link) {
       await first;

@@ -53,7 +53,7 @@ async function run(options: BoardsStart) {
 
 const embed = createBoardsFrame(root, systemClock, run);
 window.plosketEmbed = embed;
-window.addEventListener('beforeunload', (event) => embed.hasPendingEdits() && event.preventDefault());
+window.addEventListener('beforeunload', (event) => embed.asksBeforeClosing() && event.preventDefault());
 window.dispatchEvent(new Event('plosket-ready'));
 // what went wrong is on screen
 if (window.parent === window && !leadsToHttps(window)) embed.start().catch(() => {});

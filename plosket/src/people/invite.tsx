@@ -2,7 +2,7 @@ import { useState } from 'preact/hooks';
 import { outerLink } from '../../../lib/links/own-links.ts';
 import { InviteLink } from '../share/invite-link.tsx';
 import type { PageProps } from './pages.ts';
-import { LINK_MISSING, MODE_QUESTIONS, MODES, REPLACE_HINT, replaceLinkQuestion } from './people-words.ts';
+import { LINK_MISSING, MODES, modeQuestion, REPLACE_HINT, replaceLinkQuestion } from './people-words.ts';
 
 /** The link by which people come onto the board, and whether they come by it alone. */
 export function InvitePage({ pages }: PageProps) {
@@ -12,7 +12,7 @@ export function InvitePage({ pages }: PageProps) {
   const { kept } = own.served;
   if (!facts || !kept) return null;
   const { invite } = facts;
-  const { mode, relays } = facts.people;
+  const { mode, relays, mayLackPeople } = facts.people;
   const other = mode === 'approve' ? 'link' : 'approve';
   const isOff = isBusy || card?.isLocked === true;
 
@@ -48,7 +48,7 @@ export function InvitePage({ pages }: PageProps) {
             disabled={isOff}
             onClick={() =>
               ask(
-                replaceLinkQuestion(board.name, relays.length === 1),
+                replaceLinkQuestion({ board: board.name, hasOneRelay: relays.length === 1, mayLackPeople }),
                 () => void model.start({ kind: 'replace-link' }),
               )
             }
@@ -65,7 +65,7 @@ export function InvitePage({ pages }: PageProps) {
           id="change-joining"
           type="button"
           disabled={isOff}
-          onClick={() => ask(MODE_QUESTIONS[other], changeMode)}
+          onClick={() => ask(modeQuestion(other, { mayLackPeople }), changeMode)}
         >
           {other === 'approve' ? 'Use join requests' : 'Use an invite link'}
         </button>

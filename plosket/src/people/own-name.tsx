@@ -1,6 +1,8 @@
 import type { BoardCommand } from '../../../lib/board/commands.ts';
 import type { PageProps } from './pages.ts';
 
+export const NAME_SAVED = 'Everybody on the board sees this name.';
+
 /** What the person is called on this board. */
 export function NamePage({ pages: { board, own, isBusy, act } }: PageProps) {
   const person = board.boards.person.pubkey;
@@ -12,7 +14,7 @@ export function NamePage({ pages: { board, own, isBusy, act } }: PageProps) {
     if (typeof next !== 'string') return;
     act(async () => {
       await own.session.dispatch({ type: 'setMemberName', pubkey: person, name: next } satisfies BoardCommand);
-      return 'Everybody on the board sees this name.';
+      return NAME_SAVED;
     });
   }
 
@@ -20,15 +22,7 @@ export function NamePage({ pages: { board, own, isBusy, act } }: PageProps) {
     <form class="field" onSubmit={save}>
       <label for="board-own-name">Your name on this board</label>
       <div class="with-button">
-        <input
-          key={name}
-          id="board-own-name"
-          name="name"
-          defaultValue={name}
-          maxLength={80}
-          autocomplete="off"
-          dir="auto"
-        />
+        <NameInput id="board-own-name" name={name} />
         <button type="submit" disabled={isBusy}>
           Save
         </button>
@@ -36,3 +30,26 @@ export function NamePage({ pages: { board, own, isBusy, act } }: PageProps) {
     </form>
   );
 }
+
+type NameInputProps = {
+  readonly id: string;
+  /** What stands there until the person types. */
+  readonly name: string;
+  /** For a field without a label on screen. */
+  readonly label?: string;
+  readonly isRequired?: boolean;
+};
+
+export const NameInput = ({ id, name, label, isRequired = false }: NameInputProps) => (
+  <input
+    key={name}
+    id={id}
+    name="name"
+    aria-label={label}
+    defaultValue={name}
+    required={isRequired}
+    maxLength={80}
+    autocomplete="off"
+    dir="auto"
+  />
+);

@@ -70,15 +70,20 @@ export type Question = {
   readonly offline?: string;
 };
 
-type Removal = {
-  readonly person: string;
-  readonly name: string;
+const PEOPLE_LACKING =
+  'You took up this board from your board list. People this computer hasn’t heard from since then aren’t listed. They lose access, and will need the new link.';
+
+type Change = {
   readonly board: string;
-  readonly hasFiles: boolean;
   readonly hasOneRelay: boolean;
+  /** People may be on the board of whom this computer has not heard. */
+  readonly mayLackPeople: boolean;
 };
 
-export function removePersonQuestion({ person, name, board, hasFiles, hasOneRelay }: Removal): Question {
+type Removal = Change & { readonly person: string; readonly name: string; readonly hasFiles: boolean };
+
+export function removePersonQuestion(removal: Removal): Question {
+  const { person, name, board, hasFiles, hasOneRelay, mayLackPeople } = removal;
   const files = `${name} can still open files that were already on ${boardName(board)}, for as long as the file servers keep them.`;
   return {
     title: `Remove ${name}?`,
@@ -88,6 +93,7 @@ export function removePersonQuestion({ person, name, board, hasFiles, hasOneRela
       ...(hasFiles ? [files] : []),
       `Other people’s devices switch to the new key once a relay passes it on. Until a device has switched, ${name} can still read what it sends.`,
       ...(hasOneRelay ? [oneRelayText(board)] : []),
+      ...(mayLackPeople ? [PEOPLE_LACKING] : []),
       `You can’t undo this. To let ${name} back in later, send them the new invite link. Anyone who has only just joined and isn’t listed yet may need it too.`,
     ],
     key: npubEncode(person),
@@ -98,12 +104,13 @@ export function removePersonQuestion({ person, name, board, hasFiles, hasOneRela
   };
 }
 
-export const replaceLinkQuestion = (board: string, hasOneRelay: boolean): Question => ({
+export const replaceLinkQuestion = ({ board, hasOneRelay, mayLackPeople }: Change): Question => ({
   title: 'Replace the invite link?',
   paragraphs: [
     'The current link is turned off once the relays have the notice, and a new one appears here.',
     'People listed here keep access. Anyone who has only just joined and isn’t listed yet may need the new link.',
     ...(hasOneRelay ? [oneRelayText(board)] : []),
+    ...(mayLackPeople ? [PEOPLE_LACKING] : []),
     'You can’t undo this.',
   ],
   keep: 'Keep link',
@@ -112,25 +119,27 @@ export const replaceLinkQuestion = (board: string, hasOneRelay: boolean): Questi
 });
 
 /** Before people come onto the board in another way than now. */
-export const MODE_QUESTIONS: Readonly<Record<Mode, Question>> = {
-  approve: {
-    title: 'Use join requests?',
-    paragraphs: [
-      'The board changes its key and retires the old invite link. People already in keep access; new people need your approval.',
-    ],
-    keep: 'Not now',
-    confirm: 'Change joining',
-    offline: 'Replacing the link needs a connection.',
-  },
-  link: {
-    title: 'Use an invite link?',
-    paragraphs: [
-      'A new link gives anyone who holds it access to the current board. Waiting requests stay waiting until you decide.',
-    ],
-    keep: 'Not now',
-    confirm: 'Change joining',
-  },
-};
+export const modeQuestion = (mode: Mode, { mayLackPeople }: Pick<Change, 'mayLackPeople'>): Question =>
+  ({
+    approve: {
+      title: 'Use join requests?',
+      paragraphs: [
+        'The board changes its key and retires the old invite link. People already in keep access; new people need your approval.',
+        ...(mayLackPeople ? [PEOPLE_LACKING] : []),
+      ],
+      keep: 'Not now',
+      confirm: 'Change joining',
+      offline: 'Replacing the link needs a connection.',
+    },
+    link: {
+      title: 'Use an invite link?',
+      paragraphs: [
+        'A new link gives anyone who holds it access to the current board. Waiting requests stay waiting until you decide.',
+      ],
+      keep: 'Not now',
+      confirm: 'Change joining',
+    },
+  })[mode];
 
 export const approveQuestion = (name: string, person: string): Question => ({
   title: `Approve ${name}?`,

@@ -83,6 +83,7 @@ function askToRemove({ person }: PersonOnBoard, { board, model, ask }: PeoplePag
     board: board.name,
     hasFiles: board.view?.records.some(({ attachments }) => attachments.length > 0) ?? false,
     hasOneRelay: model.facts?.people.relays.length === 1,
+    mayLackPeople: model.facts?.people.mayLackPeople === true,
   });
   ask(question, () => void model.start({ kind: 'remove', people: [person] }));
 }

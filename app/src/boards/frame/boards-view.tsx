@@ -96,6 +96,7 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
       person: createBoardPerson(me, clock, life),
       ...(invitation && { invitation }),
       isMoved: wasMoved,
+      ownName: me.name,
       onBoard(next) {
         // it is told with each change of the board
         if (next?.boardId === board?.boardId && next?.name === board?.name) return;
