@@ -13,7 +13,10 @@ const PROGRAMS = [
   { is: () => findBrowser(), package: 'chromium', name: 'Chromium or Chrome (or set CHROMIUM to its path)' },
 ];
 
-/** Tests that open windows do so on a display of their own, which only Linux has. Their calls go over a relay of their own. */
+/**
+ * Tests that open windows do so on a display of their own, which only Linux has. Their calls go over a relay of their own, and some
+ * of the people in them use other browsers.
+ */
 const TEST_PROGRAMS = [
   { is: () => findCommand('Xvfb'), package: 'xvfb', name: 'xvfb' },
   { is: () => findCommand('openbox'), package: 'openbox', name: 'openbox' },
@@ -21,6 +24,8 @@ const TEST_PROGRAMS = [
   { is: () => findCommand('xev'), package: 'x11-utils', name: 'xev' },
   { is: () => findCommand('dbus-daemon'), package: 'dbus', name: 'dbus' },
   { is: () => findCommand('turnserver'), package: 'coturn', name: 'coturn' },
+  { is: () => findCommand('firefox-esr') ?? findCommand('firefox'), package: 'firefox-esr', name: 'Firefox' },
+  { is: () => findCommand('WebKitWebDriver'), package: 'webkit2gtk-driver', name: 'WebKitWebDriver' },
 ];
 
 const wanted = [...PROGRAMS];

@@ -5,13 +5,39 @@ import { certificate, publicKeyHash } from './tls.ts';
 
 const LOOK_MS = 25;
 
-/** Uses the program as a person does: by what stands on the screen, with mouse and keyboard. */
-export function personAt(
-  program: Pick<Program, 'evaluate' | 'press'> & { readonly shell: Pick<Program['shell'], 'page'> },
-) {
-  const { evaluate, shell } = program;
-  const send = shell.page().send;
+/** A window with mouse and keyboard. */
+export type Seat = Pick<Program, 'evaluate' | 'press'> & {
+  click(place: { readonly x: number; readonly y: number }): Promise<void>;
+  /** Writes into the field that has the focus. */
+  type(text: string): Promise<void>;
+  /** Gives a PNG in base64. */
+  takePicture(): Promise<string>;
+};
 
+/** Uses the program as a person does: by what stands on the screen, with mouse and keyboard. */
+export function personAt({
+  evaluate,
+  press,
+  shell,
+}: Pick<Program, 'evaluate' | 'press'> & { readonly shell: Pick<Program['shell'], 'page'> }) {
+  const send = shell.page().send;
+  return personIn({
+    evaluate,
+    press,
+    async click(place) {
+      const press = { ...place, button: 'left', clickCount: 1 } as const;
+      await Promise.all([
+        send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press }),
+        send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press }),
+      ]);
+    },
+    type: (text) => send('Input.insertText', { text }),
+    takePicture: async () => (await send('Page.captureScreenshot', { format: 'png' })).data,
+  });
+}
+
+/** The same in any browser that shows the page. */
+export function personIn({ evaluate, press, click, type, takePicture }: Seat) {
   async function until<T>(what: string, look: () => Promise<T | null | false>): Promise<T> {
     const latest = Date.now() + PATIENCE_MS;
     for (;;) {
@@ -38,16 +64,12 @@ export function personAt(
           before = JSON.stringify(found);
           return isStill && found;
         });
-        const press = { ...place, button: 'left', clickCount: 1 } as const;
-        await Promise.all([
-          send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press }),
-          send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press }),
-        ]);
+        await click(place);
         // something above it may have grown just then; a page that has gone since was pressed
       } while ((await evaluate('globalThis.isPressed').catch(() => true)) === false);
     },
     /** Writes into the field that has the focus. */
-    types: (text: string) => send('Input.insertText', { text }),
+    types: type,
     /** Replaces the text of the field with this label. */
     async fills(label: string, text: string) {
       await until(`the field "${label}"`, () => evaluate<boolean>(focusField(label)));
@@ -95,11 +117,8 @@ export function personAt(
       await until(`a message of ${name}`, () => evaluate<boolean>(focusMessageOf(name)));
       await person.clicks(`Actions for message from ${name}`);
     },
-    presses: program.press,
-    async takesPicture(file: string) {
-      const { data } = await send('Page.captureScreenshot', { format: 'png' });
-      await writeFile(file, Buffer.from(data, 'base64'));
-    },
+    presses: press,
+    takesPicture: async (file: string) => writeFile(file, Buffer.from(await takePicture(), 'base64')),
   };
   return person;
 }

@@ -45,9 +45,8 @@ export function createCallSound({ document, gain, volumeOf, speaker, onBlock }: 
     gain.useSpeaker(id);
     for (const [track, { element, participant }] of playing) {
       gain.apply(element, track, volumeOf(participant));
-      // where it is away, the one before goes on
-      if (element.setSinkId && element.sinkId !== id)
-        element.setSinkId(id).catch((error) => console.warn('The speaker is away:', error));
+      // while the speaker is away, the one before goes on. Some browsers let no page choose one
+      if (element.sinkId !== id) element.setSinkId?.(id).catch((error) => console.warn('The speaker is away:', error));
     }
   }
 

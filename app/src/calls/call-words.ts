@@ -61,6 +61,11 @@ export function elsewhereText({ mic, sound }: { readonly mic: boolean; readonly 
 /** Another window of this program has taken the call over. */
 export const CALL_ELSEWHERE = 'This room’s call is open in another tab.';
 
+/** What a person can do whose browser cannot. */
+export const OTHER_BROWSER = 'Open this room in another browser, such as Firefox or Chrome.';
+
+export const NO_CALLS_HERE = `This browser cannot join calls. ${OTHER_BROWSER}`;
+
 /** Beside somebody who cannot be reached, or in place of the call. */
 export const NO_RELAY_HERE =
   'No call relay is set up on this device, so this call may not connect on some networks. Set one up in Settings › Calls.';

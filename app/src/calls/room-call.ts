@@ -14,7 +14,7 @@ import { roomDeviceKey } from '../records/device-records.ts';
 import { agentsHear } from './agents/hearing.ts';
 import type { AssistControl } from './assist/control.tsx';
 import type { CallRules } from './call-rules.ts';
-import { CALL_ELSEWHERE, type CallAction, callAction } from './call-words.ts';
+import { CALL_ELSEWHERE, type CallAction, callAction, NO_CALLS_HERE } from './call-words.ts';
 import type { CallConnections } from './connections/call-connections.ts';
 import { hidesAddress } from './connections/hidden-address.ts';
 import type { RoomRelays } from './connections/room-relays.ts';
@@ -36,6 +36,8 @@ import type { WindowCall } from './window-call.ts';
 export type RoomCall = {
   /** The one that the room offers: there may be others for a moment. */
   readonly main: CallInRoom | null;
+  /** False in a browser that has no calls. */
+  readonly isPossible: boolean;
   /** What a press of the call button does: leave the call that this window is on, in whichever room, before any other. */
   readonly action: CallAction;
   press(): void;
@@ -107,6 +109,7 @@ export function createRoomCall(
 ): RoomCall {
   const { session, transport, person, page, access } = room;
   const { clock, random, window, stage, store, network, stunServers } = page;
+  const isPossible = 'RTCPeerConnection' in window;
   const changes = createListeners();
   const heard = createListeners();
   const volumes = createPersonVolumes(person.records, () => joined?.media.sound.adjust());
@@ -231,6 +234,7 @@ export function createRoomCall(
   /** Begins a call, or joins the one that is on. */
   async function start(): Promise<void> {
     if (isStarting) return;
+    if (!isPossible) return room.say({ kind: 'problem', text: NO_CALLS_HERE });
     if (transport.ownRelay) return room.say({ kind: 'problem', text: TEXT_ONLY });
     isStarting = true;
     changes.tell();
@@ -264,7 +268,8 @@ export function createRoomCall(
           session,
           clock,
           navigator: window.navigator,
-          labelOf: labelsInRoom(session),
+          // read each time, since people come later
+          labelOf: (participant) => labelsInRoom(session)(participant),
           onChange: changes.tell,
         });
         await attempt.step(callHeard());
@@ -314,6 +319,7 @@ export function createRoomCall(
     get main() {
       return mainCall();
     },
+    isPossible,
     get action() {
       return action();
     },

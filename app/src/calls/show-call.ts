@@ -205,7 +205,7 @@ export function showCall(
           missing: !call.hasRelay && tiles.some(({ isUnreached }) => isUnreached) ? NO_RELAY_HERE : null,
           takeSound: call.takeSound,
           resumeSound: media.sound.isBlocked ? media.sound.resume : null,
-          share: silentShareNote(call.share, window.quendleDesktop !== undefined),
+          share: silentShareNote(call.share, window),
         },
       });
     }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { createFrameRepeats } from './frame-repeats.ts';
 import { protectFrames } from './frame-worker.ts';
 
-type Frame = { data: ArrayBuffer; getMetadata(): { mimeType: string } };
+type Frame = { data: ArrayBuffer; getMetadata(): { mimeType?: string } };
 const KEY = new Uint8Array(32).fill(7);
 const [ANN, EVE] = ['a'.repeat(64), 'e'.repeat(64)] as const;
 
@@ -47,6 +47,11 @@ test('a frame that is older than all remembered ones counts as a repetition', as
   const sealed = await open('encrypt')(numbered(1000));
   const late = sealed.splice(1, 1);
   expect(await open('decrypt')([...again(sealed), ...late])).toHaveLength(999);
+});
+
+test('a frame is sealed also where the browser does not name its codec', async () => {
+  const sealed = await open('encrypt')([{ data: new Uint8Array([0, 7]).buffer, getMetadata: () => ({}) }]);
+  expect(texts(await open('decrypt')(again(sealed)))).toEqual([7]);
 });
 
 test('a device cannot use up the numbers of another one', async () => {

@@ -24,8 +24,10 @@ async function encrypting({ key }: FrameKey): Promise<Protect> {
   const salt = randomBytes(SALT_BYTES);
   let counter = 0;
   return async (frame) => {
-    const isKeyFrame = 'type' in frame && frame.type === 'key';
-    const inClear = codecPrefixLength(frame.getMetadata().mimeType ?? '', isKeyFrame);
+    const isPicture = 'type' in frame;
+    // Firefox does not say which codec a frame has. These are the ones that it prefers
+    const { mimeType = isPicture ? 'video/vp8' : 'audio/opus' } = frame.getMetadata();
+    const inClear = codecPrefixLength(mimeType, isPicture && frame.type === 'key');
     if (inClear === null || frame.data.byteLength < inClear) return null;
     return (await sealMediaFrame(new Uint8Array(frame.data), aes, frameIv(salt, counter++), inClear)).buffer;
   };

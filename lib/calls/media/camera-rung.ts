@@ -1,3 +1,5 @@
+import { changeEncoding } from './sender-encoding.ts';
+
 /** The limits for a camera. The more devices receive it, the lower they are. */
 export type CameraRung = {
   /** Bits per second. */
@@ -19,18 +21,12 @@ export function cameraRungFor(receivers: number): CameraRung | null {
 
 /** Sets the engine's limits for a sender. When the engine refuses, it sends as before. */
 export async function applySenderEncoding(sender: RTCRtpSender, rung: CameraRung | null): Promise<void> {
-  const parameters = sender.getParameters();
-  const [encoding] = parameters.encodings;
-  if (!sender.track || !encoding) return;
-  const { maxBitrate, maxFramerate, scaleResolutionDownBy = 1 } = encoding;
-  const scale = rung ? scaleFor(sender.track, rung) : 1;
-  if (maxBitrate === rung?.maxBitrate && maxFramerate === rung?.maxFramerate && scaleResolutionDownBy === scale) return;
-
-  delete encoding.maxBitrate;
-  delete encoding.maxFramerate;
-  if (rung) Object.assign(encoding, { maxBitrate: rung.maxBitrate, maxFramerate: rung.maxFramerate });
-  encoding.scaleResolutionDownBy = scale;
-  await sender.setParameters(parameters);
+  if (!sender.track) return;
+  await changeEncoding(sender, {
+    maxBitrate: rung?.maxBitrate,
+    maxFramerate: rung?.maxFramerate,
+    scaleResolutionDownBy: rung ? scaleFor(sender.track, rung) : 1,
+  });
 }
 
 function scaleFor(track: MediaStreamTrack, { maxHeight }: CameraRung): number {

@@ -1,3 +1,5 @@
+import { changeEncoding } from './sender-encoding.ts';
+
 /** The bit rate of a shared screen by its size in pixels, high enough for sharp text. In bits per second. */
 const BITRATES: readonly (readonly [above: number, maxBitrate: number])[] = [
   [2560 * 1440, 8_000_000],
@@ -13,10 +15,7 @@ export function screenBitrate({ width = 0, height = 0 }: Pick<MediaTrackSettings
 
 /** Without this, the engine sends a screen to older versions like a camera picture, and blurs its text. */
 export async function applyScreenEncoding(sender: RTCRtpSender): Promise<void> {
-  const parameters = sender.getParameters();
-  const [encoding] = parameters.encodings;
-  const maxBitrate = screenBitrate(sender.track?.getSettings() ?? {});
-  if (!sender.track || !encoding || encoding.maxBitrate === maxBitrate) return;
-  Object.assign(encoding, { maxBitrate, maxFramerate: 30, scaleResolutionDownBy: 1 });
-  await sender.setParameters(parameters);
+  if (!sender.track) return;
+  const maxBitrate = screenBitrate(sender.track.getSettings());
+  await changeEncoding(sender, { maxBitrate, maxFramerate: 30, scaleResolutionDownBy: 1 });
 }

@@ -31,3 +31,15 @@ export function sentTrackId(sdp: string, mid: string): string | null {
   const section = sdp.split(/^m=/m).find((each) => /^a=mid:(\S+)/m.exec(each)?.[1] === mid);
   return /^a=msid:\S+ (\S+)/m.exec(section ?? '')?.[1] ?? null;
 }
+
+/** Firefox keeps the `rtcp-fb` lines of codecs that were taken out of a section. Chromium refuses such a description. */
+export const withoutStrayFeedback = (sdp: string): string =>
+  sdp
+    .split(/^(?=m=)/m)
+    .map((section) => {
+      const [, , , ...offered] = (/^m=.*/.exec(section)?.[0] ?? '').split(' ');
+      return section.replace(/^a=rtcp-fb:(\S+).*\r?\n/gm, (line, codec) =>
+        ['*', ...offered].includes(codec) ? line : '',
+      );
+    })
+    .join('');

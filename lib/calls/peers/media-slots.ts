@@ -1,5 +1,6 @@
 import { TRACK_ROLES, type TrackRole } from '../../room/wire/roster-entry.ts';
 import { applySenderEncoding, type CameraRung } from '../media/camera-rung.ts';
+import { changeEncoding } from '../media/sender-encoding.ts';
 import type { SlotMap } from '../signals/call-signal.ts';
 
 export type LocalTrack = { readonly role: TrackRole; readonly track: MediaStreamTrack };
@@ -56,21 +57,12 @@ export function bindSlots(connection: RTCPeerConnection, map: SlotMap, prepare?:
   return offered.length === TRACK_ROLES.length ? createSlots(new Map(offered)) : null;
 }
 
-/** Firefox continues to send the last picture of a removed track, once a second. */
-async function rest(sender: RTCRtpSender): Promise<void> {
-  const parameters = sender.getParameters();
-  const [encoding] = parameters.encodings;
-  const active = sender.track !== null;
-  if (!encoding || encoding.active === active) return;
-  encoding.active = active;
-  await sender.setParameters(parameters);
-}
-
 function createSlots(transceivers: Transceivers): MediaSlots {
-  async function put(sender: RTCRtpSender, track: MediaStreamTrack | null): Promise<boolean> {
+  async function put({ sender, receiver }: RTCRtpTransceiver, track: MediaStreamTrack | null): Promise<boolean> {
     try {
       if (sender.track !== track) await sender.replaceTrack(track);
-      await rest(sender).catch(() => {});
+      // without it, Firefox sends the last picture of a track that was taken out again and again
+      if (receiver.track.kind === 'video') await changeEncoding(sender, { active: track !== null });
       return true;
     } catch {
       return false;
@@ -84,14 +76,14 @@ function createSlots(transceivers: Transceivers): MediaSlots {
     },
     async apply(tracks) {
       const wanted = new Map(tracks.map(({ role, track }) => [role, track]));
-      const done = [...transceivers].map(([role, { sender }]) => put(sender, wanted.get(role) ?? null));
+      const done = [...transceivers].map(([role, place]) => put(place, wanted.get(role) ?? null));
       return (await Promise.all(done)).every(Boolean);
     },
     sent: () => new Set([...transceivers].flatMap(([role, { sender }]) => (sender.track ? [role] : []))),
     async refresh(role) {
-      const sender = transceivers.get(role)?.sender;
-      const track = sender?.track;
-      return !sender || !track || ((await put(sender, null)) && (await put(sender, track)));
+      const place = transceivers.get(role);
+      const track = place?.sender.track;
+      return !place || !track || ((await put(place, null)) && (await put(place, track)));
     },
     limitCamera(rung) {
       const sender = transceivers.get('camera')?.sender;

@@ -5,7 +5,14 @@ import { applySenderEncoding, type CameraRung } from '../media/camera-rung.ts';
 import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-privacy.ts';
 import { avoidCollisions } from '../media/header-extensions.ts';
 import { applyScreenEncoding } from '../media/screen-encoding.ts';
-import { type DescribedSession, isNewSession, sameDescription, sdpSession, sentTrackId } from '../media/sdp.ts';
+import {
+  type DescribedSession,
+  isNewSession,
+  sameDescription,
+  sdpSession,
+  sentTrackId,
+  withoutStrayFeedback,
+} from '../media/sdp.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import type { CallContext, NamedTrack } from './call-peer.ts';
 import { watchLine } from './line-watch.ts';
@@ -93,7 +100,10 @@ export function createNegotiatedConnection(
   }
 
   function say(signal: CallSignal): void {
-    if (!isClosed) transmit(signal.sdp === undefined ? signal : { ...signal, sdp: sanitiseSdpCandidates(signal.sdp) });
+    if (!isClosed)
+      transmit(
+        signal.sdp === undefined ? signal : { ...signal, sdp: sanitiseSdpCandidates(withoutStrayFeedback(signal.sdp)) },
+      );
   }
 
   async function describe(): Promise<string | undefined> {

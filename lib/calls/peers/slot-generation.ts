@@ -4,6 +4,7 @@ import { parseJson } from '../../parse-json.ts';
 import { TRACK_ROLES, type TrackRole } from '../../room/wire/roster-entry.ts';
 import type { CameraRung } from '../media/camera-rung.ts';
 import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-privacy.ts';
+import { withoutStrayFeedback } from '../media/sdp.ts';
 import type { SupervisedConnection } from '../repair/pair-supervisor.ts';
 import type { CallSignal, SlotMap } from '../signals/call-signal.ts';
 import { createSignalChannel } from '../signals/signal-channel.ts';
@@ -73,7 +74,9 @@ export function createGeneration(context: CallContext, needs: GenerationNeeds): 
     clock,
     random,
     transmit: (signal) =>
-      needs.transmit(signal.sdp === undefined ? signal : { ...signal, sdp: sanitiseSdpCandidates(signal.sdp) }),
+      needs.transmit(
+        signal.sdp === undefined ? signal : { ...signal, sdp: sanitiseSdpCandidates(withoutStrayFeedback(signal.sdp)) },
+      ),
     deliver: (signal) => enqueue(() => take(signal), `The far side’s ${signal.type}`),
     localDescription(type) {
       const { localDescription } = connection;

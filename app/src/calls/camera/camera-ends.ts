@@ -11,51 +11,55 @@ export type CameraEnds = {
 
 /** A frame that takes longer than the camera's next one costs none of them. */
 const MOST_WAITING = 3;
-const FRAMES = 30;
+const FRAMES_PER_SECOND = 30;
 
 export function openCameraEnds(
   camera: MediaStreamTrack,
   document: Document,
   { signal }: Pick<DeviceUse, 'signal'>,
 ): CameraEnds {
-  if (!('MediaStreamTrackGenerator' in globalThis)) return drawnEnds(camera, document, signal);
+  if (typeof MediaStreamTrackGenerator === 'undefined') return openDrawnEnds(camera, document, signal);
   const track = new MediaStreamTrackGenerator({ kind: 'video' });
   const { readable: frames } = new MediaStreamTrackProcessor({ track: camera, maxBufferSize: MOST_WAITING });
   return { track, way: { frames, out: track.writable } };
 }
 
-/** For engines that give no frames of a track: a film that nobody sees, and a canvas that is filmed. */
-function drawnEnds(camera: MediaStreamTrack, document: Document, signal: AbortSignal): CameraEnds {
-  if (!('VideoFrame' in globalThis)) throw new Error('This browser cannot work on pictures.');
-  const video = document.createElement('video');
-  Object.assign(video, { muted: true, playsInline: true, srcObject: new MediaStream([camera]) });
-  void video.play().catch(() => {});
+/** Only Chromium gives the frames of a track. Elsewhere a video plays them unseen, and what comes back is filmed from a canvas. */
+function openDrawnEnds(camera: MediaStreamTrack, document: Document, signal: AbortSignal): CameraEnds {
   const canvas = document.createElement('canvas');
   const pen = canvas.getContext('2d', { alpha: false });
-  const [track] = canvas.captureStream(FRAMES).getVideoTracks();
-  if (!pen || !track) throw new Error('This browser cannot film a canvas.');
-  const { port1, port2 } = new MessageChannel();
-  let isUnderWay = false;
-  port1.onmessage = ({ data: frame }: MessageEvent<VideoFrame | null>) => {
+  const [track] =
+    typeof VideoFrame !== 'undefined' && pen ? canvas.captureStream(FRAMES_PER_SECOND).getVideoTracks() : [];
+  if (!pen || !track) throw new DOMException('This browser cannot work on pictures.', 'NotSupportedError');
+
+  const video = document.createElement('video');
+  Object.assign(video, { muted: true, playsInline: true, srcObject: new MediaStream([camera]) });
+  video.play().catch(() => {}); // the camera was switched off before it began
+
+  const { port1: port, port2 } = new MessageChannel();
+  /** The worker has asked for a frame that it has not got yet. */
+  let isAsked = false;
+  port.onmessage = ({ data: frame }: MessageEvent<VideoFrame | null>) => {
     if (!frame) {
-      isUnderWay = false;
+      isAsked = true;
       return;
     }
     const { displayWidth: width, displayHeight: height } = frame;
     if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
     pen.drawImage(frame, 0, 0);
     frame.close();
-    port1.postMessage(null);
+    port.postMessage(null);
   };
+  // also while nobody looks at the page: then a video does not tell of its frames
   const timer = setInterval(() => {
-    if (isUnderWay || video.readyState < video.HAVE_CURRENT_DATA) return;
-    isUnderWay = true;
+    if (!isAsked || video.readyState < video.HAVE_CURRENT_DATA) return;
     const frame = new VideoFrame(video, { timestamp: performance.now() * 1000 });
-    port1.postMessage(frame, [frame]);
-  }, 1000 / FRAMES);
+    port.postMessage(frame, [frame]);
+    isAsked = false;
+  }, 1000 / FRAMES_PER_SECOND);
   signal.addEventListener('abort', () => {
     clearInterval(timer);
-    port1.close();
+    port.close();
     video.srcObject = null;
   });
   return { track, way: { port: port2 } };

@@ -1,5 +1,4 @@
 import type { BlurPath } from './blur-path.ts';
-
 import type { CameraEnds } from './camera-ends.ts';
 
 /** What page and camera worker say to each other. */

@@ -15,7 +15,10 @@ const SEEN: CameraChoices = {
 };
 
 let end = new AbortController();
-afterEach(() => end.abort());
+afterEach(() => {
+  end.abort();
+  vi.unstubAllGlobals();
+});
 
 /** A room of narrow stripes: nothing of it is left when it is hidden. */
 function start(choices: CameraChoices, needs: Partial<Parameters<typeof startCameraPipeline>[3]> = {}) {
@@ -38,7 +41,7 @@ function start(choices: CameraChoices, needs: Partial<Parameters<typeof startCam
     onReport: (report) => reports.push(report),
     ...needs,
   });
-  return { camera, use, reports, pipeline };
+  return { use, reports, pipeline };
 }
 
 /** The strongest step between two pixels side by side, in each picture that comes. */
@@ -56,7 +59,11 @@ async function watch(track: MediaStreamTrack) {
 
 const SHARP = 60;
 
-test('the room is never seen again once the person has chosen to hide it', async () => {
+test.each([
+  ['the engine gives the frames of a track', true],
+  ['a canvas is filmed', false],
+])('where %s, the room is never seen again once the person has chosen to hide it', async (_, givesFrames) => {
+  if (!givesFrames) vi.stubGlobal('MediaStreamTrackGenerator', undefined);
   const { pipeline, reports } = start(SEEN);
   await pipeline.started;
   expect(reports.at(-1)).toMatchObject({ number: 1, path: 'passthrough', status: 'idle' });
@@ -76,11 +83,16 @@ test('the room is never seen again once the person has chosen to hide it', async
 });
 
 test('a camera whose pictures cannot be worked on is off, and says so', async () => {
-  const { pipeline, use, camera } = start(SEEN, {
+  const { pipeline, use } = start(SEEN, {
     openWorker: () => new Worker(URL.createObjectURL(new Blob(['throw new Error("No.")']))),
   });
   await expect(pipeline.started).rejects.toThrow(/^The camera cannot be used: .*No\./);
   expect(use.failed).toHaveBeenCalledOnce();
   end.abort();
-  expect([camera.readyState, pipeline.track.readyState]).toEqual(['ended', 'ended']);
+  expect(pipeline.track.readyState).toBe('ended');
+});
+
+test('a browser that cannot work on pictures gives none', () => {
+  for (const missing of ['MediaStreamTrackGenerator', 'VideoFrame']) vi.stubGlobal(missing, undefined);
+  expect(() => start(SEEN)).toThrow(expect.objectContaining({ name: 'NotSupportedError' }));
 });

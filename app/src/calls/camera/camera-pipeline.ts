@@ -22,8 +22,8 @@ const exposure = ({ mode, facePrivacy }: CameraChoices): number =>
   facePrivacy === 'off' ? ['replace', 'blur', 'off'].indexOf(mode) + 1 : 0;
 
 /**
- * Has the frames of a camera worked on in a worker, so that the page stays at hand. The camera belongs to it from here on, and
- * is off when the use ends. Whatever fails, what it sees goes out in no other way.
+ * Has the frames of a camera worked on in a worker, so that the page stays at hand. Whatever fails, what the camera sees goes out in
+ * no other way. Throws where the engine cannot do that.
  */
 export function startCameraPipeline(
   camera: MediaStreamTrack,
@@ -54,7 +54,6 @@ export function startCameraPipeline(
   function end(): void {
     worker.terminate();
     track.stop();
-    camera.stop();
     reject(signal.reason);
   }
 
@@ -71,8 +70,7 @@ export function startCameraPipeline(
   document.addEventListener('visibilitychange', tellHidden, { signal });
   order({ do: 'start', number, choices, ...way }, Object.values(way));
   tellHidden();
-  if (signal.aborted) end();
-  else signal.addEventListener('abort', end);
+  signal.addEventListener('abort', end);
 
   return {
     track,

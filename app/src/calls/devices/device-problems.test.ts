@@ -6,6 +6,11 @@ const named = (name: string) => Object.assign(new Error('Requested device failed
 test.each([
   ['NotAllowedError', null, 'Microphone blocked. Allow it in your browser settings.'],
   [null, 'NotFoundError', 'No camera was found. Check that it is connected, then try again.'],
+  [
+    null,
+    'NotSupportedError',
+    'This browser cannot use a camera on calls. Open this room in another browser, such as Firefox or Chrome.',
+  ],
   [null, 'odd', 'Camera could not start. Check your device and browser settings, then try again.'],
   ['NotAllowedError', 'SecurityError', 'Microphone and camera blocked. Allow them in your browser settings.'],
   [

@@ -1,3 +1,4 @@
+import { OTHER_BROWSER } from '../call-words.ts';
 import type { LocalDevice } from '../local-tracks.ts';
 
 /** What the person has asked for and does not get. */
@@ -14,7 +15,7 @@ export const VOICE_MASK_ERROR = 'VoiceMaskError';
 const VOICE_MASK_FAILED =
   'Microphone muted: voice masking failed. Press Microphone to retry. You can choose Off in Effects, under More, to use your own voice.';
 
-type Reason = 'masking' | 'refused' | 'busy' | 'missing' | 'other';
+type Reason = 'masking' | 'refused' | 'busy' | 'missing' | 'impossible' | 'other';
 type Words = { readonly name: string; readonly any: string; readonly they: string; readonly them: string };
 
 const WORDS: Readonly<Record<LocalDevice | 'both', Words>> = {
@@ -28,6 +29,7 @@ const SENTENCES: Readonly<Record<Reason, (words: Words) => string>> = {
   refused: ({ name, them }) => `${name} blocked. Allow ${them} in your browser settings.`,
   busy: ({ name, them }) => `${name} could not start. Close other apps using ${them}, then try again.`,
   missing: ({ any, they }) => `No ${any} was found. Check that ${they} connected, then try again.`,
+  impossible: ({ any }) => `This browser cannot use a ${any} on calls. ${OTHER_BROWSER}`,
   other: ({ name }) => `${name} could not start. Check your device and browser settings, then try again.`,
 };
 
@@ -37,6 +39,7 @@ function reasonOf(error: unknown): Reason {
   const isRefused = /permission (denied|dismissed)|not allowed/i.test(message);
   if (isRefused || name === 'NotAllowedError' || name === 'SecurityError') return 'refused';
   if (name === 'NotReadableError') return 'busy';
+  if (name === 'NotSupportedError') return 'impossible';
   return name === 'NotFoundError' ? 'missing' : 'other';
 }
 

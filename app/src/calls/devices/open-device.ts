@@ -11,13 +11,14 @@ export type LocalDevicesNeeds = {
   readonly camera: Pick<CameraEffects, 'apply'>;
 };
 
-/** What the call gets of the person's microphone and camera. */
+/** What the call gets of the person's microphone and camera. Each is off when its use ends, whatever fails in between. */
 export const localDevices = ({ mediaDevices, store, voice, camera }: LocalDevicesNeeds): LocalDevices => ({
   async open(device, use) {
     const track = await openChosen(mediaDevices, store, device);
-    if (use.signal.aborted) return track;
-    // also when what follows fails
     use.signal.addEventListener('abort', () => track.stop());
+    // the person may have left while the browser asked them for permission
+    if (use.signal.aborted) track.stop();
+    use.signal.throwIfAborted();
     return device === 'mic' ? voice.mask(track, use) : camera.apply(track, use);
   },
 });

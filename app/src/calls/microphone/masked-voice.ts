@@ -29,10 +29,7 @@ const LEAST_RENDERED = 0.2;
 
 const maskError = (error: unknown) => Object.assign(new Error(messageOf(error)), { name: VOICE_MASK_ERROR });
 
-/**
- * Gives the microphone's voice changed, and nothing at all when that fails. The microphone belongs to it from here on, and is off
- * when the use ends.
- */
+/** Gives the microphone's voice changed, and nothing at all when that fails. */
 export async function maskVoice(
   microphone: MediaStreamTrack,
   change: VoiceChange,
@@ -40,10 +37,7 @@ export async function maskVoice(
 ): Promise<MaskedVoice> {
   const { signal } = use;
   let stopWatching = () => {};
-  signal.addEventListener('abort', () => {
-    stopWatching();
-    microphone.stop();
-  });
+  signal.addEventListener('abort', () => stopWatching());
   microphone.addEventListener('ended', use.lost);
   try {
     const context = createContext();

@@ -20,7 +20,10 @@ function openCamera() {
 
 const onChange = vi.fn();
 let pictures: CallPictures;
-afterEach(() => pictures.close());
+afterEach(() => {
+  pictures.close();
+  vi.restoreAllMocks();
+});
 
 function follow(track: MediaStreamTrack | null, isAdvertised = true, packetAt = () => 0): void {
   const sent: Omit<SentPicture, 'track'> = {
@@ -89,33 +92,41 @@ test('what nobody sees rests, and goes on when it has a place', async () => {
   expect(videos()[0]?.paused).toBe(false);
 });
 
-test('a picture that arrives is seen whatever the room says of it, and goes when its sender switches it off', async () => {
-  const [here, there] = [new RTCPeerConnection(), new RTCPeerConnection()];
-  for (const [from, to] of [
-    [here, there],
-    [there, here],
-  ] as const) {
-    from.addEventListener('icecandidate', ({ candidate }) => void (candidate && to.addIceCandidate(candidate)));
-  }
-  const { sender } = there.addTransceiver('video');
-  await there.setLocalDescription();
-  await here.setRemoteDescription(there.localDescription as RTCSessionDescription);
-  await here.setLocalDescription();
-  await there.setRemoteDescription(here.localDescription as RTCSessionDescription);
-  const [transceiver] = here.getTransceivers() as [RTCRtpTransceiver];
+test.each([
+  ['counts', true],
+  ['does not count', false],
+])(
+  'where the browser %s frames, a picture that arrives is seen whatever the room says of it, and goes when its sender switches it off',
+  async (_, counts) => {
+    const none = { totalVideoFrames: 0, droppedVideoFrames: 0 } as VideoPlaybackQuality;
+    if (!counts) vi.spyOn(HTMLVideoElement.prototype, 'getVideoPlaybackQuality').mockReturnValue(none);
+    const [here, there] = [new RTCPeerConnection(), new RTCPeerConnection()];
+    for (const [from, to] of [
+      [here, there],
+      [there, here],
+    ] as const) {
+      from.addEventListener('icecandidate', ({ candidate }) => void (candidate && to.addIceCandidate(candidate)));
+    }
+    const { sender } = there.addTransceiver('video');
+    await there.setLocalDescription();
+    await here.setRemoteDescription(there.localDescription as RTCSessionDescription);
+    await here.setLocalDescription();
+    await there.setRemoteDescription(here.localDescription as RTCSessionDescription);
+    const [transceiver] = here.getTransceivers() as [RTCRtpTransceiver];
 
-  pictures = createCallPictures({ document, clock: systemClock, onChange });
-  follow(transceiver.receiver.track, false, () => lastPacketAt(transceiver));
-  const camera = openCamera();
-  camera.isOn(true);
-  for (let time = 0; time < 2; time++) {
-    await sender.replaceTrack(camera.track);
-    await expect.poll(videos).toHaveLength(1);
-    place();
-    await sender.replaceTrack(null);
-    await expect.poll(videos).toEqual([]);
-  }
-  await new Promise((resolve) => setTimeout(resolve, 1500));
-  expect(videos()).toEqual([]);
-  for (const each of [here, there]) each.close();
-});
+    pictures = createCallPictures({ document, clock: systemClock, onChange });
+    follow(transceiver.receiver.track, false, () => lastPacketAt(transceiver));
+    const camera = openCamera();
+    camera.isOn(true);
+    for (let time = 0; time < 2; time++) {
+      await sender.replaceTrack(camera.track);
+      await expect.poll(videos).toHaveLength(1);
+      place();
+      await sender.replaceTrack(null);
+      await expect.poll(videos).toEqual([]);
+    }
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    expect(videos()).toEqual([]);
+    for (const each of [here, there]) each.close();
+  },
+);

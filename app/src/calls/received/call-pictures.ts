@@ -120,7 +120,7 @@ export function createCallPictures({ document, clock, onChange }: CallPicturesNe
     }
     const { action, state } = nextVideoAction(each.state, {
       arriving,
-      // Firefox counts no frames of a live picture
+      // Firefox counts no frames of a live picture: there, packets that arrive count as movement
       moving: hasFrame(video) && (totalVideoFrames > 0 ? now.frames > seen.frames : arriving),
       advertised: sent.isAdvertised,
       visible: document.visibilityState === 'visible',

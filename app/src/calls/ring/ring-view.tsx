@@ -2,13 +2,18 @@ import { render } from 'preact';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
+import { NO_CALLS_HERE } from '../call-words.ts';
 
 type Caller = { readonly caller: string; readonly name: string; readonly photo: StillImage | null };
 
 /** Somebody is calling, or a call goes on that nobody answered here. */
 export type CallNotice = ({ readonly kind: 'ring' } & Caller) | { readonly kind: 'on'; readonly text: string };
 
-export type CallNoticeActions = { join(): void; dismiss(): void };
+export type CallNoticeActions = {
+  /** Null where this browser has no calls. */
+  readonly join: (() => void) | null;
+  dismiss(): void;
+};
 
 export function drawCallNotice(element: HTMLElement, notice: CallNotice | null, actions: CallNoticeActions): void {
   const { join, dismiss } = actions;
@@ -22,21 +27,26 @@ export function drawCallNotice(element: HTMLElement, notice: CallNotice | null, 
     >
       <RoomAvatar roomId={caller} title={name} logo={photo} />
       <h2 id="callRingText">{name} is calling</h2>
+      {!join && <p>{NO_CALLS_HERE}</p>}
       <button type="button" onClick={dismiss}>
         Not now
       </button>
-      <button class="primary with-icon" type="button" onClick={join}>
-        <Icon name="phone" />
-        Join call
-      </button>
+      {join && (
+        <button class="primary with-icon" type="button" onClick={join}>
+          <Icon name="phone" />
+          Join call
+        </button>
+      )}
     </section>
   );
   const banner = (text: string) => (
     <p id="callBanner" class="call-banner in-call">
-      {text}
-      <button id="joinCall" type="button" onClick={join}>
-        Join call
-      </button>
+      {join ? text : `${text}. ${NO_CALLS_HERE}`}
+      {join && (
+        <button id="joinCall" type="button" onClick={join}>
+          Join call
+        </button>
+      )}
     </p>
   );
   render(notice && (notice.kind === 'ring' ? ring(notice) : banner(notice.text)), element);

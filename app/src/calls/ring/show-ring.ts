@@ -60,10 +60,14 @@ export function showRing(room: OpenRoom, call: RoomCall, { element, photos, inco
   room.onClose(clock.later(follow, HEARD_AFTER_MS));
   follow();
   stage.whileShown(room, (shown) => {
-    const draw = () => drawCallNotice(element, notice(), { join, dismiss: () => incoming.dismiss(roomId) });
+    const draw = () =>
+      drawCallNotice(element, notice(), {
+        join: call.isPossible ? join : null,
+        dismiss: () => incoming.dismiss(roomId),
+      });
     shown.onClose(call.onChange(draw));
     shown.onClose(incoming.onChange(draw));
-    shown.onClose(() => drawCallNotice(element, null, { join() {}, dismiss() {} }));
+    shown.onClose(() => drawCallNotice(element, null, { join: null, dismiss() {} }));
     draw();
   });
 }

@@ -1,13 +1,17 @@
 import type { OwnShare } from './own-share.ts';
 
 const NO_SOUND = 'No sound was captured. Check screen and system audio recording permissions, then restart sharing.';
-const NO_SOUND_IN_BROWSER = 'No sound is shared. To share sound, share a browser tab and tick Share tab audio.';
+const NO_SOUND_OF_TAB = 'No sound is shared. To share sound, share a browser tab and tick Share tab audio.';
+const NO_SOUND_HERE = 'No sound is shared: this browser shares pictures alone.';
 
 /** Null while nothing is shared, or sound comes with it. */
 export function silentShareNote(
   { isOn, tracks }: Pick<OwnShare, 'isOn' | 'tracks'>,
-  isDesktop: boolean,
+  { quendleDesktop, navigator }: Window,
 ): string | null {
   if (!isOn || tracks.some(({ role }) => role === 'screen-audio')) return null;
-  return isDesktop ? NO_SOUND : NO_SOUND_IN_BROWSER;
+  if (quendleDesktop) return NO_SOUND;
+  // a browser that can share the sound of a tab can also keep it silent here
+  const sharesTabs = 'suppressLocalAudioPlayback' in navigator.mediaDevices.getSupportedConstraints();
+  return sharesTabs ? NO_SOUND_OF_TAB : NO_SOUND_HERE;
 }

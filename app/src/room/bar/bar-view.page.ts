@@ -10,7 +10,13 @@ const { documentElement: root, body } = document;
 afterEach(() => root.removeAttribute('style'));
 
 const nothing = () => {};
-const NO_CALL = { action: 'start', isStarting: false, press: nothing, toggleScreenShare: nothing } as const;
+const NO_CALL = {
+  isPossible: true,
+  action: 'start',
+  isStarting: false,
+  press: nothing,
+  toggleScreenShare: nothing,
+} as const;
 
 function drawBar(width: number, call: NonNullable<RoomBarActions['inRoom']>['call'] = NO_CALL): void {
   const bar = document.createElement('section');

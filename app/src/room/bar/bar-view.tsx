@@ -23,7 +23,7 @@ export type RoomBarActions = {
 };
 
 type InRoom = Omit<MoreMenuActions, 'call'> & {
-  readonly call: Pick<RoomCall, 'action' | 'isStarting' | 'press' | 'toggleScreenShare'>;
+  readonly call: Pick<RoomCall, 'isPossible' | 'action' | 'isStarting' | 'press' | 'toggleScreenShare'>;
   /** The call puts here how it can be shown. */
   readonly callViews: RefObject<HTMLDivElement | null>;
 };
@@ -63,7 +63,7 @@ function RoomButtons({ call, callViews, ...others }: InRoom) {
     <>
       <div id="callView" class="callView" ref={callViews} />
       {/* first of the buttons: it goes when the call shows its own one, and a late press must not meet another in its place */}
-      <CallButton call={call} />
+      {call.isPossible && <CallButton call={call} />}
       <button
         id="roomBoardButton"
         class="icon-button in-wide-bar"

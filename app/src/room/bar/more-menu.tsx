@@ -26,7 +26,7 @@ export type MoreMenuActions = {
   /** For good, not only off the screen. */
   leaveRoom(): void;
   readonly leaveLabel: RoomMenuState['leaveLabel'];
-  readonly call: Pick<RoomCall, 'action' | 'toggleScreenShare'>;
+  readonly call: Pick<RoomCall, 'isPossible' | 'action' | 'toggleScreenShare'>;
   readonly board: Pick<RoomBoard, 'isOpen' | 'toggle'>;
   /** Null where the person may not end it for everybody. */
   readonly endRoom: (() => void) | null;
@@ -62,7 +62,7 @@ export const MoreMenu = ({
       const searchItem: MenuItem = { label: 'Search in room', icon: 'search', shortcut: keyOf('search'), run: search };
       const boardItem: MenuItem = { label: 'Board', icon: 'board', run: board.toggle };
       // whoever is on a call has a button there
-      const mayShare = call.action !== 'leave' && 'getDisplayMedia' in navigator.mediaDevices;
+      const mayShare = call.isPossible && call.action !== 'leave' && 'getDisplayMedia' in navigator.mediaDevices;
       const share: readonly MenuItem[] = [
         { label: 'Share screen', icon: 'screen', run: () => call.toggleScreenShare() },
       ];

@@ -28,7 +28,7 @@ export const placeOf = (page: RoomPage): string => `infoRow-${page}`;
 
 /** What the places lead to. */
 export type PlacesNeeds = {
-  readonly call: Pick<RoomCall, 'action' | 'press'>;
+  readonly call: Pick<RoomCall, 'isPossible' | 'action' | 'press'>;
   /** Null in rooms for listed people alone. */
   readonly invite: (() => void) | null;
   readonly conversations: Pick<FollowedConversations, 'rows'>;
@@ -67,15 +67,17 @@ export function roomPlaces(
   const kind = isGuest ? 'just a name' : 'Nostr account';
   const isOnNode = Boolean(room.access?.node);
   const all: readonly (RoomPlace | null)[] = [
-    {
-      id: 'infoCall',
-      icon: 'phone',
-      title: CALL_BUTTONS[needs.call.action].text,
-      open() {
-        close();
-        needs.call.press();
-      },
-    },
+    needs.call.isPossible
+      ? {
+          id: 'infoCall',
+          icon: 'phone',
+          title: CALL_BUTTONS[needs.call.action].text,
+          open() {
+            close();
+            needs.call.press();
+          },
+        }
+      : null,
     needs.invite && { id: 'infoRowInvite', icon: 'link', title: 'Who can join', open: needs.invite },
     rows.length > 0
       ? {

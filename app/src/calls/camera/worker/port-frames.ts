@@ -1,4 +1,7 @@
-/** The frames that the page sends one by one, and the way back. Whatever is written there has been drawn when the writing ends. */
+/**
+ * The camera's frames where the page has to send them one by one, and the way back. In both directions a frame is answered by null:
+ * this worker asks for the next one with it, and the page says that it has drawn what came back.
+ */
 export function portFrames(port: MessagePort) {
   let drawn = () => {};
   const frames = new ReadableStream<VideoFrame>({
@@ -14,7 +17,7 @@ export function portFrames(port: MessagePort) {
     write: (frame) =>
       new Promise<void>((resolve) => {
         drawn = resolve;
-        const sent = frame.clone();
+        const sent = frame.clone(); // the writer closes its own
         port.postMessage(sent, [sent]);
       }),
   });

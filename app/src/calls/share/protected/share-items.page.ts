@@ -33,6 +33,10 @@ test('the menu offers what this computer can do, and nothing where it can do non
   expect([none.call.protection, none.labels()]).toEqual([null, []]);
   expect(open({ supportsShareArea: true, supportsRedaction: false }).labels()).toEqual(['Share an area']);
   expect(open(null).labels()).toEqual(['Share an area', 'Share with redaction']);
+  const { MediaStreamTrackGenerator: before } = globalThis as Record<string, unknown>;
+  Reflect.deleteProperty(globalThis, 'MediaStreamTrackGenerator');
+  onTestFinished(() => void Object.assign(globalThis, { MediaStreamTrackGenerator: before }));
+  expect(open(null).labels()).toEqual([]);
 });
 
 test('a person hides a part of their screen, shows it again, and hides all that they share', async () => {

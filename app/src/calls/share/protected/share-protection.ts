@@ -35,6 +35,7 @@ export function offerShareProtection(life: Life, needs: ShareToolsNeeds): ShareP
 
 function offerOf({ desktop, page }: ShareToolsNeeds) {
   if (desktop) return { hasAreas: desktop.supportsShareArea, hasBoxes: desktop.supportsRedaction, hasMasks: false };
-  const canCapture = Boolean(page.navigator.mediaDevices?.getDisplayMedia);
-  return { hasAreas: canCapture, hasBoxes: false, hasMasks: canCapture };
+  // what is captured is painted frame by frame, and only Chromium gives the frames of a track
+  const canPaint = 'MediaStreamTrackGenerator' in page && Boolean(page.navigator.mediaDevices?.getDisplayMedia);
+  return { hasAreas: canPaint, hasBoxes: false, hasMasks: canPaint };
 }
