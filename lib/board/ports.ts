@@ -13,6 +13,8 @@ import type { BoardView, ReplacedChange } from './view.ts';
 export type BoardRelays = {
   /** Reads all stored events that match, or the newest up to `limit`. Each event is checked, and given once for each relay. */
   readonly stored: StoredQuery;
+  /** The same for a person who waits: once one relay has answered, those that are out of reach are left out. */
+  readonly storedSoon: StoredQuery;
   /** The same query, to one relay alone. */
   storedAt(relay: string): StoredQuery;
   /** Listens for events that arrive from now on; `line` says whether a relay is being heard. */

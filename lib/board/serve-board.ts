@@ -119,7 +119,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
       return (await receiveRevocation({ session, clock }, event, source)).status === 'stored';
     },
   });
-  const standing = watchStanding(session, database);
+  const standing = watchStanding({ session, database, clock });
   let call: CallDuties = () => {};
   const onNews = () => call('epoch', 'relays');
   const serving = {
@@ -151,8 +151,10 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     repairs: [recovery.foldIds],
     afterwards: [createRevocationStep(serving), createMemberNoteStep(serving), recovery.keepInStep],
     onStatus(status) {
-      if (status.state === 'held') console.warn('boards: edits wait:', status.reason);
-      if (status.state !== 'sending') standing.count();
+      if (status.state === 'held') console.warn('boards: edits wait:', status.hold.reason);
+      if (status.state === 'sending') return;
+      standing.show({ hold: status.state === 'held' ? status.hold : null });
+      standing.count();
     },
   });
   session.onClose(sender.close);

@@ -30,7 +30,7 @@ export async function readApprovalDescriptor(
   const relays = openRelays(addresses);
   try {
     const take = (event: NostrEvent) => void (events.size <= MOST_EVENTS && events.set(event.id, event));
-    const outcome = await attempt.step(relays.stored([filter], take, attempt.signal));
+    const outcome = await attempt.step(relays.storedSoon([filter], take, attempt.signal));
     // a link of another kind, or one whose relay is away: there is no telling which
     if (events.size === 0 && outcome.eosed.length === 0) throw new JoinRefusal('unreachable');
     assertCompleteStoredQuery(outcome);

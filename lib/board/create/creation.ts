@@ -46,6 +46,8 @@ export type ShareNeeds = {
   readonly fetch: typeof fetch;
   /** The person's saved list: without it, the board would be lost with this device. */
   readonly recovery: Pick<RecoveryAccess, 'sync'>;
+  /** The relay that the person has chosen in place of the board's own, as long as no other device knows of the board. */
+  readonly chosenRelay?: string | undefined;
   openRelays(addresses: readonly string[], board?: KnownBoard): BoardRelays;
 };
 

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { A, B, createPeople } from '../join/people-fixture.ts';
+import { A, B, C, createPeople } from '../join/people-fixture.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
 import type { CreationPhase } from '../view.ts';
 import { type Creation, type CreationStep, nextStep } from './creation.ts';
-import { shareError, shareFailureText } from './share-failure.ts';
+import { isRelayTooSmall, shareError, shareFailureText } from './share-failure.ts';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 
@@ -47,19 +47,41 @@ test('a board that was made while the clock was a year ahead is shared once it h
   await until(() => atBens.session.snapshot().name === 'Coffee' && atBens.cards().length === 3);
 });
 
+/** The relays that say that they take small messages only. */
+const smallAt = (...relays: readonly string[]) =>
+  (async (url: unknown) =>
+    relays.some((relay) => String(url).startsWith(relay.replace('ws', 'http')))
+      ? Response.json({ limitation: { max_message_length: 1000 } })
+      : new Response(null, { status: 404 })) as typeof fetch;
+
 test('a relay that takes small messages only has no part in a new board', async () => {
   const { addPerson } = createPeople();
   const ann = await addPerson();
   const boardId = await ann.make();
   const draft = await ann.open(boardId);
-  const isSmall = (relay: string) => async (url: unknown) =>
-    String(url).startsWith(relay.replace('ws', 'http'))
-      ? Response.json({ limitation: { max_message_length: 1000 } })
-      : new Response(null, { status: 404 });
-  await ann.share(draft, { fetch: isSmall(A) as typeof fetch });
+  await ann.share(draft, { fetch: smallAt(A) });
   const [saved] = ann.savedBoards();
   const relays = await ann.rows(boardId, (rows) => rows.all('relays'));
   expect([saved?.relays, relays.map(({ relay }) => relay)]).toEqual([[B], [B]]);
+});
+
+test('a new board whose relays take small messages only is shared over another one', async () => {
+  const { addPerson, addRelay } = createPeople();
+  const ann = await addPerson();
+  const boardId = await ann.make();
+  const draft = await ann.open(boardId);
+  const refusal = await ann.share(draft, { fetch: smallAt(A, B) }).catch((error) => error);
+  expect(shareFailureText(refusal, { phase: 'stash-pending', isOnline: true })).toContain('only takes small messages');
+  expect(isRelayTooSmall(refusal)).toBe(true);
+
+  addRelay(C);
+  const link = await ann.share(draft, { fetch: smallAt(A, B), chosenRelay: C });
+  const relays = await ann.rows(boardId, (rows) => rows.all('relays'));
+  expect([ann.savedBoards()[0]?.relays, relays.map(({ relay }) => relay)]).toEqual([[C], [C]]);
+  await draft.close();
+  await ann.serve(boardId);
+  const ben = await addPerson();
+  expect(await ben.join(link)).toEqual({ boardId, status: 'joined' });
 });
 
 test('sharing goes on after the program was killed at any step, and the board exists once', async () => {

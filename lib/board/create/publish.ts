@@ -90,8 +90,11 @@ async function signAnew(
         await rows.put('records', { ...judged.records, generation: counters.receiverGeneration });
         await rows.deleteAll('certs');
         await rows.put('certs', { boardId, epoch: 0, credentialId: credential.id, credential: certificate });
-        for (const { relay } of await rows.all('relays')) {
-          if (!relays.includes(relay)) await rows.delete('relays', relay);
+        const before = await rows.all('relays');
+        for (const { relay } of before) if (!relays.includes(relay)) await rows.delete('relays', relay);
+        for (const relay of relays) {
+          const [first] = before;
+          if (first && !before.some((each) => each.relay === relay)) await rows.put('relays', { ...first, relay });
         }
         save({});
       }),
@@ -100,8 +103,11 @@ async function signAnew(
 }
 
 async function save(attempt: Attempt, needs: ShareNeeds, creation: Creation): Promise<void> {
-  const { session, clock, fetch, recovery } = needs;
+  const { session, clock, fetch, recovery, chosenRelay } = needs;
   const { relays, savedBoard } = creation;
+  if (chosenRelay && String(relays) !== chosenRelay) {
+    return signAnew(attempt, needs, creation, { created: savedBoard.created, relays: [chosenRelay] });
+  }
   try {
     await attempt.step(checkRelayAdmission(relays, { fetch, clock, signal: attempt.signal }));
   } catch (error) {

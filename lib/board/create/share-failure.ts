@@ -26,6 +26,10 @@ const TEXTS = new Map<string, string>([
 
 const OF_SIGNER = /signer unavailable|signer changed|session changed|session unavailable|expired/i;
 
+/** Whether the board can be shared once the person has chosen another relay. */
+export const isRelayTooSmall = (failure: unknown): boolean =>
+  (failure as Partial<Error> | null)?.name === 'RelaySizeAdmissionError';
+
 /** What the person reads when a board could not be shared. `phase` is how far it was before. */
 export function shareFailureText(
   failure: unknown,
@@ -34,6 +38,7 @@ export function shareFailureText(
   if (!isOnline) return OFFLINE;
   const text = messageOf(failure);
   if (OF_SIGNER.test(text)) return SIGNER;
+  if (isRelayTooSmall(failure)) return text;
   const known = (failure as Partial<Error> | null)?.name === 'ShareError' ? TEXTS.get(text) : undefined;
   return known ?? (phase === 'stash-pending' ? NOT_SAVED : NOT_SHARED);
 }

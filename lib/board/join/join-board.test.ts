@@ -107,14 +107,20 @@ test('after a change of key the new link leads onto the board, and the old one s
   expect(await cem.join(next)).toEqual({ boardId, status: 'joined' });
 }, 60_000);
 
-test('a link works after the board has moved, also while one of its relays is away', async () => {
+test.each([
+  ['left', A],
+  ['moved to', C],
+])('a link works after the board has moved, also while the relay is away that it %s', async (_which, away) => {
   const people = createPeople();
   const { link, boardId, atAnns } = await startBoard(people);
   people.addRelay(C);
   await people.settled(Promise.resolve(atAnns.served?.kept?.move({ addRelays: [C], removeRelays: [A] })));
-  people.silent.add(A);
+  people.silent.add(away);
   const ben = await people.addPerson();
+  const since = people.clock.steadyMs();
   expect(await ben.join(link)).toEqual({ boardId, status: 'joined' });
+  // the relay that is away is waited for once, for two seconds
+  expect(people.clock.steadyMs() - since).toBeLessThan(6_000);
   const relays = await ben.rows(boardId, (rows) => rows.all('relays'));
   // the one that was left is still read for a while
   expect(relays.map(({ relay }) => relay)).toEqual([A, B, C]);

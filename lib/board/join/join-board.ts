@@ -6,7 +6,7 @@ import { authoriseDevice, readPersonCredential } from '../keys/authorise-device.
 import { markInvitationJoined } from '../link/joined.ts';
 import { forgetInvitation, readPendingInvitation } from '../link/pending.ts';
 import type { OpenedInvitation } from '../link/read-invitation.ts';
-import { JoinRefusal, type JoinRefusalReason, joinRefusalReason } from '../link/refusal.ts';
+import { JoinProblem, JoinRefusal, type JoinRefusalReason, joinRefusalReason } from '../link/refusal.ts';
 import type { AlsoWritten } from '../ports.ts';
 import type { BoardRow } from '../store/board-rows.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
@@ -123,9 +123,9 @@ function admit(
 }
 
 function assertSameBoard(here: BoardRow, { authority, created }: OpenedInvitation, person: string): void {
-  if (ownerOf(here) !== person) throw new Error(OF_ANOTHER);
+  if (ownerOf(here) !== person) throw new JoinProblem(OF_ANOTHER);
   const { receiverAnchor: anchor } = here;
-  if (anchor?.authority !== authority || anchor.created !== created) throw new Error(ANOTHER_BOARD);
+  if (anchor?.authority !== authority || anchor.created !== created) throw new JoinProblem(ANOTHER_BOARD);
 }
 
 function assertComesBack(here: BoardRow, opened: OpenedInvitation, { person, comeBack }: JoinNeeds): void {

@@ -62,7 +62,9 @@ export async function readBoardNow(
 
   for (let next = addresses; next.length > 0; ) {
     for (const relay of next) asked.add(relay);
-    const found = await ask(attempt, board, next, { ...needs, known }).catch((error) => {
+    // beside a relay that has just answered, those that are out of reach are not waited for
+    const addressed = [...next, ...[...answering].slice(0, 1)];
+    const found = await ask(attempt, board, addressed, { ...needs, known }).catch((error) => {
       attempt.signal.throwIfAborted();
       // what was found before holds as well without them
       if (!judged) throw error;
@@ -94,14 +96,14 @@ async function ask(
 ) {
   const relays = openRelays(addresses, known);
   const { signal } = attempt;
-  const read = { anchor: anchorOf(board), query: relays.stored, now: nowSeconds(clock), signal };
+  const read = { anchor: anchorOf(board), query: relays.storedSoon, now: nowSeconds(clock), signal };
   try {
     const [found, changes] = await attempt.step(
       Promise.all([
         readBoardRecords(read).catch(async (error) => {
           signal.throwIfAborted();
           // strangers may have filled the very second of the record: only who knows the members' keys gets past that
-          await relays.stored([membersFilter(board)], () => {}, signal);
+          await relays.storedSoon([membersFilter(board)], () => {}, signal);
           if ([...known.signers()].length === 0) throw refusalOf(error);
           return readBoardRecords(read);
         }),
@@ -126,7 +128,7 @@ async function readRekeys({ roomId, authority, checkpoint }: KnownEpoch, relays:
   const since = (checkpoint?.rekeyCreatedAt ?? 0) - LOOK_BACK_SECONDS;
   const filter = { kinds: [KINDS.ROOM_REKEY], authors: [authority], '#d': [roomId], ...(since > 0 && { since }) };
   const take = (event: NostrEvent) => void (isRekeyCandidate(event, { roomId, authority }) && events.push(event));
-  const outcome = await relays.stored([filter], take, signal);
+  const outcome = await relays.storedSoon([filter], take, signal);
   try {
     assertCompleteStoredQuery(outcome);
   } catch (error) {

@@ -42,6 +42,7 @@ function createRelays() {
     };
   const ports: BoardRelays = {
     stored: stored([A, B]),
+    storedSoon: stored([A, B]),
     storedAt: (address) => stored([address]),
     live(_filters, hear) {
       lines.add(hear);

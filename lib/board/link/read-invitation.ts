@@ -16,9 +16,9 @@ import type { BoardRelays } from '../ports.ts';
 import { MAX_INVITE_BYTES } from '../record/check-record.ts';
 import { canonicalEndpoint } from '../record/endpoints.ts';
 import { decodeApprovalDescriptor } from '../wire/approval-messages.ts';
-import { checkRelayAdmission, RelaySizeAdmissionError } from './admission.ts';
+import { checkRelayAdmission } from './admission.ts';
 import { type InvitationMetadata, parseInvitationMetadata } from './metadata.ts';
-import { JoinRefusal } from './refusal.ts';
+import { JoinProblem, JoinRefusal } from './refusal.ts';
 
 /** What a link to a board leads to. */
 export type OpenedInvitation = InvitationMetadata &
@@ -57,7 +57,7 @@ export async function readBoardInvitation(
       events.push(event);
       take(event, source);
     };
-    outcome = await relays.stored(filters, hear, signal);
+    outcome = await relays.storedSoon(filters, hear, signal);
     return outcome;
   };
   try {
@@ -85,7 +85,7 @@ export function openInvitation(link: string, welcome: NostrEvent, now: number): 
   const { invitation, relays } = parseBoardLink(link);
   const opened = decodeEpochInvitation(welcome, invitation);
   if (!opened) return null;
-  if (welcome.created_at > now + SKEW_SECONDS) throw new Error(AHEAD);
+  if (welcome.created_at > now + SKEW_SECONDS) throw new JoinProblem(AHEAD);
   const { authority, roomId, current, app } = opened;
   const metadata = parseInvitationMetadata(app, current.epoch, now);
   return { ...metadata, authority, roomId, current, link, invitation, relays, welcome };
@@ -95,10 +95,10 @@ export function openInvitation(link: string, welcome: NostrEvent, now: number): 
 export function parseBoardLink(link: string) {
   const url = utf8(link).length <= MAX_INVITE_BYTES && URL.canParse(link) ? new URL(link) : null;
   const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && isThisComputer(url.hostname));
-  if (!isSafe || url.username || url.password) throw new Error(NO_LINK);
+  if (!isSafe || url.username || url.password) throw new JoinProblem(NO_LINK);
   const parsed = readFragment(link);
   const isPlain = parsed.relays.every((relay) => canonicalEndpoint(relay, 'relay') === relay);
-  if (parsed.relays.length === 0 || parsed.relays.length > MOST_RELAYS || !isPlain) throw new Error(NO_LINK);
+  if (parsed.relays.length === 0 || parsed.relays.length > MOST_RELAYS || !isPlain) throw new JoinProblem(NO_LINK);
   return parsed;
 }
 
@@ -106,20 +106,20 @@ function readFragment(link: string) {
   try {
     return parseEpochInvitationLink(link);
   } catch {
-    throw new Error(NO_LINK);
+    throw new JoinProblem(NO_LINK);
   }
 }
 
-/** Checks the relays' limits. One relay that takes small messages only is no harm: the others carry the board without it. */
+/** Checks the relays' limits. One relay that takes all messages is enough: it carries the board without the others. */
 export async function checkRelaySizes(
   relays: readonly string[],
   needs: Parameters<typeof checkRelayAdmission>[1],
 ): Promise<void> {
-  try {
-    await checkRelayAdmission(relays, needs);
-  } catch (error) {
-    if (!(error instanceof RelaySizeAdmissionError) || error.relays.length === relays.length) throw error;
-  }
+  // the first one that passes: another may be down, and would keep the person waiting
+  const checks = relays.map((relay) => checkRelayAdmission([relay], needs));
+  await Promise.any(checks).catch((failures: AggregateError) => {
+    throw failures.errors[0];
+  });
 }
 
 type Found = { readonly isForAsking: boolean; readonly isEmpty: boolean };

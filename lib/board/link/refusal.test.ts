@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { JoinRefusal, joinFailureText, joinRefusalText } from './refusal.ts';
+import { RelaySizeAdmissionError } from './admission.ts';
+import { JoinProblem, JoinRefusal, joinFailureText, joinRefusalText } from './refusal.ts';
 
 test.each<[Parameters<typeof joinRefusalText>[0], string, string]>([
   ['full', ' ', 'This board is full (32 people). Ask whoever looks after it to make room.'],
@@ -9,10 +10,15 @@ test.each<[Parameters<typeof joinRefusalText>[0], string, string]>([
   expect(joinRefusalText(reason, name)).toBe(text);
 });
 
-test('a person without a connection reads that, and not that relays were silent', () => {
-  const unreachable = new JoinRefusal('unreachable');
-  const say = (failure: unknown, isOnline: boolean) => joinFailureText(failure, { name: '', isOnline });
-  expect(say(unreachable, true)).toContain('The relays in this link didn’t answer.');
-  expect(say(unreachable, false)).toContain('You’re offline.');
-  expect(say(new Error('This is no link to a board.'), true)).toBe('This is no link to a board.');
+test.each<[string, unknown, isOnline: boolean]>([
+  ['The relays in this link didn’t answer.', new JoinRefusal('unreachable'), true],
+  ['You’re offline.', new JoinRefusal('unreachable'), false],
+  ['Tea has been closed', new JoinRefusal('closed'), false],
+  ['This is no link to a board.', new JoinProblem('This is no link to a board.'), true],
+  ['This relay only takes small messages', new RelaySizeAdmissionError(['wss://a.example/']), true],
+  ['Couldn’t join. Try again', new Error('Join installation evidence changed'), true],
+  ['Couldn’t join. Try again', undefined, true],
+  ['You’re offline.', new TypeError('Failed to fetch'), false],
+])('the person reads "%s" when joining fails', (text, failure, isOnline) => {
+  expect(joinFailureText(failure, { name: 'tea', isOnline })).toContain(text);
 });

@@ -23,6 +23,11 @@ export class JoinRefusal extends Error {
   }
 }
 
+/** Why this device cannot join for now. Its message is the sentence for the person, unlike that of other errors. */
+export class JoinProblem extends Error {
+  override readonly name = 'JoinProblem';
+}
+
 const TEXTS: Readonly<Record<JoinRefusalReason | 'waiting', (board: string) => string>> = {
   waiting: (board) =>
     `Waiting for whoever looks after ${board} to open it. Plosket keeps trying while this page is open.`,
@@ -42,6 +47,8 @@ const TEXTS: Readonly<Record<JoinRefusalReason | 'waiting', (board: string) => s
 };
 
 const OFFLINE = 'You’re offline. Joining needs a connection.';
+const NOT_JOINED = 'Couldn’t join. Try again, and approve the request if your signer asks.';
+const WITH_SENTENCE: ReadonlySet<string | undefined> = new Set(['JoinProblem', 'RelaySizeAdmissionError']);
 
 /** The sentence for the person. `name` is the board's, as far as it is known. */
 export const joinRefusalText = (reason: JoinRefusalReason | 'waiting', name: string): string =>
@@ -53,8 +60,9 @@ export function joinFailureText(
   { name, isOnline }: { readonly name: string; readonly isOnline: boolean },
 ): string {
   const reason = joinRefusalReason(failure);
-  if (reason === 'unreachable' && !isOnline) return OFFLINE;
-  return reason ? joinRefusalText(reason, name) : messageOf(failure);
+  if (reason && (reason !== 'unreachable' || isOnline)) return joinRefusalText(reason, name);
+  if (WITH_SENTENCE.has((failure as Partial<Error> | null)?.name)) return messageOf(failure);
+  return isOnline ? NOT_JOINED : OFFLINE;
 }
 
 /** The reason in a failure, which may come from another window. */

@@ -27,6 +27,7 @@ export function createMovingRelays(
       return addresses;
     },
     stored: (...query) => relays.stored(...query),
+    storedSoon: (...query) => relays.storedSoon(...query),
     // a step may still be at work with a relay that the board has left
     storedAt: (relay) => (addresses.includes(relay) ? relays.storedAt(relay) : nowhere(relay)),
     live(filters, hear) {

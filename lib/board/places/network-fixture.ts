@@ -39,6 +39,7 @@ export function createNetwork() {
     refusing,
     openRelays: (addresses: readonly string[]): BoardRelays => ({
       stored: storedAt(addresses),
+      storedSoon: storedAt(addresses),
       storedAt: (address) => storedAt([address]),
       live(_filters, hear) {
         const line = { addresses, hear };

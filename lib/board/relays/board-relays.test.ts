@@ -81,6 +81,38 @@ test('a relay may take its time with a long answer, but not fall silent', async 
 });
 
 test.each([
+  ['cannot be reached', false, 2_200],
+  ['accepts the connection and says nothing', true, 15_000],
+])('a person who joins waits once for a relay that %s, and not again', async (_what, isOpen, waitMs) => {
+  const { clock, relays, latest } = scriptedRelays([A, B]);
+  const ask = async (mostMs: number) => {
+    const outcome = vi.fn();
+    void relays.storedSoon([UPDATES], () => {}).then(outcome);
+    if (latest().readyState === 0) latest().open();
+    if (isOpen && latest(B).readyState === 0) latest(B).open();
+    await clock.pass(0);
+    latest().say('EOSE', latest().request);
+    await clock.pass(mostMs);
+    return outcome.mock.calls.flat();
+  };
+  const left = { queried: [A, B], eosed: [A], unavailable: [B] };
+  expect(await ask(waitMs)).toEqual([left]);
+  expect(await ask(200)).toEqual([left]);
+});
+
+test('a person who joins hears a slow relay, also when another one accepts the connection at once and says nothing', async () => {
+  const { clock, relays, latest } = scriptedRelays([A, B]);
+  const reading = relays.storedSoon([UPDATES], () => {});
+  latest(B).open();
+  await clock.pass(5_000);
+  latest().open();
+  await clock.pass(0);
+  latest().say('EOSE', latest().request);
+  await clock.pass(10_000);
+  expect((await reading).eosed).toEqual([A]);
+});
+
+test.each([
   ['asks for a pause', 'CLOSED', 'rate-limited: slow down'],
   ['hangs up', 'cut'],
 ])('a relay that %s in the middle is asked to go on', async (_what, last, ...reason) => {

@@ -56,11 +56,12 @@ export function createBoardRelays(addresses: readonly string[], needs: BoardRela
     return { address, url: pool.describe()[0]?.url ?? address, pool };
   });
 
-  const storedAt = (asked: readonly BoardRelay[]) =>
-    createStoredQuery({ relays: asked, clock, backoff, timeoutMs, signers: () => board?.signers() ?? [] });
+  const asking = { clock, backoff, timeoutMs, signers: () => board?.signers() ?? [] };
+  const storedAt = (asked: readonly BoardRelay[]) => createStoredQuery({ ...asking, relays: asked });
 
   return {
     stored: storedAt(relays),
+    storedSoon: createStoredQuery({ ...asking, relays, leavesUnreached: true }),
     storedAt: (address) => storedAt(relays.filter((relay) => relay.address === address)),
     live(filters, hear) {
       const onlyNew = filters.map((filter) => ({ ...filter, limit: 0 }));

@@ -12,8 +12,15 @@ type SendNeeds = {
   readonly signal?: AbortSignal | undefined;
 };
 
+/** Refusals for now. */
+const MAY_PASS = /^(rate-limited|error):/;
+/** Relays word this as they like. */
+const ABOUT_DATE = /created_at|timestamp|in the future|too far off/i;
 /** The pause before the second question: some relays need a moment before they give back what they took. */
 const ASK_AGAIN_MS = 1_000;
+
+/** Whether a relay refuses an event because of its date: it may take the event later, or once the clock of this computer has been set. */
+export const isAboutDate = (refusal: string): boolean => ABOUT_DATE.test(refusal);
 
 /** Sends an event to one relay and asks for it back: only that proves that it is there. */
 export function sendEvent(relay: BoardRelay, event: NostrEvent, needs: SendNeeds): Promise<Publication> {
@@ -22,7 +29,7 @@ export function sendEvent(relay: BoardRelay, event: NostrEvent, needs: SendNeeds
     const failure = await offer(relay, event, until, needs);
     if (failure?.kind === 'refused') {
       const reason = failure.message;
-      return { status: 'refused', retryable: /^(rate-limited|error):/.test(reason), reason };
+      return { status: 'refused', retryable: MAY_PASS.test(reason) || isAboutDate(reason), reason };
     }
     const mayBeOut = !failure || failure.kind === 'publish-timeout' || failure.kind === 'closed';
     return { status: mayBeOut && (await givesBack(relay, event, until, needs)) ? 'returned' : 'unavailable' };

@@ -1,5 +1,6 @@
 import { hasExactly, isHexKey, isRecord } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
+import { type Clock, nowSeconds, pause } from '../../flow/clock.ts';
 import { isNewer, isSameTags, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { parseJson } from '../../parse-json.ts';
@@ -25,28 +26,37 @@ export type RelaySilence = {
 export type ManifestRead = {
   readonly person: string;
   readonly query: StoredQuery;
-  /** Whole seconds. */
-  readonly now: number;
+  readonly clock: Clock;
   readonly signal?: AbortSignal | undefined;
   /** What this device saw last. Nothing older is taken. */
   readonly previous?: NostrEvent | null | undefined;
-  /** Gives that back to relays that have lost it. Without it, such a loss counts as a rollback. */
-  readonly publish?: (event: NostrEvent, signal?: AbortSignal) => Promise<unknown>;
+  /** Gives that back to the relays that have answered without it. */
+  giveBack(event: NostrEvent, found: FoundManifests): Promise<unknown>;
   /** Without it, every relay has to answer. */
   readonly silence?: RelaySilence;
 };
 
-export type NewestManifest = {
+export type FoundManifests = {
   readonly event: NostrEvent | null;
-  readonly doc: StashManifest | null;
   readonly sources: StoredQueryOutcome;
+  /** The manifest that each relay gave. One that was away may still hold an older one. */
+  readonly held: ReadonlyMap<string, NostrEvent>;
 };
+
+export type NewestManifest = FoundManifests & { readonly doc: StashManifest | null };
+
+/** A relay may hold a newer manifest than the others. It is asked again until it answers, or no longer counts. */
+export class SilentRelayError extends Error {
+  override readonly name = 'SilentRelayError';
+}
 
 const APP = 'plosket';
 const MOST_MANIFEST_BYTES = 1_048_576;
 const MOST_AHEAD_SECONDS = 300;
-/** A relay that has been silent for so long has closed down, and must not keep a person from their boards. */
-const GONE_AFTER_SECONDS = 86_400;
+/** A relay that has been silent for so long must not keep a person from their boards. Edits wait as long for it. */
+const GONE_AFTER_SECONDS = 120;
+/** Some relays answer the same question from memory for a second. */
+const ASK_AGAIN_MS = 1_100;
 
 /** A copy of the event if it is a manifest of that person, else null. Throws the fault of a manifest that cannot be used. */
 export function checkStashManifestCandidate(value: unknown, person: string): NostrEvent | null {
@@ -83,66 +93,64 @@ export function checkRetainedStashManifest(value: unknown, person: string): Nost
 
 /** Reads where the person's list of boards lies now. Throws unless it is certain that no relay holds back a newer manifest. */
 export async function readNewestStashManifest(read: ManifestRead): Promise<NewestManifest> {
-  const { person, now, signal, publish } = read;
+  const { person, clock, signal, giveBack } = read;
   checkPerson(person);
-  if (!Number.isSafeInteger(now) || now < 0) throw new Error('Invalid stash clock');
   const previous = read.previous ? checkRetainedStashManifest(read.previous, person) : null;
-  const isOutdated = ({ event }: Found) => previous !== null && (!event || isNewer(previous, event));
+  const isOutdated = ({ event }: FoundManifests) => previous !== null && (!event || isNewer(previous, event));
 
   let found = await ask(read);
-  if (previous && publish && isOutdated(found)) {
+  if (previous && isOutdated(found)) {
     // relays clean up: only one that has the latest again, and still gives another, hides something
-    await publish(previous, signal);
+    await giveBack(previous, found);
     found = await ask(read);
     if (isOutdated(found)) {
-      await new Promise((resolve) => setTimeout(resolve, 1_100));
+      await pause(clock, ASK_AGAIN_MS);
+      signal?.throwIfAborted();
       found = await ask(read);
     }
   }
   if (isOutdated(found)) throw new Error('Stash manifest rollback or withholding detected');
-  const { event, sources } = found;
-  if (event && event.created_at > now + MOST_AHEAD_SECONDS) {
+  const { event } = found;
+  if (event && event.created_at > nowSeconds(clock) + MOST_AHEAD_SECONDS) {
     throw new Error('Stash manifest is ahead of the local clock');
   }
-  return { event, doc: event && parseStashManifest(event), sources };
+  return { ...found, doc: event && parseStashManifest(event) };
 }
 
-type Found = Pick<NewestManifest, 'event' | 'sources'>;
-
-async function ask({ person, query, now, signal, silence }: ManifestRead): Promise<Found> {
-  let newest: NostrEvent | null = null;
-  const heard = new Set<string>();
+async function ask({ person, query, clock, signal, silence }: ManifestRead): Promise<FoundManifests> {
+  const held = new Map<string, NostrEvent>();
   const take = (event: NostrEvent, source?: string) => {
     if (!source) throw new Error('Stash query event has no transport source');
-    heard.add(source);
     const candidate = checkStashManifestCandidate(event, person);
-    if (candidate && (!newest || isNewer(candidate, newest))) newest = candidate;
+    const before = held.get(source);
+    if (candidate && (!before || isNewer(candidate, before))) held.set(source, candidate);
   };
   const filter = { kinds: [STASH_MANIFEST_KIND], authors: [person], '#d': [APP] };
   const outcome: unknown = await query([filter], take, signal);
   assertCompleteStoredQuery(outcome);
   const { queried, eosed, unavailable } = outcome;
-  const gone = await findGone(outcome, heard, now, silence);
-  const hasAll = unavailable.every((relay) => gone.has(relay)) && [...heard].every((relay) => eosed.includes(relay));
-  if (!hasAll) throw new Error('Stash manifest query is incomplete');
-  return { event: newest, sources: { queried: [...queried], eosed: [...eosed], unavailable: [...unavailable] } };
+  const gone = await findGone(outcome, nowSeconds(clock), silence);
+  if (!unavailable.every((relay) => gone.has(relay))) throw new SilentRelayError('Stash manifest query is incomplete');
+  const event = [...held.values()].reduce<NostrEvent | null>(
+    (newest, each) => (newest && !isNewer(each, newest) ? newest : each),
+    null,
+  );
+  return { event, held, sources: { queried: [...queried], eosed: [...eosed], unavailable: [...unavailable] } };
 }
 
 /** The relays that no longer count. Called only when another one has answered: else it may be this device that is cut off. */
 async function findGone(
   { eosed, unavailable }: StoredQueryOutcome,
-  heard: ReadonlySet<string>,
   now: number,
   silence: RelaySilence | undefined,
 ): Promise<ReadonlySet<string>> {
   if (!silence) return new Set();
   const before = await silence.load();
   const silentSince = new Map(before);
-  for (const relay of [...eosed, ...heard]) silentSince.delete(relay);
-  const silent = unavailable.filter((relay) => !heard.has(relay));
-  for (const relay of silent) silentSince.set(relay, Math.min(before.get(relay) ?? now, now));
+  for (const relay of eosed) silentSince.delete(relay);
+  for (const relay of unavailable) silentSince.set(relay, Math.min(before.get(relay) ?? now, now));
   if (before.size > 0 || silentSince.size > 0) await silence.save(silentSince);
-  return new Set(silent.filter((relay) => now - (silentSince.get(relay) ?? now) >= GONE_AFTER_SECONDS));
+  return new Set(unavailable.filter((relay) => now - (silentSince.get(relay) ?? now) >= GONE_AFTER_SECONDS));
 }
 
 function checkPerson(person: string): void {

@@ -7,14 +7,17 @@ import type { RelayBackoff } from '../../nostr/relay-backoff.ts';
 import type { QueryResult } from '../../nostr/relay-pool.ts';
 import { createSlices } from '../../nostr/slices.ts';
 import type { StoredQuery } from '../../room/events/stored-query.ts';
+import { readReached } from './read-reached.ts';
 import type { BoardRelay } from './relay-list.ts';
 
 export type StoredQueryNeeds = {
   readonly relays: readonly BoardRelay[];
   readonly clock: Clock;
-  readonly backoff: Pick<RelayBackoff, 'readHeldUntil'>;
+  readonly backoff: Pick<RelayBackoff, 'readHeldUntil' | 'failing' | 'failed'>;
   /** A relay that says nothing for so long is not available. */
   readonly timeoutMs: number;
+  /** Whether the answer waits for no relay that is out of reach, once another one has answered. */
+  readonly leavesUnreached?: boolean;
   /** The keys with which members are known to sign. */
   signers(): Iterable<string>;
 };
@@ -39,7 +42,8 @@ const MOST_AUTHORS = 256;
 const NOTHING: QueryResult = { events: [], complete: true };
 
 /** Asks each relay for all that it holds, page by page. */
-export function createStoredQuery({ relays, clock, backoff, timeoutMs, signers }: StoredQueryNeeds): StoredQuery {
+export function createStoredQuery(needs: StoredQueryNeeds): StoredQuery {
+  const { relays, clock, backoff, timeoutMs, signers, leavesUnreached = false } = needs;
   const inSlices = createSlices(clock);
 
   /** A relay that breaks off a long answer, or asks for a pause in it, is asked for that page once more. */
@@ -65,11 +69,12 @@ export function createStoredQuery({ relays, clock, backoff, timeoutMs, signers }
     const failure = new AbortController();
     const ending = signal ? AbortSignal.any([signal, failure.signal]) : failure.signal;
     const named = new Set<string>();
+    let isAnswered = false;
 
     async function read(relay: BoardRelay): Promise<boolean> {
       const told = new Set<string>();
       const tell = (event: NostrEvent) => {
-        if (ending.aborted || told.has(event.id)) return;
+        if (ending.aborted || isAnswered || told.has(event.id)) return;
         told.add(event.id);
         named.add(event.pubkey);
         try {
@@ -91,7 +96,11 @@ export function createStoredQuery({ relays, clock, backoff, timeoutMs, signers }
       return true;
     }
 
-    const areWhole = await Promise.all(relays.map(read));
+    const reading = leavesUnreached
+      ? readReached(relays, read, { clock, backoff, timeoutMs })
+      : Promise.all(relays.map(read));
+    const areWhole = await reading;
+    isAnswered = true;
     ending.throwIfAborted();
     const addresses = relays.map(({ address }) => address);
     return {

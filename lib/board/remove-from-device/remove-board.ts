@@ -7,7 +7,7 @@ import { noteCounter } from '../store/last-counter.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
 import { STORE_NAMES } from '../store/schema.ts';
-import type { BatchRow } from '../store/sent-rows.ts';
+import type { BatchRow, OutboxEntry } from '../store/sent-rows.ts';
 
 export type OwnedBoard = { readonly boardId: string; readonly person: string };
 
@@ -59,13 +59,17 @@ export async function deleteBoardRows(rows: BoardRows, { boardId, person }: Owne
 }
 
 /** How many changes of this device no relay can have. Needs the stores `batches` and `outbox`. */
-export async function countUnsentChanges(rows: BoardRows): Promise<number> {
-  const sent = new Set((await rows.all('batches')).filter(mayBeOut).map(({ batchId }) => batchId));
-  const waiting = await rows.outbox.all();
-  return waiting.filter(({ batchId, resend }) => !resend && !(batchId && sent.has(batchId))).length;
+export const countUnsentChanges = async (rows: BoardRows): Promise<number> =>
+  countWaiting(await rows.outbox.all(), (await rows.all('batches')).filter(mayBeOut));
+
+/** Counts the edits that are in none of these batches. Edits that others have already, and that go out once more, do not count. */
+export function countWaiting(outbox: readonly OutboxEntry[], except: readonly BatchRow[]): number {
+  const batches = new Set<string | null>(except.map(({ batchId }) => batchId));
+  return outbox.filter(({ batchId, resend }) => !resend && !batches.has(batchId)).length;
 }
 
-const mayBeOut = ({ variants, refusedBy = [] }: BatchRow): boolean =>
+/** Whether a relay may have some of the batch. */
+export const mayBeOut = ({ variants, refusedBy = [] }: BatchRow): boolean =>
   Object.entries(variants).some(([relay, each]) =>
     each
       .flat()

@@ -1,9 +1,10 @@
 import { isRecord, isWholeNumber } from '../../check.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { canonicalJson } from '../encoding/canonical-json.ts';
 import { checkRetainedStashManifest, type RelaySilence } from '../relays/stash-manifest.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { Row } from '../store/row-types.ts';
-import { type BoardList, decodeBoardList, EMPTY_BOARD_LIST, encodeBoardList } from './board-list.ts';
+import { type BoardList, decodeBoardList, EMPTY_BOARD_LIST, encodeBoardList, mergeBoardLists } from './board-list.ts';
 
 /** What this device knows of the person's saved list. Relays and file servers may lose theirs, or hold it back. */
 export type StashJournal = {
@@ -16,6 +17,15 @@ export type StashJournal = {
   /** All that either of them says. */
   readonly list: BoardList;
 };
+
+/** Another window has written since the journal was read. */
+export class StashJournalChangedError extends Error {
+  override readonly name = 'StashJournalChangedError';
+
+  constructor() {
+    super('Stash journal changed');
+  }
+}
 
 const rowId = (person: string) => `identity:stash-journal:${person}`;
 const listId = (person: string) => `${rowId(person)}:boards`;
@@ -47,9 +57,22 @@ export async function writeStashJournal(
   const bytes = encodeBoardList(list);
   await database.write(['device'], async ({ device }) => {
     const revision = revisionOf(await device.get(rowId(person)));
-    if (revision !== before.revision) throw new Error('Stash journal changed');
+    if (revision !== before.revision) throw new StashJournalChangedError();
     await device.put({ id: rowId(person), revision: revision + 1, observed, pending });
     await device.put({ id: listId(person), bytes });
+  });
+}
+
+/** Adds the list of another manifest. From then on the newest one counts as pending: the saved list may lack some of what is known here. */
+export async function addToStashJournal(database: PlosketDatabase, person: string, added: BoardList): Promise<void> {
+  await database.write(['device'], async ({ device }) => {
+    const [row, known] = [await device.get(rowId(person)), await device.get(listId(person))];
+    const list = known ? decodeBoardList(known.bytes as Uint8Array) : EMPTY_BOARD_LIST;
+    const merged = mergeBoardLists(list, added);
+    if (canonicalJson(merged) === canonicalJson(list)) return;
+    const { observed = null, pending = null }: Partial<Row<'device'>> = row ?? {};
+    await device.put({ id: rowId(person), revision: revisionOf(row) + 1, observed, pending: pending ?? observed });
+    await device.put({ id: listId(person), bytes: encodeBoardList(merged) });
   });
 }
 

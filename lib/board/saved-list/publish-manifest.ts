@@ -13,12 +13,14 @@ import {
 } from '../relays/stash-manifest.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import { relaySilence, type StashJournal } from './journal.ts';
+import type { OlderLists } from './older-lists.ts';
 
 export type ManifestNeeds = {
   readonly person: BoardPerson;
   readonly database: PlosketDatabase;
   readonly clock: Clock;
-  readonly relays: Pick<BoardRelays, 'stored' | 'publish'>;
+  readonly relays: Pick<BoardRelays, 'storedSoon' | 'publish'>;
+  readonly older: OlderLists;
 };
 
 const MOST_AHEAD_SECONDS = 300;
@@ -33,49 +35,34 @@ export function readManifest(
   { observed, pending }: StashJournal,
   purpose: 'show' | 'change',
 ): Promise<NewestManifest> {
-  const { person, database, clock, relays } = needs;
-  const now = nowSeconds(clock);
+  const { person, database, clock, relays, older } = needs;
   // signed while the clock was wrong: no relay takes it, and the journal has its list
-  const isUsable = pending && pending.created_at <= now + MOST_AHEAD_SECONDS;
-  const ask = purpose === 'show' ? ofWhoAnswers(relays.stored) : relays.stored;
-  let answering: readonly string[] = [];
+  const isUsable = pending && pending.created_at <= nowSeconds(clock) + MOST_AHEAD_SECONDS;
+  const ask = purpose === 'show' ? ofWhoAnswers(relays.storedSoon) : relays.storedSoon;
   return attempt.step(() =>
     readNewestStashManifest({
       person: person.pubkey,
-      async query(...question) {
-        const outcome = await ask(...question);
-        answering = outcome.eosed;
-        return outcome;
-      },
-      now,
+      query: ask,
+      clock,
       signal: attempt.signal,
       previous: isUsable ? pending : observed,
-      publish: (event, signal) => publishManifest(needs, event, answering, signal),
+      async giveBack(event, found) {
+        await publishManifest(needs, event, await older.keep(attempt, found, event), attempt.signal);
+      },
       ...(purpose === 'change' && { silence: relaySilence(database, person.pubkey) }),
     }),
   );
 }
 
-/** Gives relays the newest manifest that have lost it, or never had it. */
+/** Gives the newest manifest to relays that have lost it, or never had it. */
 export async function giveBackManifest(
   attempt: Attempt,
   needs: ManifestNeeds,
-  journal: StashJournal,
-): Promise<NostrEvent | null> {
-  const { person, database, clock, relays } = needs;
-  const given = new Set<string>();
-  const stored: StoredQuery = (filters, take, signal) => {
-    const hear: typeof take = (event, relay) => {
-      given.add(`${relay} ${event.id}`);
-      take(event, relay);
-    };
-    return relays.stored(filters, hear, signal);
-  };
-  const noting = { person, database, clock, relays: { stored, publish: relays.publish } };
-  const { event, sources } = await readManifest(attempt, noting, journal, 'show');
-  const lacking = event ? sources.eosed.filter((relay) => !given.has(`${relay} ${event.id}`)) : [];
+  { event, held }: NewestManifest,
+  replaceable: readonly string[],
+): Promise<void> {
+  const lacking = replaceable.filter((relay) => held.get(relay)?.id !== event?.id);
   if (event && lacking.length > 0) await attempt.step(publishManifest(needs, event, lacking, attempt.signal));
-  return event;
 }
 
 /** Signed by the person, to take the place of the newest one. */

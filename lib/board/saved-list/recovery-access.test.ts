@@ -9,6 +9,7 @@ import { SocketMultiplexer } from '../../nostr/shared-sockets.ts';
 import { authoriseDevice } from '../keys/authorise-device.ts';
 import { createBoardRelays } from '../relays/board-relays.ts';
 import { STASH_MANIFEST_KIND } from '../relays/stash-manifest.ts';
+import type { SavedBoard } from './board-list.ts';
 import { AUTHORITY_KEY_TEXT, listOf, savedBoard } from './board-list-fixture.ts';
 import { lookAfterSavedList } from './daily-look.ts';
 import { A, addDevice, B, createWorld, SERVER } from './recovery-fixture.ts';
@@ -98,14 +99,48 @@ test('two devices that write at once lose nothing of each other', async () => {
   expect((await phone.run(phone.access.read)).boards).toEqual(boards);
 });
 
-test('a relay that is away holds up a change for a day, in case it has a newer list', async () => {
+test('a change waits two minutes for a relay that is away, and then goes on by itself', async () => {
   const world = createWorld();
   const device = await addDevice(world);
-  const save = () => device.run((attempt) => device.access.sync(attempt, listOf(tea)));
   world.away.add(A);
-  await expect(save()).rejects.toThrow('Stash manifest query is incomplete');
-  await world.clock.pass(DAY_MS);
-  expect((await save()).boards).toEqual(listOf(tea));
+  const hearOfSilence = vi.fn();
+  const saving = device.run((attempt) => device.access.sync(attempt, listOf(tea), hearOfSilence));
+  await vi.waitFor(() => expect(hearOfSilence).toHaveBeenCalled());
+  const since = world.clock.steadyMs();
+  expect((await world.settled(saving)).boards).toEqual(listOf(tea));
+  expect(world.clock.steadyMs() - since).toBeGreaterThanOrEqual(120_000);
+});
+
+test.each([
+  ['and both relays answer', []],
+  ['and the other one is away by then', [A]],
+])('a board that only the returning relay names stays in the list: %s', async (_how, away) => {
+  const world = createWorld();
+  const [laptop, phone] = [await addDevice(world), await addDevice(world)];
+  const save = async ({ run, access }: typeof laptop, board: SavedBoard, away: string) => {
+    world.away.add(away);
+    await world.settled(run((attempt) => access.sync(attempt, listOf(board))));
+    world.away.delete(away);
+  };
+  // each of the two begins a list, with a key of its own
+  await save(phone, garden, A);
+  await save(laptop, trip, B);
+  expect(world.manifests.get(A)).not.toEqual(world.manifests.get(B));
+
+  // the file server is away as well: what cannot be read is not replaced either
+  world.away.add(SERVER);
+  const outdated = world.manifests.get(B);
+  await laptop.run(laptop.access.lookAfter).catch(() => {});
+  expect(world.manifests.get(B)).toEqual(outdated);
+
+  world.away.delete(SERVER);
+  for (const relay of away) world.away.add(relay);
+  await world.settled(laptop.run(laptop.access.lookAfter));
+  for (const relay of away) world.away.delete(relay);
+  await laptop.run(laptop.access.lookAfter);
+  const newcomer = await addDevice(world);
+  expect((await newcomer.run(newcomer.access.read)).boards).toEqual(listOf(garden, trip));
+  expect(world.manifests.get(A)).toEqual(world.manifests.get(B));
 });
 
 test('relays that give an older list, though they were given the latest, are not believed', async () => {
@@ -116,7 +151,7 @@ test('relays that give an older list, though they were given the latest, are not
   await device.run((attempt) => device.access.sync(attempt, listOf(garden)));
   for (const [relay, manifest] of old) world.manifests.set(relay, manifest);
   const lying = device.start({ relays: { ...world.relays, publish: async () => ({ status: 'returned' }) } });
-  await expect(lying.run(lying.access.read)).rejects.toThrow('rollback or withholding');
+  await expect(world.settled(lying.run(lying.access.read))).rejects.toThrow('rollback or withholding');
   expect((await device.run(device.access.read)).boards).toEqual(listOf(tea, garden));
 });
 
@@ -211,11 +246,11 @@ test('once a day, relays get back what they have lost, and the list what another
   expect(opened).not.toHaveBeenCalled();
 
   // this relay does not hear of later events
-  const stored: typeof world.relays.stored = async (_filters, take) => {
+  const storedSoon: typeof world.relays.storedSoon = async (_filters, take) => {
     for (const [relay, manifest] of old) take(manifest, relay);
     return { queried: [A, B], eosed: [A, B], unavailable: [] };
   };
-  const phone = await addDevice({ ...world, relays: { ...world.relays, stored } });
+  const phone = await addDevice({ ...world, relays: { ...world.relays, storedSoon } });
   await world.clock.pass(1_000);
   await expect(phone.run((attempt) => phone.access.sync(attempt, listOf(trip)))).rejects.toThrow();
   const tablet = await addDevice(world);

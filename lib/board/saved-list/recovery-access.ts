@@ -6,10 +6,11 @@ import { readPersonCredential } from '../keys/authorise-device.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import { type BoardList, EMPTY_BOARD_LIST } from './board-list.ts';
 import { readStashJournal } from './journal.ts';
+import { createOlderLists } from './older-lists.ts';
 import { giveBackManifest, type ManifestNeeds, readManifest } from './publish-manifest.ts';
 import { createStoredList } from './sealed-item.ts';
 import type { StashTransportNeeds } from './servers.ts';
-import { type SavedList, syncBoardListThroughRecovery } from './sync.ts';
+import { type HearOfSilence, type SavedList, syncBoardListThroughRecovery } from './sync.ts';
 import { createVault } from './vault.ts';
 
 /** The person's saved list of boards: all that they need to find these again on a new device is their signer. */
@@ -20,8 +21,8 @@ export type RecoveryAccess = {
     readonly manifestId: string | null;
     readonly servers: readonly string[];
   }>;
-  /** Adds this to the saved list. */
-  sync(attempt: Attempt, list: BoardList): Promise<SavedList>;
+  /** Adds this to the saved list. Waits two minutes for a relay that does not answer, and goes on without it. */
+  sync(attempt: Attempt, list: BoardList, hearOfSilence?: HearOfSilence): Promise<SavedList>;
   /** Says in it what this device is called. */
   saveDeviceLabel(attempt: Attempt, label?: string): Promise<SavedList>;
   /**
@@ -32,22 +33,25 @@ export type RecoveryAccess = {
   close(): void;
 };
 
-export type RecoveryNeeds = ManifestNeeds &
+export type RecoveryNeeds = Omit<ManifestNeeds, 'older'> &
   Omit<StashTransportNeeds, 'signal'> & {
     readonly lock: Lock;
   };
 
 export function createRecoveryAccess(needs: RecoveryNeeds): RecoveryAccess {
   const { person, database, clock, relays, lock, fetch, timeoutMs } = needs;
-  const manifests = { person, database, clock, relays };
   const vault = createVault(person);
   const storedAt = (servers: readonly string[]) =>
     createStoredList({ vault, servers, database, clock, fetch, ...(timeoutMs && { timeoutMs }) });
   let stored = storedAt(needs.servers);
+  const older = createOlderLists({ person: person.pubkey, database, clock, stored: () => stored });
+  const manifests = { person, database, clock, relays, older };
+
+  const readJournal = (attempt: Attempt) => attempt.step(() => readStashJournal(database, person.pubkey));
 
   const access: RecoveryAccess = {
     async read(attempt) {
-      const journal = await attempt.step(() => readStashJournal(database, person.pubkey));
+      const journal = await readJournal(attempt);
       const { event, doc } = await readManifest(attempt, manifests, journal, 'show');
       if (!event || !doc) return { boards: EMPTY_BOARD_LIST, manifestId: null, servers: [] };
       const { list, servers } = await stored.read(attempt, doc);
@@ -56,7 +60,8 @@ export function createRecoveryAccess(needs: RecoveryNeeds): RecoveryAccess {
       stored = storedAt(servers);
       return { boards: list, manifestId: event.id, servers };
     },
-    sync: (attempt, list) => syncBoardListThroughRecovery(attempt, { ...manifests, lock, stored }, list),
+    sync: (attempt, list, hearOfSilence) =>
+      syncBoardListThroughRecovery(attempt, { ...manifests, lock, stored }, list, hearOfSilence),
     async saveDeviceLabel(attempt, label) {
       const { secretKey, pubkey: device } = await attempt.step(() => loadLocalIdentity(database, 'device'));
       wipe(secretKey);
@@ -69,9 +74,12 @@ export function createRecoveryAccess(needs: RecoveryNeeds): RecoveryAccess {
       return access.sync(attempt, { v: 1, boards: [], labels: [own] });
     },
     async lookAfter(attempt) {
-      const journal = await attempt.step(() => readStashJournal(database, person.pubkey));
-      const newest = await giveBackManifest(attempt, manifests, journal);
-      if (journal.pending || newest?.id !== journal.observed?.id) await access.sync(attempt, EMPTY_BOARD_LIST);
+      const newest = await readManifest(attempt, manifests, await readJournal(attempt), 'show');
+      const replaceable = await older.keep(attempt, newest, newest.event);
+      const { pending, observed } = await readJournal(attempt);
+      const isKnown = !pending && newest.event?.id === observed?.id;
+      if (isKnown) await giveBackManifest(attempt, manifests, newest, replaceable);
+      else await access.sync(attempt, EMPTY_BOARD_LIST);
     },
     close: vault.close,
   };

@@ -24,8 +24,8 @@ export function createWorld() {
   const blobs = new Map<string, Uint8Array>();
   const published = new Set<string>();
   const away = new Set<string>();
-  const relays: Pick<BoardRelays, 'stored' | 'publish'> = {
-    async stored(_filters, onEvent) {
+  const relays: Pick<BoardRelays, 'storedSoon' | 'publish'> = {
+    async storedSoon(_filters, onEvent) {
       const queried = [A, B];
       const eosed = queried.filter((relay) => !away.has(relay));
       for (const relay of eosed) {
@@ -53,7 +53,19 @@ export function createWorld() {
     const blob = blobs.get(pathname.slice(1));
     return new Response(blob as BodyInit | undefined, { status: blob ? 200 : 404 });
   };
-  return { clock, relays, fetch, manifests, blobs, published, away };
+
+  /** Lets time pass until the work has ended, one way or the other. */
+  async function settled<T>(work: Promise<T>): Promise<T> {
+    let isOver = false;
+    const end = () => {
+      isOver = true;
+    };
+    work.then(end, end);
+    while (!isOver) await clock.pass(1_000);
+    return work;
+  }
+
+  return { clock, relays, fetch, manifests, blobs, published, away, settled };
 }
 
 type DeviceNeeds = Pick<RecoveryNeeds, 'clock' | 'relays' | 'fetch'> & Partial<RecoveryNeeds>;

@@ -1,11 +1,18 @@
 import type { Attempt } from '../../flow/attempt.ts';
+import { pause } from '../../flow/clock.ts';
 import type { Lock } from '../../flow/lock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { canonicalJson } from '../encoding/canonical-json.ts';
-import type { NewestManifest } from '../relays/stash-manifest.ts';
+import { type NewestManifest, SilentRelayError } from '../relays/stash-manifest.ts';
 import { type BoardList, EMPTY_BOARD_LIST, mergeBoardLists, type SavedBoard } from './board-list.ts';
-import { readStashJournal, type StashJournal, writeStashJournal } from './journal.ts';
-import { type ManifestNeeds, publishManifest, readManifest, signManifest } from './publish-manifest.ts';
+import { readStashJournal, type StashJournal, StashJournalChangedError, writeStashJournal } from './journal.ts';
+import {
+  giveBackManifest,
+  type ManifestNeeds,
+  publishManifest,
+  readManifest,
+  signManifest,
+} from './publish-manifest.ts';
 import type { StoredList } from './sealed-item.ts';
 
 type SyncNeeds = ManifestNeeds & {
@@ -15,20 +22,47 @@ type SyncNeeds = ManifestNeeds & {
 
 export type SavedList = { readonly boards: BoardList; readonly manifest: NostrEvent };
 
+/** Is told that a relay does not answer. The list is saved without it a little later. */
+export type HearOfSilence = () => void;
+
 /** Other devices of the person may write at the same time. */
 const MOST_PUBLICATIONS = 3;
 const QUICK_SIGNING_MS = 1_000;
+const AGAIN_MS = 5_000;
+/** By then each silent relay has stopped counting, unless it comes and goes. */
+const PATIENCE_MS = 180_000;
 
-/** Adds what this device knows to the person's saved list, and gives the whole as it was read back from relays and file servers. */
-export function syncBoardListThroughRecovery(attempt: Attempt, needs: SyncNeeds, own: BoardList): Promise<SavedList> {
-  return attempt.step(() => needs.lock(`plosket-recovery:${needs.person.pubkey}`, () => sync(attempt, needs, own)));
+/**
+ * Adds what this device knows to the person's saved list, and gives the whole as it was read back from relays and file servers. Tries again
+ * until the relays that do not answer no longer count.
+ */
+export async function syncBoardListThroughRecovery(
+  attempt: Attempt,
+  needs: SyncNeeds,
+  own: BoardList,
+  hearOfSilence: HearOfSilence = () => {},
+): Promise<SavedList> {
+  const { lock, person, clock } = needs;
+  const until = clock.steadyMs() + PATIENCE_MS;
+  for (;;) {
+    try {
+      return await attempt.step(() => lock(`plosket-recovery:${person.pubkey}`, () => sync(attempt, needs, own)));
+    } catch (error) {
+      const isPassing = error instanceof SilentRelayError || error instanceof StashJournalChangedError;
+      if (!isPassing || clock.steadyMs() >= until) throw error;
+      if (error instanceof SilentRelayError) hearOfSilence();
+    }
+    await attempt.step(pause(clock, AGAIN_MS));
+  }
 }
 
 async function sync(attempt: Attempt, needs: SyncNeeds, own: BoardList): Promise<SavedList> {
-  const { database, person, stored } = needs;
+  const { database, person, stored, older } = needs;
+  const readJournal = () => attempt.step(() => readStashJournal(database, person.pubkey));
   for (let publications = 0; ; publications++) {
-    const journal = await attempt.step(() => readStashJournal(database, person.pubkey));
-    const newest = await readManifest(attempt, needs, journal, 'change');
+    const newest = await readManifest(attempt, needs, await readJournal(), 'change');
+    const replaceable = await older.keep(attempt, newest, newest.event);
+    const journal = await readJournal();
     const published = await readPublished(attempt, stored, newest, journal);
     const boards = gather(published ?? EMPTY_BOARD_LIST, journal.list, own);
     const keep = (changes: Pick<StashJournal, 'observed' | 'pending'>) =>
@@ -36,6 +70,10 @@ async function sync(attempt: Attempt, needs: SyncNeeds, own: BoardList): Promise
 
     if (newest.event && published && canonicalJson(published) === canonicalJson(boards)) {
       await keep({ observed: newest.event, pending: null });
+      // the list is saved already, and a relay that does not take it must not keep the person waiting
+      void giveBackManifest(attempt, needs, newest, replaceable).catch((error) => {
+        if (person.current()) console.warn('boards: a relay keeps an older list:', error);
+      });
       return { boards, manifest: newest.event };
     }
     if (publications === MOST_PUBLICATIONS) {
@@ -50,7 +88,7 @@ async function sync(attempt: Attempt, needs: SyncNeeds, own: BoardList): Promise
     if (latest.event?.id !== newest.event?.id) continue;
     // whatever happens from here on, the next start goes on with it
     await keep({ observed: newest.event, pending });
-    const sent = publishManifest(needs, pending, newest.sources.eosed, attempt.signal);
+    const sent = publishManifest(needs, pending, replaceable, attempt.signal);
     // another device may have been quicker: reading the manifest back tells, and sends it once more if it has not arrived
     await attempt.step(sent.catch((error) => console.warn('boards: no relay has taken the saved list yet:', error)));
   }

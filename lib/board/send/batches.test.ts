@@ -14,7 +14,7 @@ describe('edits that wait travel together', () => {
 
     const half = 'x'.repeat(MAX_UPDATE_BYTES / 2 - 100);
     expect(mergeEdits(writeEdits([half, half, half])).edits).toHaveLength(2);
-    expect(() => mergeEdits(writeEdits([half.repeat(3)]))).toThrow('larger than one batch can carry');
+    expect(() => mergeEdits(writeEdits([half.repeat(3)]))).toThrow('too large to share');
   });
 
   test('a long outbox gives the same bytes as one merge of all', () => {

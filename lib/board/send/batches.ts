@@ -1,4 +1,5 @@
 import * as Y from 'yjs';
+import { EditTooLargeError } from '../document/edit-size.ts';
 import { checkUpdateShape } from '../document/update-shape.ts';
 import { ID_BUDGET, IdBudgetSpentError } from '../encoding/client-ids.ts';
 import { MAX_PART_BYTES, MAX_UPDATE_BYTES } from '../encoding/kinds.ts';
@@ -110,7 +111,7 @@ export function mergeEdits<Each extends Edit>(
   const bytes = mergeUpdates(edits.map((each) => each.bytes));
   // between two edits that are sent again, edits of other members may have arrived
   if (edits.length > 1 && !checkUpdateShape(bytes).ok) return mergeEdits(edits.slice(0, 1));
-  if (bytes.length > MAX_UPDATE_BYTES) throw new Error('A queued update is larger than one batch can carry');
+  if (bytes.length > MAX_UPDATE_BYTES) throw new EditTooLargeError(bytes.length);
   return { edits, bytes, k: [...new Set(edits.map(({ k }) => k))].sort((a, b) => a - b) };
 }
 

@@ -172,7 +172,7 @@ test('edits wait as long as the only relay refuses them, and the person hears wh
   await addColumn(session, 'one');
   const sender = start(session);
   await until(() => statuses.at(-1)?.state === 'held');
-  expect(statuses.at(-1)).toMatchObject({ reason: expect.stringContaining('blocked: not here') });
+  expect(statuses.at(-1)).toMatchObject({ hold: { why: 'refused', said: 'blocked: not here' } });
   expect(await isAllSent()).toBe(false);
   sender.close();
   relay().answer = () => 'returned';
@@ -242,6 +242,28 @@ describe('a clock that is wrong for a while', () => {
     expect(columnsOn(B)).toEqual(['one', 'two']);
   });
 
+  test.each([
+    ['fast, and the relay says that it is the date', -7_200_000, 'refuses the date', 'clock'],
+    ['slow, and the relay does not say why', 7_200_000, 'refused', 'refused'],
+  ] as const)('and %s: what waits goes out by itself once the clock has been set', async (_how, byMs, refusal, why) => {
+    const { clock, open, start, relay, until, isAllSent, columnsOn, statuses } = await createSending();
+    const session = await open();
+    relay().answer = ({ created_at }) =>
+      Math.abs(created_at * 1000 - clock.engineMs()) > 900_000 ? refusal : 'returned';
+    start(session);
+    await until(() => statuses.at(-1)?.state === 'idle');
+    clock.setBack(byMs);
+    await addColumn(session, 'one');
+    await until(() => statuses.at(-1)?.state === 'held');
+    expect(statuses.at(-1)).toMatchObject({ hold: { why } });
+    // long enough for several signings
+    await clock.pass(2_700_000);
+    expect(await isAllSent()).toBe(false);
+    clock.setBack(-byMs);
+    await until(isAllSent, 70_000, 500);
+    expect(columnsOn()).toEqual(['one']);
+  });
+
   test('and differs from everybody’s: nothing leaves until it is right, whatever one other says', async () => {
     const { clock, open, start, until, isAllSent, samples, statuses } = await createSending();
     const session = await open();
@@ -253,7 +275,7 @@ describe('a clock that is wrong for a while', () => {
     samples.splice(0, 2, offset('ben', 7_200), offset('carl', 7_190));
     await addColumn(session, 'two');
     await until(() => statuses.at(-1)?.state === 'held');
-    expect(statuses.at(-1)).toMatchObject({ reason: 'Sender clock is held: sample-skew' });
+    expect(statuses.at(-1)).toMatchObject({ hold: { why: 'clock', reason: 'Sender clock is held: sample-skew' } });
     clock.setBack(-7_200_000);
     samples.length = 0;
     await until(isAllSent);
@@ -278,5 +300,5 @@ test('failures wait longer each time, and a lost tail of this device is looked f
   const waits = tries.slice(1).map((at, index) => Math.round((at - (tries[index] ?? 0)) / 5_000) * 5);
   expect(waits).toEqual([5, 10, 20, 40, 60]);
   await until(() => statuses.at(-1)?.state === 'held');
-  expect(statuses.at(-1)).toEqual({ state: 'held', reason: 'not here' });
+  expect(statuses.at(-1)).toEqual({ state: 'held', hold: { why: 'other', reason: 'not here' } });
 });

@@ -1,7 +1,7 @@
 import { createTimer } from '../../flow/timer.ts';
-import { messageOf } from '../../message-of.ts';
 import { BoardEndedError, BoardHeldError, WriterHoldError } from '../session/errors.ts';
 import { createSendPass, type PassResult, type SendPassNeeds } from './send-pass.ts';
+import { holdOfFailure, type SendingHold } from './sending-hold.ts';
 
 export type EditSenderNeeds = SendPassNeeds & {
   isOnline(): boolean;
@@ -12,7 +12,7 @@ export type EditSenderNeeds = SendPassNeeds & {
 
 export type SenderStatus =
   | { readonly state: 'sending' | 'idle' }
-  | { readonly state: 'held'; readonly reason: string; readonly error?: unknown };
+  | { readonly state: 'held'; readonly hold: SendingHold; readonly error?: unknown };
 
 export type EditSender = {
   /** Resolves when all that waits now has been tried. Fails with what went wrong. */
@@ -94,7 +94,7 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
         const { againMs, held } = await runPass();
         signal.throwIfAborted();
         [failures, heldUntil] = [0, 0];
-        onStatus?.(held === undefined ? { state: 'idle' } : { state: 'held', reason: held });
+        onStatus?.(held ? { state: 'held', hold: held } : { state: 'idle' });
         if (againMs !== undefined) timer.setWithin(againMs);
       } catch (error) {
         fail(error);
@@ -110,8 +110,8 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
     } catch (error) {
       if (!isOwnClockBehind(error)) throw error;
       const problem = await needs.recoverOwnClock(signal);
-      if (problem === null) return { againMs: RECOVERING_MS, held: messageOf(error) };
-      return { againMs: NOT_RECOVERED_MS, held: problem };
+      if (problem === null) return { againMs: RECOVERING_MS, held: holdOfFailure(error) };
+      return { againMs: NOT_RECOVERED_MS, held: { why: 'other', reason: problem } };
     }
   }
 
@@ -121,7 +121,7 @@ export function startBoardEditSender(needs: EditSenderNeeds): EditSender {
     const isLasting = error instanceof BoardHeldError && LASTING_HOLDS.has(error.hold.reason);
     const waitMs = isLasting ? LASTING_HOLD_MS : Math.min(FIRST_FAILURE_MS * 2 ** (failures - 1), LONGEST_FAILURE_MS);
     heldUntil = clock.steadyMs() + waitMs;
-    onStatus?.({ state: 'held', reason: messageOf(error), error });
+    onStatus?.({ state: 'held', hold: holdOfFailure(error), error });
     if (error instanceof BoardEndedError) close();
     else timer.set(waitMs);
   }

@@ -60,7 +60,8 @@ export async function recordAttempt(turn: SenderTurn, attempted: Attempted): Pro
     ...(pause && { relayBackoff: [...pausesOfOthers(batch, relay), pause] }),
   });
 
-  const isLosing = isWhole && !isDone && (batch.resignCountByRelay?.[relay] ?? 0) >= MOST_RESIGNS;
+  const isLosing =
+    isWhole && !isDone && failure?.status !== 'refused' && (batch.resignCountByRelay?.[relay] ?? 0) >= MOST_RESIGNS;
   const reason = isRefused ? refusalOf(failure.reason) : isLosing ? NEVER_RETURNS : null;
   if (reason) await rows.put('relays', { ...health, counting: false, reason, changedAt: nowMs });
   return pause?.delayMs ?? 0;
@@ -95,6 +96,12 @@ export async function retireSenderBatch(turn: SenderTurn, batchId: string): Prom
   await rows.delete('batches', batchId);
   return true;
 }
+
+/** Whether a relay has given back all of the batch. */
+export const hasArrived = ({ variants }: BatchRow): boolean =>
+  Object.values(variants)
+    .flat()
+    .some((parts) => parts.every(({ returnedBy }) => returnedBy.length > 0));
 
 async function markReturned(
   rows: SenderTurn['rows'],

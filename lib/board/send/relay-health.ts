@@ -21,6 +21,10 @@ export const isRefusing = ({ reason }: RelayRow): boolean =>
 
 export const refusalOf = (reason: string): string => REFUSED + reason.slice(0, 256);
 
+/** The relay's own reason, or an empty text when it gives none. */
+export const relayWords = ({ reason }: RelayRow): string =>
+  reason?.startsWith(REFUSED) ? reason.slice(REFUSED.length) : '';
+
 const lastAnswer = ({ lastAnsweredAt, changedAt }: RelayRow) => lastAnsweredAt ?? Math.floor(changedAt / 1000);
 
 export type RelayHearing = {

@@ -20,7 +20,7 @@ export type PlayedRelay = {
   readonly offered: NostrEvent[];
   /** Whether its line is open. */
   isHeard: boolean;
-  answer(event: NostrEvent): Publication['status'] | 'hangs' | 'swallows' | 'loses the answer';
+  answer(event: NostrEvent): Publication['status'] | 'refuses the date' | 'hangs' | 'swallows' | 'loses the answer';
 };
 
 const HANGS_MS = 15_000;
@@ -52,6 +52,9 @@ export async function createSending(
       if (answer === 'returned' || answer === 'loses the answer') to.held.set(event.id, event);
       if (answer === 'hangs') await hang();
       if (answer === 'refused') return { status: answer, retryable: false, reason: 'blocked: not here' };
+      if (answer === 'refuses the date') {
+        return { status: 'refused', retryable: true, reason: 'invalid: created_at too far off' };
+      }
       return { status: answer === 'returned' ? answer : 'unavailable' };
     },
     storedAt: (address) => async (filters, onEvent) => {

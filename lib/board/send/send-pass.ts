@@ -10,6 +10,7 @@ import { resendMisdated, stageSenderBatch } from './batches.ts';
 import { retireSenderBatch } from './receipts.ts';
 import { createRelayHearing, LONGEST_WAIT_MS, noteRelayAnswers, type RelayStanding, relaysOf } from './relay-health.ts';
 import { createSenderTurns } from './sender-turn.ts';
+import { holdOfRefusals, type SendingHold } from './sending-hold.ts';
 import { createRelayService, type RelayWork } from './serve-relay.ts';
 
 /** Something else that this device does for the board. Gives after how many milliseconds it wants to be asked again. */
@@ -33,9 +34,10 @@ export type SendPassNeeds = {
 export type PassResult = {
   /** After how many milliseconds there is more to do. */
   readonly againMs?: number;
-  /** Why nothing leaves. */
-  readonly held?: string;
+  readonly held?: SendingHold;
 };
+
+const NOT_HEARD: SendingHold = { why: 'silent', reason: 'The board’s relays do not answer' };
 
 /** For relays to open their lines. */
 const PATIENCE_MS = 15_000;
@@ -54,7 +56,7 @@ export function createSendPass(needs: SendPassNeeds): (signal: AbortSignal) => P
   const turn = createSenderTurns({ session, person, epochs, clock });
   const isCaughtUp = (relay: string) => feed.isCaughtUp(relay) && epochs.isCaughtUp(relay);
   const hearing = createRelayHearing({ isCaughtUp }, clock);
-  const serve = createRelayService({ relays, clock, pace, turn });
+  const { serve, refusals } = createRelayService({ relays, clock, pace, turn });
   const busy = new Map<string, Promise<void>>();
   let reading: Promise<void> | undefined;
   /** What went wrong beside the passes. The next one fails with it. */
@@ -151,7 +153,7 @@ export function createSendPass(needs: SendPassNeeds): (signal: AbortSignal) => P
     await ensureCurrentCertificate(session, { person: person.pubkey, now: nowSeconds(clock), epochs });
     await epochs.catchUp(signal);
     const standing = await hearRelays(signal);
-    if (!standing) return { againMs: UNHEARD_AGAIN_MS, held: 'The board’s relays do not answer' };
+    if (!standing) return { againMs: UNHEARD_AGAIN_MS, held: NOT_HEARD };
 
     const { heard, away } = standing;
     const waits: (number | undefined)[] = [away.length > 0 ? AWAY_AGAIN_MS : undefined];
@@ -163,7 +165,10 @@ export function createSendPass(needs: SendPassNeeds): (signal: AbortSignal) => P
     const againMs = next.length > 0 ? { againMs: Math.min(...next) } : {};
     if (isEmpty) return againMs;
     const health = await turn(relaysOf);
-    const refusal = health.every(({ counting }) => !counting) ? health.find(({ reason }) => reason)?.reason : null;
-    return refusal ? { ...againMs, held: `No relay takes the board’s changes (${refusal})` } : againMs;
+    const held = holdOfRefusals(
+      health.filter(({ relay }) => heard.includes(relay)),
+      refusals,
+    );
+    return held ? { ...againMs, held } : againMs;
   };
 }

@@ -31,11 +31,24 @@ export type RelayWork = {
 /** For a relay that is back and still does not keep what it missed. Each time it waits longer. */
 const MISSED_AGAIN = { firstMs: 5_000, longestMs: 3_600_000, spread: 0 };
 
-/** Brings one relay what it lacks. Gives after how many milliseconds to go on, or 0 when it has all. */
+/** The person may have set a clock that goes back by so much between two passes, or leaps ahead. */
+const [SMALL_STEP_MS, LARGE_STEP_MS] = [60_000, 300_000];
+
+/** `serve` brings one relay what it lacks, and gives after how many milliseconds to go on, or 0 when it has all. */
 export function createRelayService({ relays, clock, pace, turn }: RelayServiceNeeds) {
   /** Edits that a relay which takes nothing has been offered in this run. */
   const offered = new Set<string>();
   const failures = new Map<string, { readonly count: number; readonly until: number }>();
+  /** What relays have said that refused the last edit. */
+  const refusals = new Map<string, string>();
+  let lookedAtMs = clock.nowMs();
+
+  /** Once the clock has been set, a relay may take what it refused before. */
+  function noticeSetClock(): void {
+    const passedMs = clock.nowMs() - lookedAtMs;
+    if (passedMs < -SMALL_STEP_MS || passedMs > LARGE_STEP_MS) offered.clear();
+    lookedAtMs += passedMs;
+  }
 
   async function offer(batchId: string, { relay, keys, signal }: RelayWork): Promise<number> {
     const mark = `${batchId} ${relay}`;
@@ -54,7 +67,10 @@ export function createRelayService({ relays, clock, pace, turn }: RelayServiceNe
       }
       const { variant, parts } = found;
       const { results, waitMs } = await send(parts, 'edit', relay, signal);
-      if (results.length === 0) return waitMs;
+      const last = results.at(-1);
+      if (!last) return waitMs;
+      if (last.status === 'refused') refusals.set(relay, last.reason);
+      else refusals.delete(relay);
       const isWhole = results.length === parts.length;
       const pauseMs = await turn(async (step) => {
         const wait = await recordAttempt(step, { batchId, relay, variant, results, isWhole });
@@ -132,12 +148,16 @@ export function createRelayService({ relays, clock, pace, turn }: RelayServiceNe
     return { returned: [...returned], isWhole: eosed.includes(relay) || returned.size === parts.length };
   }
 
-  return async (work: RelayWork): Promise<number> => {
-    for (const batchId of work.batchIds) {
-      const waitMs = await offer(batchId, work);
-      if (waitMs > 0) return waitMs;
-    }
-    return offerMissed(work);
+  return {
+    refusals: refusals as ReadonlyMap<string, string>,
+    async serve(work: RelayWork): Promise<number> {
+      noticeSetClock();
+      for (const batchId of work.batchIds) {
+        const waitMs = await offer(batchId, work);
+        if (waitMs > 0) return waitMs;
+      }
+      return offerMissed(work);
+    },
   };
 }
 

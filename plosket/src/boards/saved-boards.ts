@@ -64,7 +64,7 @@ export function openSavedBoards(needs: SavedBoardsNeeds): SavedBoards {
 
   const recovery: SavedList = {
     read: async (attempt) => (await access(attempt)).read(attempt),
-    sync: async (attempt, list) => (await access(attempt)).sync(attempt, list),
+    sync: async (attempt, list, hearOfSilence) => (await access(attempt)).sync(attempt, list, hearOfSilence),
     saveDeviceLabel: async (attempt, label) => (await access(attempt)).saveDeviceLabel(attempt, label),
     lookAfter: async (attempt) => (await access(attempt)).lookAfter(attempt),
   };

@@ -69,12 +69,24 @@ export function showEndedInvitation(boards: PersonBoards, board: DeviceBoard, in
   });
   screen.onClose(boards.hold(() => ({ joining: isJoining })));
 
+  /** A large copy takes a while to be read. Resolves as well when it cannot be. */
+  const untilRead = (): Promise<void> =>
+    new Promise((resolve) => {
+      if (here.board || !here.current()) return resolve();
+      here.onClose(resolve);
+      screen.onClose(here.onChange(resolve));
+    });
+
   async function joinAgain(link: string): Promise<void> {
     if (isJoining) return;
-    const { session } = here;
-    [isJoining, isWaiting, problem] = [session !== null, false, session ? '' : ELSEWHERE];
+    [isJoining, isWaiting, problem] = [true, false, ''];
     screen.redraw();
-    if (!session) return;
+    await untilRead();
+    const { board: copy, session } = here;
+    if (!session) {
+      [isJoining, problem] = [false, copy ? ELSEWHERE : joinRefusalText('ended-copy', called)];
+      return screen.redraw();
+    }
     try {
       const entered = await runAttempt(person, (attempt) => ways.comeBack(attempt, link, session));
       if (entered?.status === 'joined' && screen.current()) {

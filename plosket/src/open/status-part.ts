@@ -1,38 +1,32 @@
+import { inspectBoardReach } from '../../../lib/board/places/reach.ts';
 import type { BoardStanding } from '../../../lib/board/standing.ts';
-import { type BoardOnScreen, type BoardPart, whileServed } from '../boards/board-on-screen.ts';
-import { type SyncStatus, syncStatusText } from '../words/sync-status.ts';
-
-const NEEDS_APPROVAL = 'This device needs approval from your signer.';
-
-const REPAIRS: Readonly<Record<NonNullable<BoardStanding['repair']>, (board: string) => string>> = {
-  repairing: () => 'Checking this board. Changes are saved on this device and are not sent yet.',
-  'waiting-snapshot': () =>
-    'Waiting for a checked copy of this board. Changes are saved on this device and are not sent yet.',
-  'out-of-step': (board) =>
-    `Waiting for whoever looks after ${board} to open it. Some changes are only on their device.`,
-};
+import { every } from '../../../lib/flow/clock.ts';
+import { type BoardOnScreen, type BoardPart, type ServedHere, whileServed } from '../boards/board-on-screen.ts';
+import { type SyncFacts, syncLine } from './sync-line.ts';
 
 /** How long changes are on their way before that is shown: most are sent at once, and many signers answer by themselves. */
 const SAID_AFTER_MS = 5_000;
+/** How long relays may take to hand over what they have. */
+const CONNECTS_WITHIN_MS = 15_000;
+const LOOK_AGAIN_MS = 60_000;
 
 const lostText = (count: number) =>
   count === 1
     ? '1 change made on this device could not be brought back after the check.'
     : `${count} changes made on this device could not be brought back after the check.`;
 
-/** The line below the board's name: whether others have what was written here. */
+/** The line below the board's name: whether others have what was written here, and this device what others wrote. */
 export function statusPart(board: BoardOnScreen): BoardPart {
   const { boards } = board;
-  let standing: BoardStanding | null = null;
-  let isOnline = () => true;
-  let isHeard = () => true;
+  let own: ServedHere | null = null;
+  let isGone = false;
   let lost = 0;
-  /** Whether changes have been waiting for a while. */
-  const unsent = createLateness();
-  const signer = createLateness();
+  const undelivered = createLateness(SAID_AFTER_MS);
+  const signer = createLateness(SAID_AFTER_MS);
+  const silence = createLateness(CONNECTS_WITHIN_MS);
 
   /** Tells whether something has been so for long enough to be said. */
-  function createLateness() {
+  function createLateness(afterMs: number) {
     let isLate = false;
     let stop: (() => void) | null = null;
     return {
@@ -44,7 +38,7 @@ export function statusPart(board: BoardOnScreen): BoardPart {
           stop ??= boards.clock.later(() => {
             isLate = true;
             board.redraw();
-          }, SAID_AFTER_MS);
+          }, afterMs);
           return;
         }
         stop?.();
@@ -53,41 +47,56 @@ export function statusPart(board: BoardOnScreen): BoardPart {
     };
   }
 
-  function hear(next: BoardStanding): void {
-    unsent.set(next.unsent > 0);
-    signer.set(next.epoch === 'needs-signer');
-    if (next.unrestored > lost) boards.announce(lostText(next.unrestored - lost));
-    lost = next.unrestored;
-    standing = next;
+  function hear(now: BoardStanding): void {
+    undelivered.set(now.undelivered > 0);
+    signer.set(now.epoch === 'needs-signer');
+    if (now.unrestored > lost) boards.announce(lostText(now.unrestored - lost));
+    lost = now.unrestored;
     board.redraw();
   }
 
-  whileServed(board, ({ served }, life) => {
-    ({ isOnline, isHeard } = served);
+  whileServed(board, (serving, life) => {
+    const { session, served } = serving;
+    const hearLine = () => {
+      silence.set(!served.isHeard());
+      board.redraw();
+    };
+    async function look(): Promise<void> {
+      const reach = await inspectBoardReach({ session, person: boards.person.pubkey, clock: boards.clock });
+      isGone = reach.unreachableSince !== null;
+      hearLine();
+    }
+    const lookAgain = () =>
+      void look().catch((error) => life.current() && console.warn('boards: its relays are not known:', error));
+
+    own = serving;
     hear(served.standing.now);
+    hearLine();
+    lookAgain();
     life.onClose(served.standing.onChange(() => hear(served.standing.now)));
+    life.onClose(served.onLine(hearLine));
+    life.onClose(every(boards.clock, LOOK_AGAIN_MS, lookAgain));
     life.onClose(() => {
-      unsent.set(false);
-      signer.set(false);
-      standing = null;
+      for (const each of [undelivered, signer, silence]) each.set(false);
+      own = null;
     });
   });
 
-  function status({ epoch }: BoardStanding): SyncStatus {
-    if (epoch) return epoch === 'needs-signer' && !signer.isLate ? 'following' : epoch;
-    if (!isOnline()) return 'offline';
-    if (!isHeard()) return 'waiting';
-    return unsent.isLate ? 'idle' : 'sending';
-  }
+  const silenceNow = (): SyncFacts['silence'] => (!silence.isLate ? 'a moment' : isGone ? 'a day' : 'a while');
 
   return {
     statusNote({ localOnly, ended, name }) {
-      if (!standing || localOnly || ended) return null;
-      const { repair, epoch, needsApproval } = standing;
-      if (repair) return REPAIRS[repair](name.trim() || 'this board');
-      if (needsApproval) return NEEDS_APPROVAL;
-      const isUpToDate = standing.unsent === 0 && !epoch && isOnline();
-      return syncStatusText(isUpToDate ? 'idle' : status(standing), name, unsent.isLate ? standing.unsent : 0);
+      if (!own || localOnly || ended) return null;
+      const { served } = own;
+      return syncLine({
+        board: name,
+        standing: served.standing.now,
+        isOnline: served.isOnline(),
+        isHeard: served.isHeard(),
+        silence: silenceNow(),
+        isLate: undelivered.isLate,
+        isSignerLate: signer.isLate,
+      });
     },
   };
 }

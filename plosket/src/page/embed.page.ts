@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { SEARCH_EVENT } from '../board/search-event.ts';
 import type { PageHolds } from '../boards/page-holds.ts';
@@ -10,13 +10,15 @@ function createFrame() {
   let holds: PageHolds = {};
   let settle = () => {};
   const settled = () => new Promise<void>((resolve) => (settle = resolve));
-  const run = vi.fn(async () => ({ holds: () => holds, settled, openInvitation: vi.fn() }));
+  const openInvitation = vi.fn();
+  const run = vi.fn(async () => ({ holds: () => holds, settled, openInvitation }));
   const frame = createBoardsFrame(root, clock, run);
   return {
     frame,
     clock,
     root,
     run,
+    openInvitation,
     hold(next: PageHolds) {
       holds = next;
     },
@@ -57,6 +59,41 @@ test('the boards move to another window once everything is saved, and not while 
   // any window goes on with another key for the board, but one has to be there
   hold({ keeperChange: true });
   expect([frame.hasPendingEdits(), frame.asksBeforeClosing()]).toEqual([false, true]);
+});
+
+describe('a link that the person opens while the page is still loading', () => {
+  test('is shown once the page has begun', async () => {
+    const { frame, run, openInvitation, clock, settle } = createFrame();
+    const loaded = Promise.withResolvers<void>();
+    const begin = run.getMockImplementation() as () => ReturnType<typeof run>;
+    run.mockImplementation(() => loaded.promise.then(begin));
+    const early = frame.openInvitation('before the start');
+    const started = frame.start();
+    await clock.pass(20_000);
+    expect(openInvitation).not.toHaveBeenCalled();
+    loaded.resolve();
+    await started;
+    await clock.pass(0);
+    settle();
+    await early;
+    expect(openInvitation).toHaveBeenCalledExactlyOnceWith('before the start');
+  });
+
+  test('is refused with a sentence when the page fails, or never begins', async () => {
+    const failing = createFrame();
+    failing.run.mockRejectedValue(new Error('Close Plosket in your other tabs to finish updating'));
+    const refused = expect(failing.frame.openInvitation('link')).rejects.toThrow('Close Plosket');
+    await expect(failing.frame.start()).rejects.toThrow('Close Plosket');
+    await refused;
+
+    const hanging = createFrame();
+    hanging.run.mockReturnValue(new Promise(() => {}));
+    void hanging.frame.start();
+    const late = expect(hanging.frame.openInvitation('link')).rejects.toThrow('Reopen Boards to try again');
+    await hanging.clock.pass(60_000);
+    await late;
+    expect(hanging.openInvitation).not.toHaveBeenCalled();
+  });
 });
 
 test('the chat page opens the search of the board on screen', () => {

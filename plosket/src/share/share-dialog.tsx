@@ -1,6 +1,7 @@
-import { shareError, shareFailureText } from '../../../lib/board/create/share-failure.ts';
+import { isRelayTooSmall, shareError, shareFailureText } from '../../../lib/board/create/share-failure.ts';
 import { inspectInviteLink } from '../../../lib/board/keeper/invite-link.ts';
 import { fileServerOrigin } from '../../../lib/board/places/file-server-origin.ts';
+import { canonicalEndpoint } from '../../../lib/board/record/endpoints.ts';
 import { readFileServers, saveFileServers } from '../../../lib/board/store/boards-here.ts';
 import { nextServer } from '../../../lib/files/blossom-address.ts';
 import { outerLink } from '../../../lib/links/own-links.ts';
@@ -14,21 +15,35 @@ import { InviteLink } from './invite-link.tsx';
 
 const TEXTS = {
   checking: 'Checking this board…',
-  choose:
-    'Before you share, choose a file server to keep a scrambled list of your boards. The server sees scrambled data, its size and your connection.',
-  hint: 'Starts with https://',
-  badAddress: 'That isn’t a file server address. It starts with https://.',
   notSaved: 'That file server couldn’t be saved on this device. Try again.',
   sharing: 'Sharing the board. Your signer may ask you to approve.',
+  relayIsSilent:
+    'Sharing the board. One relay doesn’t answer. If it stays away for two minutes, sharing goes on without it.',
   reach: 'Changes reach people in the board while it is open on their device, usually within half a minute.',
 } as const;
 
+/** The places that the person can change from this dialog. */
+const PLACES = {
+  'file server': {
+    why: 'Before you share, choose a file server to keep a scrambled list of your boards. The server sees scrambled data, its size and your connection.',
+    hint: 'Starts with https://',
+    problem: 'That isn’t a file server address. It starts with https://.',
+  },
+  relay: {
+    why: 'Choose a relay that carries this board. It sees scrambled changes, their size and when they happen.',
+    hint: 'Starts with wss://',
+    problem: 'That isn’t a relay address. It starts with wss://.',
+  },
+} as const;
+
+type Place = keyof typeof PLACES;
+
 type Step =
   | { readonly is: 'working'; readonly text: string }
-  | { readonly is: 'choosing'; readonly problem?: string }
+  | { readonly is: 'choosing'; readonly what: Place; readonly problem?: string }
   | { readonly is: 'shared'; readonly link: string }
   | { readonly is: 'published'; readonly to: string }
-  | { readonly is: 'failed'; readonly text: string; readonly server: string | null };
+  | { readonly is: 'failed'; readonly text: string; readonly change: Place | null; readonly server: string };
 
 /** A chat that gets the link in place of the person. */
 type ShareDestination = { readonly name: string; publish(link: string): Promise<void> };
@@ -42,6 +57,7 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
   const title = destination ? `Share ${board.name} with ${destination.name}` : `Invite people to ${board.name}`;
   let step: Step = { is: 'working', text: TEXTS.checking };
   let said = '';
+  let chosenRelay: string | undefined;
 
   const sheet = openSheet(document, {
     id: 'board-share',
@@ -62,27 +78,27 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
         return <p role="status">{now.text}</p>;
       case 'choosing':
         return (
-          <form class="field" noValidate onSubmit={choose}>
-            <p>{TEXTS.choose}</p>
-            <label for="file-server">Add a file server</label>
+          <form class="field" noValidate onSubmit={(event) => void choose(now.what, event)}>
+            <p>{PLACES[now.what].why}</p>
+            <label for="place">Add a {now.what}</label>
             <input
-              id="file-server"
-              name="file-server"
+              id="place"
+              name="place"
               type="url"
               autocomplete="off"
               spellcheck={false}
-              defaultValue={fileServers[0]}
-              aria-describedby="file-server-hint file-server-error"
+              defaultValue={now.what === 'file server' ? fileServers[0] : undefined}
+              aria-describedby="place-hint place-error"
               aria-invalid={now.problem !== undefined}
             />
-            <p id="file-server-hint" class="hint">
-              {TEXTS.hint}
+            <p id="place-hint" class="hint">
+              {PLACES[now.what].hint}
             </p>
-            <p id="file-server-error" class="error" role="alert">
+            <p id="place-error" class="error" role="alert">
               {now.problem}
             </p>
             <button class="primary" type="submit">
-              Add file server
+              Add {now.what}
             </button>
           </form>
         );
@@ -107,18 +123,18 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
           <p role="status">{`Shared with ${now.to}. People in the chat can open this board and edit together.`}</p>
         );
       case 'failed': {
-        const next = nextServer(now.server ?? '', fileServers);
+        const next = now.change === 'file server' ? nextServer(now.server, fileServers) : null;
         return (
           <>
             <p role="alert">{now.text}</p>
-            {now.server !== null && <p class="hint">File server: {now.server || 'none'}</p>}
+            {now.change === 'file server' && <p class="hint">File server: {now.server || 'none'}</p>}
             <div class="button-pair">
               <button class="primary" type="button" onClick={() => void share()}>
                 Try again
               </button>
-              {now.server !== null && (
-                <button type="button" onClick={() => go({ is: 'choosing' }, '#file-server')}>
-                  Change file server
+              {now.change && (
+                <button type="button" onClick={() => now.change && ask(now.change)}>
+                  Change {now.change}
                 </button>
               )}
               {next !== null && (
@@ -141,12 +157,16 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
     sheet.dialog.querySelector<HTMLElement>(focus)?.focus({ preventScroll: true });
   }
 
-  async function choose(event: SubmitEvent): Promise<void> {
+  const ask = (what: Place, problem?: string) => go({ is: 'choosing', what, ...(problem && { problem }) }, '#place');
+
+  async function choose(what: Place, event: SubmitEvent): Promise<void> {
     event.preventDefault();
-    const text = new FormData(event.currentTarget as HTMLFormElement).get('file-server');
-    const server = fileServerOrigin(text);
-    if (!server) return go({ is: 'choosing', problem: TEXTS.badAddress }, '#file-server');
-    await saveAt(server);
+    const text = new FormData(event.currentTarget as HTMLFormElement).get('place');
+    const address = what === 'relay' ? canonicalEndpoint(String(text).trim(), 'relay') : fileServerOrigin(text);
+    if (!address) return ask(what, PLACES[what].problem);
+    if (what === 'file server') return saveAt(address);
+    chosenRelay = address;
+    await share();
   }
 
   async function saveAt(server: string): Promise<void> {
@@ -154,7 +174,7 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
       await saveFileServers(database, person.pubkey, [server]);
     } catch (error) {
       console.warn('boards: a file server is not kept:', error);
-      return go({ is: 'choosing', problem: TEXTS.notSaved }, '#file-server');
+      return ask('file server', TEXTS.notSaved);
     }
     await share();
   }
@@ -163,7 +183,9 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
     const phase = board.view?.creationPhase;
     go({ is: 'working', text: TEXTS.sharing });
     try {
-      if (board.view?.localOnly && here.session) await shareBoard(here.session, boards);
+      if (board.view?.localOnly && here.session) {
+        await shareBoard(here.session, boards, { chosenRelay, hearOfSilence: sayRelayIsSilent });
+      }
       const invite = await inspectInviteLink(database, boardId, person.pubkey);
       if (!invite || invite.problem) throw shareError('invite');
       if (destination) await publish(destination, invite.link);
@@ -173,8 +195,15 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
       console.warn('boards: one could not be shared:', error);
       const [server = ''] = await readFileServers(database, person.pubkey).catch(() => []);
       const text = shareFailureText(error, { phase, isOnline: navigator.onLine });
-      go({ is: 'failed', text, server: phase === 'stash-pending' ? server : null }, '.primary');
+      const change = phase !== 'stash-pending' ? null : isRelayTooSmall(error) ? 'relay' : 'file server';
+      go({ is: 'failed', text, change, server }, '.primary');
     }
+  }
+
+  function sayRelayIsSilent(): void {
+    if (step.is !== 'working' || step.text === TEXTS.relayIsSilent) return;
+    step = { is: 'working', text: TEXTS.relayIsSilent };
+    sheet.redraw();
   }
 
   async function publish({ name, publish }: ShareDestination, link: string): Promise<void> {
@@ -186,7 +215,7 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
 
   async function begin(): Promise<void> {
     const hasServer = (await readFileServers(database, person.pubkey)).length > 0;
-    if (board.view?.creationPhase === 'stash-pending' && !hasServer) go({ is: 'choosing' }, '#file-server');
+    if (board.view?.creationPhase === 'stash-pending' && !hasServer) ask('file server');
     else await share();
   }
   void begin().catch((error) => sheet.current() && console.warn('boards: the share dialog:', error));

@@ -1,7 +1,7 @@
 import type { EpochLabel } from '../../../lib/board/upkeep/duties.ts';
 
 /** How a board stands between this device and the others. */
-export type SyncStatus = EpochLabel | 'waiting' | 'sending' | 'idle' | 'held' | 'offline' | 'too-large' | 'unreachable';
+export type SyncStatus = EpochLabel | 'waiting' | 'sending' | 'idle' | 'offline' | 'too-large' | 'unreachable';
 
 type Text = string | ((board: string) => string);
 
@@ -12,7 +12,6 @@ const TEXTS: Readonly<Record<SyncStatus, Text>> = {
   waiting: 'Connecting…',
   sending: 'Syncing…',
   idle: 'Up to date',
-  held: `Sync is paused. ${KEPT}.`,
   offline: `Offline. ${KEPT}.`,
   'too-large': 'One change on this device is too big to send, so changes after it are waiting.',
   'change-held': `${KEPT} but aren’t being sent. Open People to see why.`,
@@ -33,14 +32,7 @@ const TEXTS: Readonly<Record<SyncStatus, Text>> = {
     `None of this board’s relays has answered for a day. ${KEPT}. Ask whoever looks after ${board} which relays the board uses now.`,
 };
 
-/** The line below a board's name. `undelivered` counts the changes that no other member has although all were sent. */
-export function syncStatusText(status: SyncStatus, boardName: string, undelivered = 0): string {
-  if (status === 'idle' && undelivered === 1) {
-    return '1 change on this device is not yet delivered. Changes made after it still send.';
-  }
-  if (status === 'idle' && undelivered > 0) {
-    return `${undelivered} changes on this device are not yet delivered. Changes made after them still send.`;
-  }
+export function syncStatusText(status: SyncStatus, boardName: string): string {
   const text = TEXTS[status];
   return typeof text === 'string' ? text : text(boardName.trim() || 'this board');
 }

@@ -1,0 +1,57 @@
+import { expect, inject, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { OpenBoardRelays } from '../boards/network.ts';
+import { createTestNetwork, startTestBoards } from '../page/app-fixture.ts';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+/** A relay that refuses changes or falls silent when the test says so. */
+function createFickleNetwork() {
+  const network = createTestNetwork();
+  const lines = new Set<() => void>();
+  let refuses = false;
+  const openRelays: OpenBoardRelays = (addresses, board) => {
+    const relays = network(addresses, board);
+    return {
+      ...relays,
+      live(filters, hear) {
+        lines.add(() => addresses.forEach((relay) => void hear.line(relay, false)));
+        return relays.live(filters, hear);
+      },
+      publish: async (...sent) =>
+        refuses ? { status: 'refused', retryable: false, reason: 'blocked: pay first' } : relays.publish(...sent),
+    };
+  };
+  return {
+    openRelays,
+    refuse() {
+      refuses = true;
+    },
+    fallSilent() {
+      for (const end of lines) end();
+    },
+  };
+}
+
+test('the line below a board’s name changes as soon as its relay refuses changes or falls silent', async () => {
+  const { openRelays, refuse, fallSilent } = createFickleNetwork();
+  await startTestBoards('status line', {}, openRelays);
+  await page.getByRole('link', { name: 'Create board' }).click();
+  await page.getByLabelText('Board name').fill('Tea');
+  await userEvent.keyboard('{Enter}');
+  await button('Invite people').click();
+  await page.getByLabelText('Add a file server').fill(inject('files'));
+  await button('Add file server').click();
+  await expect.element(button('Copy link')).toBeVisible();
+  await page.getByRole('dialog').getByRole('button', { name: 'Close', exact: true }).click();
+  const line = () => document.querySelector('.board-status [role="status"]')?.textContent;
+  await expect.poll(line).toContain('Up to date');
+
+  refuse();
+  await button('Tea').click();
+  await userEvent.keyboard('Coffee{Enter}');
+  await expect.poll(line).toContain('Syncing…');
+  await expect.poll(line).toContain('“blocked: pay first”. 1 change waits on this device');
+  fallSilent();
+  await expect.poll(line).toContain('Connecting…');
+});
