@@ -41,7 +41,7 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
 
   return {
     hasPendingEdits,
-    asksBeforeClosing: () => asksBeforeClosing(running.holds()),
+    asksBeforeClosing: () => running !== null && asksBeforeClosing(running.holds()),
     prepareMove,
     async openInvitation(link) {
       const boards = await inTime(clock, BEGINS_WITHIN_MS, NOT_OPENED, () => begun.promise);
