@@ -2,6 +2,7 @@ import * as Y from 'yjs';
 import { installBoard } from '../lib/board/join/install-board.ts';
 import type { BoardSession } from '../lib/board/ports.ts';
 import { AUTHORITY, AUTHORITY_KEY } from '../lib/board/record/record-fixture.ts';
+import { createRelayPace } from '../lib/board/relays/budget.ts';
 import type { ServedBoard } from '../lib/board/serve-board.ts';
 import { serveBoard } from '../lib/board/serve-board.ts';
 import { openWriter } from '../lib/board/session/board-session.ts';
@@ -72,6 +73,7 @@ async function open(
     isOnline: () => true,
     isVisible: () => true,
     lock,
+    pace: createRelayPace(clock),
     openRelays: createBoardNetwork(clock),
   })) as ServedBoard;
 }

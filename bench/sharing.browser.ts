@@ -1,5 +1,6 @@
 import { createOwnedBoard } from '../lib/board/create/create-board.ts';
 import { publishOwnedBoard } from '../lib/board/create/publish.ts';
+import { createRelayPace } from '../lib/board/relays/budget.ts';
 import { openWriter } from '../lib/board/session/board-session.ts';
 import { openPlosketDatabase } from '../lib/board/store/open-database.ts';
 import { runAttempt } from '../lib/flow/attempt.ts';
@@ -13,7 +14,8 @@ const lock = <T>(_name: string, work: () => Promise<T>) => work();
 /** Makes a board and puts it on the relay. Gives the milliseconds until there is a link to it. */
 async function share(relay: string): Promise<number> {
   const database = await openPlosketDatabase();
-  const needs = { person, database, clock: systemClock, lock, fetch: fetch.bind(globalThis), openRelays };
+  const pace = createRelayPace(systemClock);
+  const needs = { person, database, clock: systemClock, lock, fetch: fetch.bind(globalThis), pace, openRelays };
   const place = { relays: [relay], linkBase: 'https://quendle.example/j/' };
   const made = await runAttempt(person, (attempt) =>
     createOwnedBoard(attempt, { name: 'Tea' }, { ...needs, ...place }),

@@ -43,8 +43,10 @@ export function createMoodyRelay(clock: Clock, random: () => number, { mostEvent
     hides: (_event: NostrEvent): boolean => false,
     /** Takes in an event from another client. */
     keep: (event: NostrEvent) => void kept.set(event.id, event),
-    /** Loses all that it has. */
-    forget: () => kept.clear(),
+    /** Loses what it has, or some of it. */
+    forget(isLost = (_event: NostrEvent) => true) {
+      for (const event of kept.values()) if (isLost(event)) kept.delete(event.id);
+    },
   };
   const happens = (chance: number) => !relay.calm && random() < chance;
   const within = (milliseconds: number) => (relay.calm ? 1 : random() * milliseconds);

@@ -10,6 +10,7 @@ import { verifyPersonCredential } from './keys/person-credential.ts';
 import type { BoardPerson, BoardSession } from './ports.ts';
 import type { BoardRecordBody } from './record/check-record.ts';
 import { createBoardRelays } from './relays/board-relays.ts';
+import { createRelayPace } from './relays/budget.ts';
 import { serveBoard } from './serve-board.ts';
 import { openWriter } from './session/board-session.ts';
 import { createLocks, createMemberDevice } from './session/session-fixture.ts';
@@ -39,7 +40,8 @@ export function createWorld(random: () => number, record: Partial<BoardRecordBod
   const clock = createFakeClock(undefined, settle);
   const relays = ADDRESSES.map(() => createMoodyRelay(clock, random, { mostEvents: MOST_EVENTS, isMuddled: true }));
 
-  async function addDevice(personByte: number, deviceByte: number) {
+  /** Boards that are open in one window share its pace. */
+  async function addDevice(personByte: number, deviceByte: number, pace = createRelayPace(clock)) {
     const { database, member, rows } = await createMemberDevice(
       personByte,
       deviceByte,
@@ -142,6 +144,7 @@ export function createWorld(random: () => number, record: Partial<BoardRecordBod
           isOnline: () => true,
           isVisible: () => true,
           lock: (_name, work) => work(),
+          pace,
           openRelays: (addresses, board) =>
             createBoardRelays(addresses, { clock: own, random, openSocket, backoff, sharedSockets, board }),
         });

@@ -20,6 +20,8 @@ const DAY_MS = 24 * HOUR_MS;
  */
 const SOON = 50;
 const LATER = 12;
+/** Some of what relays have lost is looked for once a day. */
+const AFTER_CLEANING_UP = 40;
 
 // warnings about relays that are away, and programs that have ended
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
@@ -58,6 +60,13 @@ function chooseEdit(view: BoardView, text: string, random: () => number, mayRewr
     const command = { type: 'createRecord', input: { id, status, title: text } } as const;
     return { command, isIn: ({ records }) => records.some((each) => each.id === id) };
   }
+  if (mayRewrite && dice < 0.35) {
+    // an edit that takes several events
+    const id = `card ${text}`;
+    const description = 'x'.repeat(30_000 + random() * 120_000);
+    const command = { type: 'createRecord', input: { id, status, title: text, description } } as const;
+    return { command, isIn: ({ records }) => records.some((each) => each.id === id) };
+  }
   const { id } = card;
   const on = ({ records }: BoardView) => records.find((each) => each.id === id);
   if (mayRewrite && dice < 0.6) {
@@ -91,12 +100,17 @@ test.each(SEEDS)(
     for (const person of [1, 2, 3]) {
       for (const device of [1, 2]) devices.push(await world.addDevice(person, 10 * person + device));
     }
+    const readers = [await world.addDevice(4, 41), await world.addDevice(5, 51)];
+    devices.push(...readers);
+    const isLong = random() < 0.5;
+    /** In a long history, one of them is away for a hundred days, and relays clean up. */
+    let traveller: Device | null = null;
     const kept: (Edit & { readonly text: string })[] = [];
     let texts = 0;
 
     function write(device: Device, mayRewrite = true): void {
       const session = device.session();
-      if (!session) return;
+      if (!session || readers.includes(device)) return;
       const text = `t${++texts}`;
       const edit = chooseEdit(session.snapshot(), text, random, mayRewrite);
       session.dispatch(edit.command).then(
@@ -128,6 +142,13 @@ test.each(SEEDS)(
       }
     }
 
+    /** Meanwhile, relays clean up what is older than a month. */
+    async function sleepFor(days: number): Promise<void> {
+      await clock.sleep(days * DAY_MS);
+      const oldest = (clock.nowMs() - 30 * DAY_MS) / 1000;
+      for (const relay of relays) relay.forget(({ created_at }) => created_at < oldest);
+    }
+
     async function findProblems(): Promise<readonly string[]> {
       const problems: string[] = [];
       const digests = new Set<string>();
@@ -146,14 +167,23 @@ test.each(SEEDS)(
     }
 
     const forgetsAt = Math.floor(random() * STEPS);
+    const leavesAt = isLong ? Math.floor(random() * STEPS) : STEPS;
     for (let step = 0; step < STEPS; step++) {
       if (step === forgetsAt) relays[0]?.forget();
+      if (step === leavesAt) {
+        traveller = pick(devices);
+        traveller.kill();
+      }
       const relay = pick(relays);
       if (random() < 0.1) relay.isSilent = !relay.isSilent;
-      await happensTo(pick(devices));
+      const device = pick(devices);
+      if (device !== traveller) await happensTo(device);
       await clock.pass(Math.floor(random() ** 3 * 60_000));
+      if (random() < 0.05) await clock.sleep(HOUR_MS / 3);
       if (random() < 0.03) await clock.sleep(7 * DAY_MS);
+      if (step > leavesAt && random() < 0.2) await sleepFor(10);
     }
+    if (isLong) await sleepFor(100);
 
     for (const relay of relays) Object.assign(relay, { isSilent: false, calm: true });
     for (const device of devices) {
@@ -163,7 +193,8 @@ test.each(SEEDS)(
       if (!device.session()) device.open();
     }
     let problems: readonly string[] = ['nobody has looked'];
-    for (let round = 0; round < SOON + LATER && problems.length > 0; round++) {
+    const rounds = SOON + (isLong ? AFTER_CLEANING_UP : LATER);
+    for (let round = 0; round < rounds && problems.length > 0; round++) {
       await clock.pass(30_000);
       problems = await findProblems();
       if (round >= SOON) await clock.sleep(2 * HOUR_MS);

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { signEvent } from '../nostr/event.ts';
 import { BOARD_RECORD_KIND, BOARD_UPDATE_KIND } from './encoding/kinds.ts';
 import { recordBody, signRecord } from './record/record-fixture.ts';
+import { createRelayPace } from './relays/budget.ts';
 import { createWorld, type Device } from './serve-board-fixture.ts';
 import { createMember } from './wire/wire-fixture.ts';
 
@@ -122,4 +123,24 @@ test('all members follow at once when the keeper moves the board', async () => {
   socket?.send(JSON.stringify(['EVENT', keeper.send(BOARD_RECORD_KIND, 'r', { rec: moved })]));
   const hasMoved = ({ rows }: Device) => rows(async (all) => (await all.get('records', 0))?.currentId === moved.id);
   expect(await until(async () => (await hasMoved(ann)) && (await hasMoved(ben)))).toBeLessThan(2_000);
+});
+
+test('two boards in one window together send no more than a relay takes from one address', async () => {
+  const { clock, relays, addDevice } = createWorld(() => 0.5);
+  for (const relay of relays) relay.calm = true;
+  const pace = createRelayPace(clock);
+  const windows = [await addDevice(1, 11, pace), await addDevice(2, 21, pace)];
+  for (const board of windows) board.open();
+  await clock.pass(60_000);
+  for (const { session } of windows) void session()?.dispatch({ type: 'setName', name: 'x'.repeat(900_000) });
+  /** How many events came in each minute. */
+  const counts: number[] = [];
+  for (let minute = 0; minute < 2; minute++) {
+    const before = relays[0]?.kept.size ?? 0;
+    await clock.pass(60_000);
+    counts.push((relays[0]?.kept.size ?? 0) - before);
+  }
+  expect(Math.min(...counts)).toBeGreaterThan(5);
+  // each takes three frames, and relays take 240 frames
+  expect(Math.max(...counts)).toBeLessThan(40);
 });

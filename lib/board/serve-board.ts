@@ -18,7 +18,7 @@ import { createMovingRelays } from './places/moving-relays.ts';
 import type { BoardPerson, BoardRelays, BoardSession, BoardTurn } from './ports.ts';
 import { startBoardFeed } from './receive/board-feed.ts';
 import type { KnownBoard } from './relays/board-relays.ts';
-import { createRelayPace } from './relays/budget.ts';
+import type { RelayPace } from './relays/budget.ts';
 import { createKnownKeys } from './relays/known-board.ts';
 import type { ReconcileResult } from './repair/reconcile.ts';
 import { createRecovery, type RecoveryNeeds } from './repair/recover.ts';
@@ -62,6 +62,8 @@ export type ServeNeeds = {
   /** Whether the person can see the window. A program without a window answers for its person. */
   readonly isVisible: () => boolean;
   readonly lock: Lock;
+  /** All boards of the page share one. */
+  readonly pace: RelayPace;
   openRelays(addresses: readonly string[], board: KnownBoard): BoardRelays;
 };
 
@@ -93,7 +95,7 @@ const REPAIRS = {
 
 /** Sends and receives for an open board, until it closes. Gives null for a board that has ended or has no relays. */
 export async function serveBoard(session: BoardSession, needs: ServeNeeds): Promise<ServedBoard | null> {
-  const { person, database, clock, random, fetch, isOnline, isVisible, lock, openRelays } = needs;
+  const { person, database, clock, random, fetch, isOnline, isVisible, lock, pace, openRelays } = needs;
   const { ended } = session.snapshot();
   if (ended && ended.kind !== 'closed') return null;
   const { addresses, keys, isKeeper } = await readWhereabouts(session);
@@ -130,7 +132,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     relays,
     feed,
     epochs: createEpochWatch({ session, clock, relays, person: person.pubkey, onNews, onLine: lines.tell }),
-    pace: createRelayPace(clock),
+    pace,
   };
   const isHeard = () => relays.addresses.some(feed.isCaughtUp);
   const isReachable = () => isOnline() || isHeard();

@@ -7,6 +7,7 @@ import { authoriseDevice } from '../keys/authorise-device.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import type { BoardPerson, BoardRelays, BoardSession, BoardTurn } from '../ports.ts';
 import type { KnownBoard } from '../relays/board-relays.ts';
+import type { RelayPace } from '../relays/budget.ts';
 import { type Deliveries, deliveryOf, NOTHING_SENT } from '../relays/deliveries.ts';
 import type { SavedBoard } from '../saved-list/board-list.ts';
 import type { RecoveryAccess } from '../saved-list/recovery-access.ts';
@@ -44,6 +45,7 @@ export type ShareNeeds = {
   readonly clock: Clock;
   readonly lock: Lock;
   readonly fetch: typeof fetch;
+  readonly pace: RelayPace;
   /** The person's saved list: without it, the board would be lost with this device. */
   readonly recovery: Pick<RecoveryAccess, 'sync'>;
   /** The relay that the person has chosen in place of the board's own, as long as no other device knows of the board. */

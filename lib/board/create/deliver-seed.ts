@@ -4,7 +4,6 @@ import { nowSeconds, pause } from '../../flow/clock.ts';
 import { deriveEpoch } from '../../session/kit.ts';
 import { issueSubKeyCertificate } from '../keys/signing-keys.ts';
 import type { BoardTurn } from '../ports.ts';
-import { createRelayPace } from '../relays/budget.ts';
 import { deliver, type ParcelOwner } from '../relays/deliver.ts';
 import { deliveryOf, NOTHING_SENT, noteAnswer, noteSending } from '../relays/deliveries.ts';
 import { createKnownKeys } from '../relays/known-board.ts';
@@ -63,7 +62,7 @@ export async function signSeed(attempt: Attempt, needs: ShareNeeds, { keeper }: 
 
 /** Throws a `ShareError` as long as no relay has all of it. */
 export async function sendNewBoard(attempt: Attempt, needs: ShareNeeds, creation: Creation): Promise<void> {
-  const { session, person, clock, openRelays } = needs;
+  const { session, person, clock, pace, openRelays } = needs;
   const { keeper, relays: addresses, events, sent } = creation;
   const known = createKnownKeys(session.boardId);
   known.learn(deriveEpoch({ epoch: 0, secret: keeper.epochZeroSecret }));
@@ -74,7 +73,7 @@ export async function sendNewBoard(attempt: Attempt, needs: ShareNeeds, creation
     ...(index >= SENT_AT_ONCE && { after: { key: 'record', from: 'same' } as const }),
   }));
   const owner = ownerOf(needs, creation);
-  const sending = { relays, clock, pace: createRelayPace(clock), signal: attempt.signal };
+  const sending = { relays, clock, pace, signal: attempt.signal };
   let tellWhole = () => {};
   const isWhole = new Promise<void>((resolve) => {
     tellWhole = resolve;

@@ -29,6 +29,7 @@ vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypt
 vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
 
 const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
 
 type KeeperDevice = Awaited<ReturnType<typeof createKeeperDevice>>;
 type Keeper = Awaited<ReturnType<KeeperDevice['open']>>;
@@ -251,7 +252,7 @@ test('a change that another computer of the keeper has beaten is made after that
   expect(await device.rows((rows) => rows.get('counters'))).toMatchObject({ currentEpoch: 2, keeperRekeyHold: null });
 });
 
-test('a member who has entered an epoch gives relays back the events that lead there', async () => {
+test('a member gives relays back the events that lead to the present epoch, for as long as it lasts', async () => {
   const { device, ann, ben, carl, remove } = await createBoard();
   for (const each of [ben, carl]) await ann.receive(await each.write(each.member.person, 'a'));
   await remove(ben);
@@ -259,10 +260,13 @@ test('a member who has entered an epoch gives relays back the events that lead t
   await carl.adopt();
   const { held } = device.relay(B);
   const before = [...held.keys()].slice(0, 2);
-  held.clear();
   const pace = createRelayPace(device.clock);
-  await ann.run(giveBackHistory({ ...carl.needs, relays: device.ports, pace }));
-  expect([...held.keys()]).toEqual(before);
+  for (const days of [0, 100]) {
+    held.clear();
+    device.clock.setBack(-days * DAY_MS);
+    await ann.run(giveBackHistory({ ...carl.needs, relays: device.ports, pace }));
+    expect([...held.keys()]).toEqual(before);
+  }
 });
 
 test('no edit counts that a removed member sends afterwards, under whichever key', async () => {
@@ -282,4 +286,22 @@ test('no edit counts that a removed member sends afterwards, under whichever key
   for (const each of [ann, carl]) {
     expect(await each.receive(last)).toEqual({ status: 'refused', reason: 'frozen-cut' });
   }
+});
+
+test('what a device sends once more for the keeper does not use up its client ids in the next epoch', async () => {
+  const { ann, ben, carl, remove } = await createBoard();
+  const first = [await ben.write('ben', 'a'), await carl.write('carl', 'a')];
+  for (const event of first) for (const each of [ann, carl]) await each.receive(event);
+  await carl.deliver();
+  await carl.rows(async (rows) => {
+    for (let k = 0; k < 32; k++) {
+      const entry = { boardId: BOARD, docSeq: 1, bytes: new Uint8Array([0, 0]), k, hi: 1, queuedAt: 0, hold: null };
+      await rows.outbox.add({ ...entry, batchId: null, resend: { fromEpoch: 0 } });
+    }
+  });
+  await remove(ben);
+  await carl.follow();
+  expect(await carl.adopt()).toMatchObject({ status: 'entered', epoch: 1 });
+  // the one edit that was under the old key
+  expect(await carl.rows((rows) => rows.outbox.all())).toHaveLength(1);
 });

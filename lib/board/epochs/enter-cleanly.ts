@@ -36,6 +36,10 @@ export async function enterCleanly(turn: BoardTurn, { epoch, nowMs }: CleanEntry
   const { boardId } = counters;
   const at = Math.floor(nowMs / 1000);
   const before = await lastEntry(turn);
+  // these are planned anew below: a device may use only so many client ids in an epoch
+  for (const { id, resend: again } of await rows.outbox.all()) {
+    if (again && again.fromEpoch >= before.epoch) await rows.outbox.delete(id);
+  }
   const resend = { fromEpoch: before.epoch };
   for (const batch of await rows.all('batches')) {
     if (batch.closed) continue;

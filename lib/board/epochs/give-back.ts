@@ -18,7 +18,10 @@ export type GiveBackNeeds = {
 };
 
 const DAY_SECONDS = 24 * 60 * 60;
-/** How long old keys are given back to relays. A member who was away for longer needs a new link. */
+/**
+ * How long the keys of ended epochs are given back to relays. A member who was away for longer needs a new link. The present one stays: without
+ * the event that opened it, a board can't be restored on a new computer.
+ */
 const LASTING_SECONDS = 90 * DAY_SECONDS;
 
 /**
@@ -79,7 +82,8 @@ async function readHistory({ rows }: BoardTurn, epochs: readonly EpochRow[], now
     const opened = records ? [...openHeldRecords(records, epoch)] : [];
     const current = opened.find(({ event }) => event.id === records?.currentId);
     if (current) addresses = endpointsAt(current.body, 'relays', now);
-    if (now - (epoch.rekeyCreatedAt ?? 0) > LASTING_SECONDS) continue;
+    const isOver = epoch !== epochs.at(-1);
+    if (isOver && now - (epoch.rekeyCreatedAt ?? 0) > LASTING_SECONDS) continue;
     const first = opened.find(({ event }) => event.id === records?.closingId)?.sent;
     const followed = (await rows.get('epochTransitions', epoch.epoch))?.winner;
     const own = (await rows.get('keeperRekeys', epoch.epoch))?.rekey;

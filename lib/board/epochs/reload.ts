@@ -1,6 +1,6 @@
 import * as Y from 'yjs';
 import type { Attempt } from '../../flow/attempt.ts';
-import { deriveClientId, devicePrefix, ID_BUDGET } from '../encoding/client-ids.ts';
+import { devicePrefix } from '../encoding/client-ids.ts';
 import { canonicalStateVector } from '../encoding/state-vector.ts';
 import type { BoardTurn } from '../ports.ts';
 import { countingRelays } from '../repair/lacked-events.ts';
@@ -13,7 +13,7 @@ import type { ReadSnapshot, SnapshotReadOutcome } from '../snapshot/read-snapsho
 import type { ClosingCut } from '../store/epoch-rows.ts';
 import { lastEntry } from './enter-cleanly.ts';
 import type { EntryNeeds } from './finish-entry.ts';
-import { classifyUnlistedClients } from './unlisted-clients.ts';
+import { classifyUnlistedClients, derivedClientOwners } from './unlisted-clients.ts';
 
 export type ReloadNeeds = EntryNeeds & {
   readSnapshot(input: SnapshotReadInput, signal: AbortSignal): Promise<SnapshotReadOutcome>;
@@ -65,7 +65,7 @@ async function beginHere({ rows, doc, counters, save }: BoardTurn): Promise<void
 async function readPolicy({ turn, activity, now }: RepairStep) {
   const { rows } = turn;
   const { keeper, anchor, cuts } = await readSnapshotPolicy(turn, activity);
-  const { boardId, epoch, device, person, relays, servers } = activity;
+  const { epoch, device, person, relays, servers } = activity;
   const repairing = cuts.find((cut) => cut.epoch === epoch - 1);
   if (!repairing) throw new Error('The closing record is not the one being repaired');
   const { gap } = (await rows.get('epochTransitions', epoch)) ?? {};
@@ -87,26 +87,23 @@ async function readPolicy({ turn, activity, now }: RepairStep) {
     now,
   };
   const clients = await rows.all('clients');
-  const derived = (await rows.all('registry')).flatMap((entry) =>
-    Array.from({ length: ID_BUDGET }, (_, k) => [deriveClientId(boardId, entry.device, k), entry.prefix] as const),
-  );
+  const devices = (await rows.all('registry')).map((entry) => entry.device);
   const judged = {
     listed: new Set(all.flatMap(({ sv }) => sv.map(([client]) => client))),
     known: new Map(clients.map((row) => [row.clientId, { prefix: row.devicePrefix, posted: row.postedEpochs }])),
-    derived: new Map(derived),
     ownPrefix: devicePrefix(device),
     target: epoch,
     keep: repairing.keep,
     // a member who was let in again holds nothing from before
     gapFloor: gap?.skipped[0] ?? (anchor.firstHeldEpoch === epoch ? epoch : undefined),
   };
-  return { input, repairing, judged, entered: (await lastEntry(turn)).vector };
+  return { input, repairing, judged, devices, entered: (await lastEntry(turn)).vector };
 }
 
 /** What the keeper has is what the epoch consists of. Another device of this person may not have noticed what no longer counts. */
 async function checkClients(
   snapshot: ReadSnapshot,
-  { input, repairing, judged, entered }: Policy,
+  { input, repairing, judged, devices, entered }: Policy,
   { at, person }: { readonly at: number; readonly person: string },
 ): Promise<void> {
   const { anchor, keeper, frozenCuts } = input;
@@ -124,7 +121,8 @@ async function checkClients(
   const state = [...Y.decodeStateVector(Y.encodeStateVector(doc))];
   const clients = state.filter(([client, clock]) => clock > (entered.get(client) ?? 0)).map(([client]) => client);
   doc.destroy();
-  const { contrary } = classifyUnlistedClients({ ...judged, clients });
+  const derived = derivedClientOwners(anchor.boardId, devices, anchor.currentEpoch);
+  const { contrary } = classifyUnlistedClients({ ...judged, derived, clients });
   if (contrary.length > 0) {
     throw new ReloadSnapshotRefusedError('the snapshot holds a client the closing record does not carry');
   }

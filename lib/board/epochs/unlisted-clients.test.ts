@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { classifyUnlistedClients } from './unlisted-clients.ts';
+import { deriveClientId } from '../encoding/client-ids.ts';
+import { BOARD } from '../wire/wire-fixture.ts';
+import { classifyUnlistedClients, derivedClientOwners } from './unlisted-clients.ts';
 
 const heard = (prefix: string, ...posted: readonly number[]) => ({ prefix, posted });
 
@@ -26,4 +28,11 @@ test('whose client ids may be in the document with which an epoch begins', () =>
   expect(classifyUnlistedClients({ ...judged, voided: new Set([5]) }).unproven).toEqual([5, 9]);
   // what was written in epochs that this device has never seen, it can't judge
   expect(classifyUnlistedClients({ ...judged, gapFloor: 3 })).toEqual({ contrary: [4], unproven: [] });
+});
+
+test('a device is recognised by its ids in however many epochs it has used up all of them', () => {
+  const device = 'ab'.repeat(32);
+  const owners = derivedClientOwners(BOARD, [device], 1);
+  expect([0, 40, 96].map((k) => owners.get(deriveClientId(BOARD, device, k)))).toEqual(Array(3).fill('ab'.repeat(8)));
+  expect(owners.size).toBe(97);
 });

@@ -1,3 +1,5 @@
+import { deriveClientId, devicePrefix, ID_BUDGET } from '../encoding/client-ids.ts';
+
 /** What is known of the client ids in a document that another member has made. Devices are named by the beginnings of their keys. */
 export type ClientsToJudge = {
   readonly clients: readonly number[];
@@ -39,4 +41,18 @@ export function classifyUnlistedClients(judged: ClientsToJudge): {
     else if (prefixes.length === 0 || voided?.has(client)) unproven.push(client);
   }
   return { contrary, unproven };
+}
+
+/** The device of each client id that can be in use in an epoch. A device takes a new counter whenever its document is built anew. */
+export function derivedClientOwners(
+  boardId: string,
+  devices: readonly string[],
+  epoch: number,
+): ReadonlyMap<number, string> {
+  const counters = Array.from({ length: ID_BUDGET * (epoch + 2) + 1 }, (_, k) => k);
+  return new Map(
+    devices.flatMap((device) =>
+      counters.map((k) => [deriveClientId(boardId, device, k), devicePrefix(device)] as const),
+    ),
+  );
 }

@@ -19,6 +19,7 @@ import { publishOwnedBoard } from '../create/publish.ts';
 import { retainBoardInvitation } from '../link/pending.ts';
 import type { BoardPerson, BoardSession } from '../ports.ts';
 import { createBoardRelays, type KnownBoard } from '../relays/board-relays.ts';
+import { createRelayPace } from '../relays/budget.ts';
 import { type BoardList, EMPTY_BOARD_LIST, mergeBoardLists } from '../saved-list/board-list.ts';
 import { serveBoard } from '../serve-board.ts';
 import { openWriter } from '../session/board-session.ts';
@@ -97,6 +98,7 @@ export function createPeople() {
         ...(board && { board }),
       });
     const fetch = async () => new Response(null, { status: 404 });
+    const pace = createRelayPace(own);
     const needs = () => ({
       person: personNow(),
       database,
@@ -104,6 +106,7 @@ export function createPeople() {
       lock: <T>(_name: string, work: () => Promise<T>) => work(),
       fetch,
       openRelays,
+      pace,
       readSnapshot,
     });
 

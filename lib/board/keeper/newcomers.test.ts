@@ -3,7 +3,7 @@ import { A, B, createPeople } from '../join/people-fixture.ts';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 
-test('a relay that was away when a board was shared, or has lost all since, lets newcomers in again', async () => {
+test('newcomers get in again when one relay has lost all, and the other one has closed down for good', async () => {
   const { silent, clock, relays, addPerson, addRelay } = createPeople();
   const passMinutes = async (minutes: number) => {
     // a disk takes many turns of the engine, and none of the clock
@@ -22,12 +22,8 @@ test('a relay that was away when a board was shared, or has lost all since, lets
   expect(await ben.join(link)).toEqual({ boardId, status: 'joined' });
   await atAnns.session.close();
 
-  // both relays begin anew, with nothing
-  for (const address of [A, B]) {
-    relays.get(address)?.cut();
-    addRelay(address);
-  }
-  silent.delete(B);
+  for (const address of [A, B]) relays.get(address)?.cut();
+  addRelay(A);
   await ann.serve(boardId);
   await passMinutes(15);
   expect(await cem.join(link)).toEqual({ boardId, status: 'joined' });

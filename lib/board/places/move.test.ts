@@ -7,6 +7,7 @@ import { createEpochWatch } from '../epochs/epoch-watch.ts';
 import { joinBoard } from '../epochs/member-fixture.ts';
 import { buildKeeperRekey, type KeeperIntent, readIntent } from '../keeper/intent.ts';
 import { A, B, createKeeperDevice } from '../keeper/keeper-fixture.ts';
+import { createNewcomersDuty } from '../keeper/newcomers.ts';
 import { publishKeeperRekey } from '../keeper/publish.ts';
 import type { BoardRecordBody } from '../record/check-record.ts';
 import { readCurrentRecord } from '../record/installed-record.ts';
@@ -117,6 +118,19 @@ test('a member who was away for ten days asks the board’s old relays, and foll
   });
   expect(await followRecordChange(needs)).toMatchObject({ status: 'installed', relays: [C], dropped: [A, B] });
   expect((await ben.rows(readBody)).relays).toEqual([C]);
+});
+
+test('an older link opens the board after its relay has cleaned up, though the board lies elsewhere', async () => {
+  const ann = await createAnn();
+  const { network } = ann;
+  await ann.move({ addRelays: [C], removeRelays: [A, B] });
+  network.silent.add(B);
+  network.relay(A).clear();
+  const { moving, run, needs } = await ann.sleep(30 * DAY_MS);
+  await run(createNewcomersDuty(moving).run(needs.session.signal));
+  const { invitation } = parseEpochInvitationLink((await ann.rows(readBody)).invite);
+  const there = [...network.relay(A).values()];
+  expect(there.filter((event) => decodeEpochInvitation(event, invitation))).toHaveLength(1);
 });
 
 test('a newcomer finds the whole board on an added relay alone', async () => {

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { Filter, NostrEvent } from '../../nostr/event.ts';
 import type { BoardRelays } from '../ports.ts';
+import type { WholeRow } from '../store/received-rows.ts';
+import type { SignedRow } from '../store/sent-rows.ts';
 import { NOW } from '../wire/wire-fixture.ts';
 import { startBoardFeed } from './board-feed.ts';
 import { createOther, createReceiving, RELAY } from './receive-fixture.ts';
@@ -152,4 +154,38 @@ test('a feed misses nothing after the clock was ahead for a while', async () => 
   ann.clock.setBack(aheadMs);
   await ann.clock.pass(60_000);
   await expect.poll(ann.meta).toEqual({ a: 1, b: 1 });
+});
+
+test('an edit is taken that an earlier version refused, since it had been signed twice', async () => {
+  const ann = await createReceiving();
+  const ben = await createOther(21);
+  ben.board.meta.set('text', 'x'.repeat(30_000));
+  const events = ben.sign(ben.board.edits[0] as Uint8Array);
+  for (const event of events) await ann.receive(event);
+  const [whole] = await ann.rows((rows) => rows.all('receiverWholes'));
+  await ann.session.close();
+  const refuse = (reason?: string) =>
+    ann.rows(async (rows) => {
+      await rows.deleteAll('docUpdates');
+      await rows.deleteAll('seen');
+      for (const row of await rows.all('signed')) await rows.put('signed', { ...row, status: 'refused' } as SignedRow);
+      if (reason) await rows.put('receiverWholes', { ...(whole as WholeRow), reason });
+      else await rows.deleteAll('receiverWholes');
+    });
+  const relay = createRelay();
+  relay.held.push(...events);
+
+  await refuse('multipart index repeats with different signed bytes');
+  const first = await ann.open();
+  await startBoardFeed({ session: first, clock: ann.clock, relays: relay.relays, person: ann.member.person }).catchUp();
+  expect(await first.turn([], async ({ doc }) => doc.getMap('meta').size)).toBe(1);
+  await first.close();
+
+  // after a week, only the parts are still refused
+  await refuse();
+  const second = await ann.open();
+  const feed = startBoardFeed({ session: second, clock: ann.clock, relays: relay.relays, person: ann.member.person });
+  await feed.catchUp({ full: true });
+  expect(await second.turn([], async ({ doc }) => doc.getMap('meta').size)).toBe(1);
+  await second.close();
 });

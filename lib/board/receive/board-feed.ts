@@ -12,6 +12,7 @@ import { drainReceiverInbox } from './drain.ts';
 import { type BoardFeed, OwnClockRepairError } from './feed-types.ts';
 import { giveUpFrozenWaits } from './frozen-waits.ts';
 import { hasLostEdits } from './inbox.ts';
+import { forgetMiscounted, MISCOUNTED_STORES } from './miscounted.ts';
 import { isOwed, receiveUpdateEvent } from './receive.ts';
 import { listOf } from './struct-graph.ts';
 import { hasDueEvents } from './waiting.ts';
@@ -167,6 +168,9 @@ export function startBoardFeed(needs: BoardFeedNeeds): BoardFeed {
     isQuiet = true;
   }
 
+  const lookAgainAtRefused = (isFull: boolean): Promise<void> =>
+    session.turn(MISCOUNTED_STORES, (turn) => forgetMiscounted(turn, isFull));
+
   const isCaughtUp = (relay: string): boolean => {
     const line = lines.get(relay);
     return line?.isOpen === true && line.isWhole;
@@ -178,12 +182,13 @@ export function startBoardFeed(needs: BoardFeedNeeds): BoardFeed {
 
   session.onClose(every(clock, LOOK_AGAIN_MS, () => void lookAgain().catch(warn)));
   session.onClose(() => endLive());
-  void listen().then(drain).catch(warn);
+  void lookAgainAtRefused(false).then(listen).then(drain).catch(warn);
 
   return {
     isCaughtUp,
     clockSamples: samples.list,
     async catchUp({ full = false, signal } = {}) {
+      if (full) await lookAgainAtRefused(true);
       await listen();
       const open = [...lines].filter(([, line]) => line.isOpen && (full || !line.isWhole));
       const reading = Promise.all(open.map(([relay, line]) => read(relay, line, full)));

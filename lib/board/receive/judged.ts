@@ -3,6 +3,7 @@ import type { InboxRow, JudgedRow, WholeRow } from '../store/received-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { StoreName } from '../store/schema.ts';
 import { putInbox } from './inbox.ts';
+import { forgetTaken } from './whole-marks.ts';
 
 /** Edits that were judged are kept for a while: whether they count may change with the records of the board. */
 const MOST_ROWS = 2048;
@@ -58,6 +59,7 @@ export async function reofferJudgedUpdates(turn: BoardTurn, judged: readonly Jud
 export async function resetReceiverJudgements(turn: BoardTurn, epoch?: number): Promise<void> {
   const { rows } = turn;
   await rows.deleteAll('voided');
+  await forgetTaken(rows);
   const judged = await rows.all('judged');
   for (const { eventId } of judged.filter((row) => row.epoch === epoch)) {
     await rows.delete('judged', eventId);

@@ -20,10 +20,15 @@ export async function createOther(personByte: number, { k = 0, deviceByte = pers
   const board = createTestBoard(deriveClientId(BOARD, member.device, k));
 
   /** An edit as it comes over relays. */
-  const sign = (update: Uint8Array, at = NOW, counters: readonly number[] = [k]): readonly NostrEvent[] => {
+  const sign = (
+    update: Uint8Array,
+    at = NOW,
+    counters: readonly number[] = [k],
+    nonce?: Uint8Array<ArrayBuffer>,
+  ): readonly NostrEvent[] => {
     const sh = toHex(sha256(update));
     return splitIntoParts(update, MAX_PARTS.u).map((part) =>
-      member.send(BOARD_UPDATE_KIND, 'u', updatePayload(counters, sh, part), { at }),
+      member.send(BOARD_UPDATE_KIND, 'u', updatePayload(counters, sh, part), { at, ...(nonce && { nonce }) }),
     );
   };
   return {

@@ -81,8 +81,28 @@ test('an edit is put together from parts that come in any order', async () => {
   for (const part of parts.toReversed()) results.push((await ann.receive(part)).status);
   expect(results).toEqual(['staged', 'staged', 'applied']);
   expect(await ann.meta()).toEqual({ text: 'x'.repeat(60_000) });
-  const left = await ann.rows((rows) => Promise.all([rows.count('inbox'), rows.count('receiverWholes')]));
-  expect(left).toEqual([0, 0]);
+  expect(await ann.rows((rows) => rows.count('inbox'))).toBe(0);
+});
+
+test('an edit whose sending was cut short is taken once it has been signed anew, and keeps no later one out', async () => {
+  const ann = await createReceiving();
+  const ben = await createOther(21);
+  const write = (text: string) => {
+    ben.board.meta.set(text, text.repeat(60_000));
+    return ben.board.edits.at(-1) as Uint8Array;
+  };
+  for (const [index, text] of ['a', 'b', 'c', 'd'].entries()) {
+    const edit = write(text);
+    const [[first, second], again] = [ben.sign(edit), ben.sign(edit, NOW + 60)];
+    await ann.receive(first as NostrEvent);
+    const results: string[] = [];
+    for (const part of again) results.push((await ann.receive(part)).status);
+    expect(results.at(-1)).toBe('applied');
+    // another relay gives it later
+    expect(await ann.receive(second as NostrEvent)).toEqual({ status: 'duplicate' });
+    expect(Object.keys(await ann.meta())).toHaveLength(index + 1);
+  }
+  expect(await ann.rows((rows) => rows.count('inbox'))).toBe(0);
 });
 
 test('an edit that is dated ahead is taken once its time has come', async () => {

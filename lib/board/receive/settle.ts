@@ -5,6 +5,7 @@ import type { SignedRow } from '../store/sent-rows.ts';
 import type { ArrivedEdit, ArrivedPart, ReceiveContext, ReceiveResult } from './context.ts';
 import { deleteInbox } from './inbox.ts';
 import { trimJudgedUpdates } from './judged.ts';
+import { deleteWhole, markRefused, markTaken } from './whole-marks.ts';
 
 /** What became of an edit, for good or until the records of the board say otherwise. */
 export type Outcome = {
@@ -13,12 +14,13 @@ export type Outcome = {
   readonly judgement?: Pick<JudgedRow, 'reason' | 'rejection' | 'missing'>;
 };
 
-const MOST_REFUSED_WHOLES = 1024;
-
 /** None of the edit's events is looked at again. */
 export async function settleEdit(context: ReceiveContext, edit: ArrivedEdit, outcome: Outcome): Promise<void> {
   for (const part of edit.parts) await settlePart(context, part, outcome);
-  if (edit.whole) await deleteWhole(context, edit.whole);
+  const { turn, now } = context;
+  if (!edit.whole) return;
+  if (outcome.status === 'refused') await deleteWhole(turn.rows, edit.whole);
+  else await markTaken(turn.rows, edit.whole, now);
 }
 
 /** Refuses an edit. One in several parts leaves a mark, which refuses whatever else comes of it. */
@@ -33,11 +35,7 @@ export async function refuseEdit(
   const outcome = { status, ...(isJudged && { judgement: { reason: 'refused', rejection: reason } as const }) };
   for (const part of edit.parts) await settlePart(context, part, outcome);
   if (isJudged) await trimJudgedUpdates(turn.rows);
-  if (edit.whole) {
-    const { missing: _missing, writes: _writes, ...whole } = edit.whole;
-    await turn.rows.put('receiverWholes', { ...whole, status: 'refused', reason, partIds: [], firstReceivedAt: now });
-    await forgetOldMarks(context);
-  }
+  if (edit.whole) await markRefused(turn.rows, edit.whole, reason, now);
   return status === 'blocked' ? { status } : { status, reason };
 }
 
@@ -80,16 +78,3 @@ export async function settlePart(context: ReceiveContext, part: ArrivedPart, out
 }
 
 export const byteLengthOf = (event: NostrEvent): number => utf8(JSON.stringify(event)).length;
-
-const deleteWhole = (
-  { turn }: ReceiveContext,
-  { epoch, stream, device, sh, of }: NonNullable<ArrivedEdit['whole']>,
-): Promise<void> => turn.rows.delete('receiverWholes', epoch, stream, device, sh, of);
-
-async function forgetOldMarks({ turn: { rows } }: ReceiveContext): Promise<void> {
-  const refused = (await rows.all('receiverWholes')).filter(({ status }) => status === 'refused');
-  const oldestFirst = refused.toSorted((a, b) => a.firstReceivedAt - b.firstReceivedAt || (a.sh < b.sh ? -1 : 1));
-  for (const { epoch, stream, device, sh, of } of oldestFirst.slice(0, -MOST_REFUSED_WHOLES)) {
-    await rows.delete('receiverWholes', epoch, stream, device, sh, of);
-  }
-}

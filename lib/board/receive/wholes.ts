@@ -2,7 +2,7 @@ import { toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { BoardTurn } from '../ports.ts';
 import type { WholePart, WholeRow } from '../store/received-rows.ts';
-import { reassembleParts } from '../wire/parts.ts';
+import { onePerPlace, reassembleParts } from '../wire/parts.ts';
 import { checkWholeUpdate } from '../wire/payloads.ts';
 import { applyEdit } from './apply.ts';
 import type { ArrivedEdit, ArrivedPart, ReceiveContext, ReceiveResult } from './context.ts';
@@ -12,17 +12,31 @@ import { chargeRate } from './rates.ts';
 import { readPart } from './read-part.ts';
 import { refuseEdit, settlePart } from './settle.ts';
 import { stagePart } from './stage.ts';
+import { deleteWhole, isTaken } from './whole-marks.ts';
 
-/** The most incomplete edits of each device, so that no member fills the place with beginnings. */
+/**
+ * The most edits of each device that may be on their way here, so that no member fills the place with beginnings. One that is not complete
+ * after an hour was probably cut short: the device may have joined it with others since, or written it anew.
+ */
 const MOST_INCOMPLETE = 2;
-const LIFETIME_MS = 7 * 24 * 60 * 60 * 1000;
+const ON_ITS_WAY_MS = 60 * 60 * 1000;
+const DAY_MS = 24 * 60 * 60 * 1000;
+const LIFETIME_MS = 7 * DAY_MS;
+/** For so long, relays may give further parts of an edit that is in the document. */
+const ON_RELAYS_MS = 90 * DAY_MS;
 
 /** Takes one part of an edit, and the edit once all of it is there. */
 export async function receiveWholePart(context: ReceiveContext, part: ArrivedPart): Promise<ReceiveResult> {
   const { turn, boardId, epoch, stream, now, view } = context;
   const { event, device, participant, payload, row } = part;
   const { k, sh, of, i, yBytes } = payload;
-  const known = await turn.rows.get('receiverWholes', epoch, stream, device, sh, of);
+  const before = await turn.rows.get('receiverWholes', epoch, stream, device, sh, of);
+  const known = isTaken(before) && (await isOfferedAgain(turn, event.id)) ? undefined : before;
+  const isWhole = isTaken(known) || (known?.status === 'waiting' && !row?.whole);
+  if (isWhole) {
+    if (row) await deleteInbox(turn, row);
+    return { status: 'duplicate' };
+  }
   if (known?.status === 'refused') {
     const reason = known.reason ?? 'multipart repeated fields differ';
     await settlePart(context, part, { status: 'refused' });
@@ -35,7 +49,7 @@ export async function receiveWholePart(context: ReceiveContext, part: ArrivedPar
   if (!known) {
     const others = await turn.rows.all('receiverWholes', epoch, stream, device);
     const begun = others.filter(
-      ({ status, firstReceivedAt }) => status === 'incomplete' && isFresh(firstReceivedAt, now),
+      ({ status, firstReceivedAt }) => status === 'incomplete' && now - firstReceivedAt < ON_ITS_WAY_MS,
     );
     if (begun.length >= MOST_INCOMPLETE) return { status: 'inbox-full' };
   }
@@ -75,22 +89,23 @@ export async function completeWhole(context: ReceiveContext, whole: WholeRow): P
 /** Gives what to answer when it can't be put together, for now or for good. */
 export async function readWhole(context: ReceiveContext, whole: WholeRow): Promise<ArrivedEdit | ReceiveResult> {
   const { turn, boardId } = context;
-  const parts: ArrivedPart[] = [];
+  const found: ArrivedPart[] = [];
   for (const eventId of whole.partIds) {
     const row = await turn.rows.get('inbox', eventId);
     const part = row && readPart(context, row.event, row.relays ?? [], { row, isVerified: true });
-    if (part && 'payload' in part) parts.push(part);
+    if (part && 'payload' in part) found.push(part);
   }
-  const [first, ...others] = parts;
+  const [first, ...others] = found;
   const waiting: ReceiveResult = { status: 'staged', reason: 'multipart' };
   if (!first) return waiting;
 
   const refuse = (reason: string) => refuseEdit(context, { parts: [first, ...others], whole }, reason);
   const isSame = (part: ArrivedPart) => JSON.stringify(part.payload.k) === JSON.stringify(whole.k);
-  if (!parts.every(isSame)) return refuse('multipart repeated fields differ');
-  const places = new Set(parts.map(({ payload }) => payload.i));
-  if (places.size < parts.length) return refuse('multipart index repeats with different signed bytes');
-  if (places.size < whole.of) return waiting;
+  if (!found.every(isSame)) return refuse('multipart repeated fields differ');
+  const parts = onePerPlace([first, ...others]);
+  if (!parts) return refuse('multipart index repeats with different bytes');
+  const next = await letGoOfRepeated(context, whole, found, parts);
+  if (parts.length < whole.of) return waiting;
 
   const joined = reassembleParts(
     parts.map(({ payload }) => payload),
@@ -99,23 +114,45 @@ export async function readWhole(context: ReceiveContext, whole: WholeRow): Promi
   if (!joined.ok) return refuse(joined.reason);
   const ranges = checkWholeUpdate(joined.value, whole, { boardId, device: whole.device });
   if (!ranges.ok) return refuse(ranges.reason);
-  const complete: WholeRow = { ...whole, status: 'waiting' };
+  const complete: WholeRow = { ...next, status: 'waiting' };
   if (whole.status !== 'waiting') await turn.rows.put('receiverWholes', complete);
   const payload = { k: whole.k, ranges: ranges.value, yBytes: joined.value };
-  return { parts: [first, ...others], payload, whole: complete };
+  return { parts, payload, whole: complete };
 }
+
+/** Parts of a sending that was cut short, and that came again when the edit was signed anew. */
+async function letGoOfRepeated(
+  { turn }: ReceiveContext,
+  whole: WholeRow,
+  found: readonly ArrivedPart[],
+  parts: readonly ArrivedPart[],
+): Promise<WholeRow> {
+  if (found.length === parts.length) return whole;
+  const repeated = found.filter((part) => !parts.includes(part));
+  for (const { row } of repeated) if (row) await deleteInbox(turn, row);
+  const partIds = whole.partIds.filter((id) => !repeated.some(({ event }) => event.id === id));
+  const next = { ...whole, partIds };
+  await turn.rows.put('receiverWholes', next);
+  return next;
+}
+
+/** Whether the event has been taken before, and the document has been built anew since. */
+const isOfferedAgain = async ({ rows }: BoardTurn, eventId: string): Promise<boolean> => {
+  const signed = await rows.get('signed', eventId);
+  return signed?.origin === 'remote' && signed.status === 'reoffer';
+};
 
 /** What is not complete after a week will never be. */
 export async function expireWholes(turn: BoardTurn, now: number): Promise<void> {
-  for (const { status, firstReceivedAt, partIds, epoch, stream, device, sh, of } of await turn.rows.all(
-    'receiverWholes',
-  )) {
-    if (status === 'waiting' || isFresh(firstReceivedAt, now)) continue;
+  for (const whole of await turn.rows.all('receiverWholes')) {
+    const { status, firstReceivedAt, partIds } = whole;
+    const isKept = isTaken(whole) ? now - firstReceivedAt < ON_RELAYS_MS : isFresh(firstReceivedAt, now);
+    if (status === 'waiting' || isKept) continue;
     for (const eventId of partIds) {
       const row = await turn.rows.get('inbox', eventId);
       if (row) await deleteInbox(turn, row);
     }
-    await turn.rows.delete('receiverWholes', epoch, stream, device, sh, of);
+    await deleteWhole(turn.rows, whole);
   }
 }
 

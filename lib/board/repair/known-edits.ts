@@ -15,6 +15,7 @@ import type { EpochRow, RecordsRow } from '../store/epoch-rows.ts';
 import type { InboxRow } from '../store/received-rows.ts';
 import type { SignedRow } from '../store/sent-rows.ts';
 import { checkBoardEvent, type ExpectedBoardEvent } from '../wire/check-event.ts';
+import { onePerPlace } from '../wire/parts.ts';
 import type { UpdatePart } from '../wire/payloads.ts';
 import { reassembleUpdateParts } from '../wire/whole-parts.ts';
 import { createRest } from './rest.ts';
@@ -58,22 +59,26 @@ export async function readKnownEdits(kept: KeptEvents, clock: Clock): Promise<re
     const checked = about && checkBoardEvent(event, about);
     if (checked?.status !== 'accepted' || checked.type !== 'u') continue;
     const { participant, device, payload } = checked;
-    const mark = [epoch, device, payload.sh, event.created_at].join();
+    const mark = [epoch, device, payload.sh, payload.of].join();
     const part = { event, epoch, isLost, participant, device, payload };
     listOf(wholes, mark).push(part);
   }
   for (const { scope } of expected.values()) wipe(scope.key);
 
-  const edits = [...wholes.values()].flatMap((parts) => {
-    const [{ epoch, participant, device, event }] = parts as [Part];
+  const edits = [...wholes.values()].flatMap((found) => {
+    // an edit may have been signed more than once
+    const parts = onePerPlace(found as [Part]);
+    if (!parts) return [];
+    const [{ epoch, participant, device }] = parts;
     const sent = parts.map((part) => ({ ...part.payload, device }));
     const whole = reassembleUpdateParts(sent, { boardId, device });
     const view = records.find((row) => row.epoch === epoch)?.view;
     if (!whole.ok || !whole.value.ranges || !view) return [];
     const { ranges, yBytes } = whole.value;
     if (judgeUpdatePolicy(epoch, participant, device, { ranges }, view).kind !== 'ready') return [];
-    const eventIds = parts.map((part) => part.event.id);
-    return [{ at: event.created_at, edit: { ranges, yBytes, eventIds, isLost: parts.some((part) => part.isLost) } }];
+    const eventIds = found.map((part) => part.event.id);
+    const at = Math.min(...found.map((part) => part.event.created_at));
+    return [{ at, edit: { ranges, yBytes, eventIds, isLost: found.some((part) => part.isLost) } }];
   });
   return edits.sort((a, b) => a.at - b.at).map(({ edit }) => edit);
 }

@@ -16,7 +16,7 @@ import { changePeerSync, readPeerSync } from './peer-sync.ts';
 import { createRest } from './rest.ts';
 
 export type GiveBackNeeds = RepairNeeds & {
-  readonly relays: Pick<BoardRelays, 'publish'>;
+  readonly relays: Pick<BoardRelays, 'publish' | 'storedAt'>;
   readonly pace: RelayPace;
 };
 
@@ -25,6 +25,8 @@ type OthersEdit = Extract<SignedRow, { readonly origin: 'remote' }>;
 
 /** The number of offers that are remembered, so that no relay is offered the same again. */
 const MOST_OFFERS = 8192;
+/** Relays give the events whole, so they are asked for a few at a time. */
+const MOST_ASKED = 200;
 
 /** Gives relays back what others wrote and they have lost. */
 export function createGiveBack(needs: GiveBackNeeds) {
@@ -39,7 +41,7 @@ export function createGiveBack(needs: GiveBackNeeds) {
       const row = await rows.get('signed', eventId);
       const isCounting = (await countingRelays(rows, activity)).some((each) => each.relay === relay);
       const mark = `${eventId}:${relay}`;
-      if (!row || !isLackedBy(row, relay, activity.epoch) || !isCounting || offers.includes(mark)) return null;
+      if (!row || !isInDocument(row, activity.epoch) || !isCounting || offers.includes(mark)) return null;
       await changePeerSync(turn, now, { offers: [...offers, mark].slice(-MOST_OFFERS) });
       return { event: row.event, epoch: row.epoch };
     });
@@ -55,26 +57,38 @@ export function createGiveBack(needs: GiveBackNeeds) {
     if (status === 'returned') await receiveUpdateEvent(needs, event, { epoch, relay, isVerified: true });
   }
 
+  /** Finds the events that the relay never had, or has lost. One that does not answer gets nothing. */
+  async function findLost(relay: string, eventIds: readonly string[], signal: AbortSignal): Promise<readonly Offer[]> {
+    const held = new Set<string>();
+    for (let from = 0; from < eventIds.length; from += MOST_ASKED) {
+      const ids = eventIds.slice(from, from + MOST_ASKED);
+      const { eosed } = await relays.storedAt(relay)([{ ids }], ({ id }) => void held.add(id), signal);
+      if (!eosed.includes(relay)) return [];
+    }
+    return eventIds.filter((id) => !held.has(id)).map((eventId) => ({ eventId, relay }));
+  }
+
   return {
     /** Looks for events that another member lacks for long. `lacked` is that member's state vector. */
-    async look(lacked: StateVector): Promise<void> {
-      const { activity, now, found } = await repairTurn(needs, ['signed'], async ({ turn, activity, now }) => {
-        const counting = await countingRelays(turn.rows, activity);
-        await changePeerSync(turn, now, { offeredAt: now });
-        const found = (await turn.rows.all('signed')).flatMap((row) => {
-          const without = counting.filter(({ relay }) => isLackedBy(row, relay, activity.epoch));
-          return row.origin === 'remote' && without.length > 0 ? [{ row, without }] : [];
-        });
-        return { activity, now, found };
-      });
+    async look(lacked: StateVector, signal: AbortSignal): Promise<void> {
+      const { activity, now, counting, found } = await repairTurn(
+        needs,
+        ['signed'],
+        async ({ turn, activity, now }) => {
+          const counting = await countingRelays(turn.rows, activity);
+          await changePeerSync(turn, now, { offeredAt: now });
+          const found = (await turn.rows.all('signed')).filter((row) => isInDocument(row, activity.epoch));
+          return { activity, now, counting, found };
+        },
+      );
       const rest = createRest(needs.clock);
       const isNeeded = createNeedCheck(activity, lacked, now);
-      const offers: Offer[] = [];
-      for (const { row, without } of found) {
+      const eventIds: string[] = [];
+      for (const row of found) {
         await rest();
-        if (isNeeded(row)) offers.push(...without.map(({ relay }) => ({ eventId: row.eventId, relay })));
+        if (isNeeded(row)) eventIds.push(row.eventId);
       }
-      waiting = offers;
+      waiting = (await Promise.all(counting.map(({ relay }) => findLost(relay, eventIds, signal)))).flat();
     },
 
     /** Edits of this device go first, since a relay takes only so much in a minute. So this may go on for long. */
@@ -102,11 +116,8 @@ export async function countingRelays(
   return (await rows.all('relays')).filter(isCounting);
 }
 
-const isLackedBy = (row: SignedRow, relay: string, epoch: number): row is OthersEdit =>
-  row.origin === 'remote' &&
-  row.epoch === epoch &&
-  (row.status === 'applied' || row.status === 'covered') &&
-  !row.relays.includes(relay);
+const isInDocument = (row: SignedRow, epoch: number): row is OthersEdit =>
+  row.origin === 'remote' && row.epoch === epoch && (row.status === 'applied' || row.status === 'covered');
 
 /** Tells which events bring something that is not in `lacked`. */
 function createNeedCheck(

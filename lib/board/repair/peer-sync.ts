@@ -3,6 +3,7 @@ import { isRecord, isWholeNumber } from '../../check.ts';
 import { devicePrefix } from '../encoding/client-ids.ts';
 import { canonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import type { BoardTurn } from '../ports.ts';
+import { isAhead } from '../send/sender-clock.ts';
 import { documentDigest } from '../snapshot/check-state.ts';
 import type { Plain } from '../store/plain.ts';
 import type { DeviceRow } from '../store/row-types.ts';
@@ -30,6 +31,8 @@ export type PeerSync = {
   readonly fullAt?: number;
   readonly reloadAt?: number;
   readonly reloadedSnapshot?: string;
+  /** When this device last looked in the newest snapshot in vain for what is missing here. */
+  readonly lookedAt?: number;
   /** Edits wait to be looked at again since then. */
   readonly isReoffering?: boolean;
   /** Events that were given back to a relay, as `id:relay`, and when they were looked for last. */
@@ -50,17 +53,22 @@ export type PeerVerdict = {
     /** Build the board anew from a snapshot. */
     | 'reload'
     /** Neither has helped. Only a newer snapshot can. */
-    | 'w3';
+    | 'w3'
+    /** Look whether the newest snapshot has what is missing here. It may be that nobody has it. */
+    | 'look';
   readonly reason: LagReason | null;
   readonly snapshotId?: string | undefined;
   /** The state vector of a trusted member who lacks edits for long: relays may have lost them. */
   readonly lacked: StateVector | null;
+  /** What the keeper said last of their board, when that has lacked something for long. */
+  readonly keeperLacks: PeerNote | null;
 };
 
-export const PEER_STORES = ['clients', 'docUpdates', 'inbox', 'outbox', 'signed'] as const;
+export const PEER_STORES = ['clients', 'docUpdates', 'inbox', 'outbox', 'receiverWholes', 'signed'] as const;
 
 const SETTLING_SECONDS = 600;
-const DAY_SECONDS = 24 * 60 * 60;
+const HOUR_SECONDS = 60 * 60;
+const DAY_SECONDS = 24 * HOUR_SECONDS;
 /** Stands for the edits that wait here for others: they show as well what is missing. */
 const WAITING = 'waiting';
 
@@ -72,7 +80,7 @@ export function createPeerInspector(): (step: RepairStep) => Promise<PeerVerdict
   return async ({ turn, activity, now }) => {
     const { rows } = turn;
     const known = await readPeerSync(rows, activity.boardId, activity.epoch);
-    const before = known ?? beginPeerSync(activity.epoch, now);
+    const before = known && !isDatedAhead(known, now) ? known : beginPeerSync(activity.epoch, now);
     const { keeper } = await readSnapshotPolicy(turn, activity);
     const notes = await readNotes(turn, activity);
     const board = await readOwnBoard(turn, () => digest(turn.doc));
@@ -105,16 +113,37 @@ export function createPeerInspector(): (step: RepairStep) => Promise<PeerVerdict
     // compared as text: most of the time nothing has changed
     if (!known || JSON.stringify(after) !== JSON.stringify(known)) await writePeerSync(rows, activity.boardId, after);
 
+    const keepers = peers.filter(({ note }) => note.person === keeper);
+    const isBlank = turn.doc.getMap('records').size === 0;
+    const isLasting = (standing: PeerStanding) => isSettled && isMissingHere(standing, now);
+    // a newcomer for whom there was no snapshot does not wait before an empty board
+    const ahead = keepers.filter(({ standing }) => isLasting(standing) || (isBlank && standing.more));
+    const isLookDue = isSnapshotDue(before, now, {
+      noteAt: Math.max(0, ...ahead.map(atOf)),
+      editAt: isLasting(inbox) ? waiting.latestAt : 0,
+    });
+
     const isUnread = [...peers.map(({ standing }) => standing), inbox].some((each) => isMissingHere(each, now));
     const isFullDue = isPast(before.fullAt, now) && isSettled;
     const lacked = behind.find(({ note }) => isBelieved(note));
+    const latest = keepers.toSorted((a, b) => atOf(b) - atOf(a))[0];
+    const isLacking = latest?.standing.less && now - latest.standing.less.since >= SETTLING_SECONDS;
     return {
       reason,
-      step: reason ? stepFor(before, now) : isUnread && isFullDue ? 'refetch' : 'none',
+      step: reason ? stepFor(before, now) : isUnread && isFullDue ? 'refetch' : isLookDue ? 'look' : 'none',
+      keeperLacks: isLacking && keeper !== activity.person ? latest.note : null,
       snapshotId: before.reloadedSnapshot,
       lacked: lacked && isPast(before.offeredAt, now) ? lacked.note.sv : null,
     };
   };
+}
+
+/** Whether the clock was ahead when that was written. Nothing would be done before the date has come. */
+function isDatedAhead({ caughtUpAt, standings, ...sync }: PeerSync, now: number): boolean {
+  const { fullAt, reloadAt, lookedAt, offeredAt, snapshotAfter } = sync;
+  const since = standings.flatMap(({ more, less }) => [more?.since, less?.since]);
+  const dates = [caughtUpAt, fullAt, reloadAt, lookedAt, offeredAt, snapshotAfter, ...since];
+  return dates.some((date) => date !== undefined && isAhead(date, now));
 }
 
 const isPast = (at: number | undefined, now: number) => at === undefined || now - at >= DAY_SECONDS;
@@ -122,6 +151,25 @@ const isPast = (at: number | undefined, now: number) => at === undefined || now 
 function stepFor({ fullAt, reloadAt }: PeerSync, now: number): PeerVerdict['step'] {
   if (isPast(fullAt, now)) return 'refetch';
   return isPast(reloadAt, now) ? 'reload' : 'w3';
+}
+
+const atOf = ({ note }: { readonly note: PeerNote }) => note.at;
+
+type Signs = {
+  /** When the keeper has said that their board has more, or 0. */
+  readonly noteAt: number;
+  /** When the latest edit came that builds on something missing, or 0. */
+  readonly editAt: number;
+};
+
+/**
+ * Whether to look in the newest snapshot for what is missing here. Some of it will never come, as when a member made an edit up: so each pause
+ * is twice as long as the one before, until the keeper has been there again.
+ */
+function isSnapshotDue({ reloadAt = 0, lookedAt = 0 }: PeerSync, now: number, { noteAt, editAt }: Signs): boolean {
+  const signAt = Math.max(noteAt, editAt);
+  const latest = Math.max(reloadAt, lookedAt);
+  return signAt > 0 && (noteAt > latest || now - latest >= Math.max(HOUR_SECONDS, latest - signAt));
 }
 
 /** Writing a large board out takes longer than all else here. */
@@ -148,17 +196,25 @@ async function readOwnBoard({ rows, doc }: BoardTurn, digest: () => string): Pro
   return { all, shared, digest };
 }
 
-/** What the edits that wait here build on. It is `isCarried` when devices wrote some of it that came along from the epoch before. */
+/** What the edits that wait here build on, and when the latest of them came. It is `isCarried` when devices wrote some of it that came along from the epoch before. */
 async function readMissing({ rows, counters }: BoardTurn) {
   const clocks = new Map<number, number>();
-  if (!counters.missedClients?.length) return { clocks, isCarried: false };
-  for (const { missing = [] } of await rows.all('inbox')) {
+  let latestMs = 0;
+  if (!counters.missedClients?.length) return { clocks, latestAt: 0, isCarried: false };
+  const wholes = (await rows.all('receiverWholes')).map((whole) => ({ ...whole, receivedAt: whole.firstReceivedAt }));
+  for (const { missing = [], receivedAt } of [...(await rows.all('inbox')), ...wholes]) {
     for (const { client, clock } of missing) clocks.set(client, Math.max(clock + 1, clocks.get(client) ?? 0));
+    if (missing.length > 0) latestMs = Math.max(latestMs, receivedAt);
   }
+  const latestAt = Math.floor(latestMs / 1000);
   const view = (await rows.get('records', counters.currentEpoch))?.view;
   const carried = view?.priorClosings?.find(({ epoch }) => epoch === counters.currentEpoch - 1)?.keep ?? [];
   const writers = await Promise.all([...clocks.keys()].map((client) => rows.get('clients', client)));
-  return { clocks, isCarried: writers.some((writer) => writer && carried.includes(devicePrefix(writer.devicePrefix))) };
+  return {
+    clocks,
+    latestAt,
+    isCarried: writers.some((writer) => writer && carried.includes(devicePrefix(writer.devicePrefix))),
+  };
 }
 
 /** Null when nothing is known of this epoch. */

@@ -4,6 +4,7 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import { addColumn as addBoardColumn } from '../document/columns.ts';
 import { createOther, createReceiving } from '../receive/receive-fixture.ts';
 import { A, addColumn, B, createSending } from '../send/send-fixture.ts';
+import { countingBytes, NOW } from '../wire/wire-fixture.ts';
 import { reconcilePeerSnapshot } from './reconcile.ts';
 import { createRepairing, snapshotOf } from './repair-fixture.ts';
 import { keepWaitingIntent, retryWaitingIntents } from './waiting.ts';
@@ -86,6 +87,8 @@ test('a device finds its lost edits again, and keeps what it wrote in their plac
   const { k = 0 } = (await ann.rows((rows) => rows.get('counters'))) ?? {};
   const lost = await createOther(1, { deviceByte: 2, k });
   const events = [lost.write('a', 'lost'), lost.write('b', 'lost')];
+  // a relay was slow, and the edit was signed for it once more in the same second
+  events.push(...lost.sign(lost.board.edits[0] as Uint8Array, NOW, [k], countingBytes(1)));
   await ann.session.dispatch(setName('Tea'));
   for (const event of events) expect(await ann.receive(event)).toMatchObject({ reason: 'own-catch-up' });
 

@@ -33,6 +33,7 @@ async function createRecovering() {
     snapshots: 0,
   };
   const found: PeerRecovery['status'][] = [];
+  const held = new Map<string, NostrEvent[]>([A, B].map((relay) => [relay, []]));
   const recovery = createRecovery({
     ...needs,
     pace: createRelayPace(clock),
@@ -40,6 +41,11 @@ async function createRecovering() {
       async publish(relay, { id }) {
         sent.push({ relay, id, atMs: clock.steadyMs() });
         return { status: 'returned' };
+      },
+      stored: async () => ({ queried: [A, B], eosed: [A, B], unavailable: [] }),
+      storedAt: (relay) => async (_filters, onEvent) => {
+        for (const event of held.get(relay) ?? []) onEvent(event, relay);
+        return { queried: [relay], eosed: [relay], unavailable: [] };
       },
     },
     feed: {
@@ -64,7 +70,11 @@ async function createRecovering() {
     sent,
     recovery,
     recover,
-    receive: (event: NostrEvent, relay: string = A) => receiveUpdateEvent(needs, event, { epoch: 0, relay }),
+    held,
+    receive(event: NostrEvent, relay: string = A) {
+      held.get(relay)?.push(event);
+      return receiveUpdateEvent(needs, event, { epoch: 0, relay });
+    },
     async hearNote([person, device]: readonly [number, number], doc: Y.Doc) {
       const event = await noteOf(person, device, doc, nowSeconds(clock));
       expect(await receiveMemberNote(needs, event, { epoch: 0, relay: A })).toEqual({ status: 'stored' });
@@ -121,7 +131,8 @@ test('as long as nothing helps, the others’ copy of the board is looked for le
     await ann.clock.pass(MINUTE_MS);
   }
   expect(ann.found).toEqual(Array(5).fill('waiting-snapshot'));
-  expect(ann.world.snapshots).toBe(5);
+  // and once at the beginning, for a board without cards
+  expect(ann.world.snapshots).toBe(6);
 });
 
 test('the claim of any one member leads to one full reading a day, and to no more', async () => {
@@ -154,6 +165,8 @@ test('a relay gets back what it has lost, a little at a time', async () => {
     await ann.receive(event);
     if (index === 0) await ann.receive(event, B);
   }
+  // it had this one, and has cleaned up
+  ann.held.get(A)?.shift();
   const before = new Y.Doc();
   await ann.hearNote(ANN, before);
   await ann.clock.pass(61 * MINUTE_MS);
@@ -161,12 +174,10 @@ test('a relay gets back what it has lost, a little at a time', async () => {
   await ann.recovery.keepInStep(ann.session.signal);
   for (let second = 0; second < 30; second++) await ann.clock.pass(1000);
   expect(ann.sent.map(({ relay, id }) => [relay, id]).sort()).toEqual(
-    events
-      .slice(1)
-      .map(({ id }) => [B, id])
-      .sort(),
+    events.map(({ id }, index) => [index === 0 ? A : B, id]).sort(),
   );
-  const pauses = ann.sent.slice(1).map(({ atMs }, index) => atMs - (ann.sent[index]?.atMs ?? 0));
+  const atB = ann.sent.filter(({ relay }) => relay === B);
+  const pauses = atB.slice(1).map(({ atMs }, index) => atMs - (atB[index]?.atMs ?? 0));
   expect(Math.min(...pauses)).toBeGreaterThanOrEqual(2000);
   expect(await ann.rows((rows) => rows.device.get(`peer-sync:${ann.session.boardId}`))).toMatchObject({
     memberBehind: [],
@@ -195,4 +206,41 @@ test('a device that has lost its last edits finds them by itself on a board that
   expect(counters?.k).toBe(k + 1);
   await ann.receive(event);
   expect(await ann.recovery.recoverOwnClock(ann.session.signal)).toContain('Waiting for somebody else’s copy');
+});
+
+test('missing edits that no relay has are looked for in the newest snapshot, and less and less often', async () => {
+  const ann = await createRecovering();
+  ann.world.snapshot = await snapshotOf();
+  const [ben, carl] = [await createOther(5), await createOther(6)];
+  ben.write('a', 1);
+  await ann.receive(ben.write('b', 1));
+  expect(await ann.later(1)).toEqual({ status: 'healthy' });
+  expect(await ann.later(10)).toEqual({ status: 'repairing', step: 'refetch' });
+  await ann.later(9);
+  expect(ann.world.snapshots).toBe(0);
+  await ann.later(1);
+  expect(ann.world.snapshots).toBe(1);
+  for (let hour = 0; hour < 7 * 24; hour++) await ann.later(60);
+  expect(ann.world.snapshots).toBeLessThan(10);
+
+  ann.world.snapshot = await snapshotOf(...ben.board.edits);
+  carl.write('c', 1);
+  await ann.receive(carl.write('d', 1));
+  for (let hour = 0; hour < 2; hour++) await ann.later(60);
+  expect(await ann.session.turn([], async ({ doc }) => doc.getMap('meta').toJSON())).toEqual({ a: 1, b: 1 });
+});
+
+test('a device whose clock was a year ahead looks for missing edits all the same', async () => {
+  const ann = await createRecovering();
+  await ann.recover();
+  const id = `peer-sync:${ann.session.boardId}`;
+  await ann.rows(async ({ device }) => {
+    const sync = await device.get(id);
+    if (sync) await device.put({ ...sync, caughtUpAt: Number(sync.caughtUpAt) + 365 * 24 * 3600 });
+  });
+  const ben = await createOther(5);
+  ben.write('a', 1);
+  await ann.receive(ben.write('b', 1));
+  await ann.recover();
+  expect(await ann.later(10)).toEqual({ status: 'repairing', step: 'refetch' });
 });

@@ -1,3 +1,4 @@
+import * as Y from 'yjs';
 import { nowSeconds, pause } from '../../flow/clock.ts';
 import { once } from '../../flow/once.ts';
 import { messageOf } from '../../message-of.ts';
@@ -10,22 +11,24 @@ import type { SnapshotReadInput } from '../snapshot/read-input.ts';
 import type { ReadSnapshot, SnapshotReadOutcome } from '../snapshot/read-snapshot.ts';
 import { foldUnsentIds } from './fold.ts';
 import { countingRelays, createGiveBack, type GiveBackNeeds } from './lacked-events.ts';
+import { type LostEditsNeeds, sendLostEdits } from './lost-edits.ts';
 import { OWN_CLOCK, type RepairNeeds, type RepairStep, repairTurn } from './needs.ts';
-import type { LagReason } from './peer-standing.ts';
+import type { LagReason, PeerNote } from './peer-standing.ts';
 import { changePeerSync, createPeerInspector, PEER_STORES } from './peer-sync.ts';
 import { type ReconcileResult, reconcilePeerSnapshot, SnapshotMissingError } from './reconcile.ts';
 import { resumePeerReoffer } from './reoffer.ts';
 import { readSnapshotPolicy, vectorOf } from './snapshot-policy.ts';
 import { followWaitingIntents } from './waiting.ts';
 
-export type RecoveryNeeds = GiveBackNeeds & {
-  readonly feed: Pick<BoardFeed, 'catchUp' | 'isCaughtUp'>;
-  readSnapshot(input: SnapshotReadInput, signal: AbortSignal): Promise<SnapshotReadOutcome>;
-  /** The document was built anew. */
-  onRepair?(result: ReconcileResult): void;
-  /** How this device stands with the others, after each comparison. */
-  onCompared?(found: PeerRecovery): void;
-};
+export type RecoveryNeeds = GiveBackNeeds &
+  LostEditsNeeds & {
+    readonly feed: Pick<BoardFeed, 'catchUp' | 'isCaughtUp'>;
+    readSnapshot(input: SnapshotReadInput, signal: AbortSignal): Promise<SnapshotReadOutcome>;
+    /** The document was built anew. */
+    onRepair?(result: ReconcileResult): void;
+    /** How this device stands with the others, after each comparison. */
+    onCompared?(found: PeerRecovery): void;
+  };
 
 export type PeerRecovery =
   | { readonly status: 'healthy' }
@@ -37,6 +40,7 @@ export type PeerRecovery =
 const LOOK_AGAIN_MS = 60_000;
 /** Others say what they have once an hour at most. */
 const LONGEST_PAUSE_MS = 3_600_000;
+const DAY_MS = 24 * 3_600_000;
 
 /** Keeps a device in step with the others on a board. */
 export function createRecovery(needs: RecoveryNeeds) {
@@ -48,6 +52,7 @@ export function createRecovery(needs: RecoveryNeeds) {
   let isComparing = false;
   /** How often in a row a whole snapshot was read in vain. */
   let fruitless = 0;
+  let lookedForLost: { readonly noteAt: number; readonly atMs: number } | null = null;
 
   async function rebuild(snapshot: ReadSnapshot | null, how = {}): Promise<void> {
     const result = await reconcilePeerSnapshot(needs, snapshot, how);
@@ -82,8 +87,9 @@ export function createRecovery(needs: RecoveryNeeds) {
 
   async function runPeerSync(signal: AbortSignal): Promise<PeerRecovery> {
     await resumePeerReoffer(needs);
-    const { step, reason, snapshotId, lacked } = await repairTurn(needs, PEER_STORES, inspect);
-    if (lacked) await giveBack.look(lacked);
+    const { step, reason, snapshotId, lacked, keeperLacks } = await repairTurn(needs, PEER_STORES, inspect);
+    if (lacked) await giveBack.look(lacked, signal);
+    if (keeperLacks) await lookForLost(keeperLacks, signal);
     if (step === 'none') {
       fruitless = 0;
       return { status: 'healthy' };
@@ -94,6 +100,7 @@ export function createRecovery(needs: RecoveryNeeds) {
       await session.turn(['device'], (turn) => changePeerSync(turn, now, { fullAt: now, caughtUpAt: now }));
       return { status: 'repairing', step };
     }
+    if (step === 'look') return look(signal);
     fruitless += 1;
     const snapshot = await readSnapshot(signal);
     const isKnown = snapshot === null || snapshotId === idOf(snapshot);
@@ -102,6 +109,28 @@ export function createRecovery(needs: RecoveryNeeds) {
     await rebuild(snapshot);
     fruitless = 0;
     return { status: 'repairing', step: 'reload' };
+  }
+
+  /** Takes the newest snapshot if it has more than this device. */
+  async function look(signal: AbortSignal): Promise<PeerRecovery> {
+    const snapshot = await readSnapshot(signal);
+    const isNews = await session.turn(['device'], async (turn) => {
+      const has = (client: number, clock: number) => Y.getState(turn.doc.store, client) >= clock;
+      if (snapshot && ![...snapshot.vector].every(([client, clock]) => has(client, clock))) return true;
+      await changePeerSync(turn, nowSeconds(clock), { lookedAt: nowSeconds(clock) });
+      return false;
+    });
+    if (!isNews) return { status: 'healthy' };
+    await rebuild(snapshot);
+    return { status: 'repairing', step: 'reload' };
+  }
+
+  /** Relays may lose edits at any time, so they are asked once a day, and when the keeper has been there again. */
+  async function lookForLost({ at, sv }: PeerNote, signal: AbortSignal): Promise<void> {
+    const isAsked = lookedForLost?.noteAt === at && clock.steadyMs() - lookedForLost.atMs < DAY_MS;
+    if (isAsked) return;
+    const areThere = await sendLostEdits(needs, sv, signal);
+    lookedForLost = areThere ? { noteAt: at, atMs: clock.steadyMs() } : null;
   }
 
   /** Compares this board with those of others, and takes the next step when they differ for long. One run at a time. */

@@ -6,7 +6,8 @@ import { createDuty, isSnapshot } from './duty-fixture.ts';
 import { keepSnapshotFresh } from './keep-fresh.ts';
 import { boardCalled, createAuthor } from './snapshot-fixture.ts';
 
-const WEEK_MS = 7 * 24 * 3_600_000;
+const DAY_MS = 24 * 3_600_000;
+const WEEK_MS = 7 * DAY_MS;
 
 test('the keeper writes a snapshot, and the next one when it has become stale', async () => {
   const { session, run, clock, start, isAllSent, until, snapshotsOn } = await createDuty();
@@ -23,6 +24,15 @@ test('the keeper writes a snapshot, and the next one when it has become stale', 
   expect(snapshotsOn(B)).toHaveLength(2);
   await clock.pass(WEEK_MS);
   expect(await run()).toMatchObject({ status: 'checked' });
+});
+
+test('the keeper notices within a day that relays have lost the snapshot, and writes another one', async () => {
+  const { run, clock, relay, snapshotsOn } = await createDuty();
+  await run();
+  for (const address of [A, B]) relay(address).held.clear();
+  await clock.pass(DAY_MS);
+  expect(await run()).toMatchObject({ status: 'written', trigger: 'missing', isComplete: true });
+  expect(snapshotsOn(A)).toHaveLength(1);
 });
 
 test('an open board is looked after until it closes', async () => {

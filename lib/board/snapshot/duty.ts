@@ -43,7 +43,9 @@ type DutyView = {
   readonly input: SnapshotReadInput;
 };
 
-const WEEK_SECONDS = 7 * 24 * 60 * 60;
+const DAY_SECONDS = 24 * 60 * 60;
+/** How often a member looks. The keeper looks each day: relays may lose the snapshot, and nobody can join a board without one. */
+const WEEK_SECONDS = 7 * DAY_SECONDS;
 /** A snapshot that is not out by then is written anew. */
 const RESUMED_SECONDS = 3600;
 
@@ -122,12 +124,12 @@ async function inspectSnapshotDuty(step: SenderTurn): Promise<DutyView | Snapsho
   return {
     isKeeper,
     isMemberBehind: isKeeper && behind.length > 0,
-    nextCheckAt: await findNextCheck(step),
+    nextCheckAt: await findNextCheck(step, isKeeper ? DAY_SECONDS : WEEK_SECONDS),
     input: { anchor, keeper, person, relays, counting, servers, frozenCuts: [], now },
   };
 }
 
-async function findNextCheck(step: SenderTurn): Promise<number | null> {
+async function findNextCheck(step: SenderTurn, pauseSeconds: number): Promise<number | null> {
   const { rows, activity, now } = step;
   const { boardId, epoch } = activity;
   const check = await readSnapshotCheck(rows, boardId, epoch);
@@ -135,8 +137,8 @@ async function findNextCheck(step: SenderTurn): Promise<number | null> {
   const { lastCheckAt, newestAt } = check;
   const since = await countUpdatesSince(step, newestAt, check.since);
   if (since.throughSeq !== check.since.throughSeq) await recordSnapshotCheck(rows, boardId, { ...check, since });
-  const isOver = isAhead(lastCheckAt, now) || now - lastCheckAt >= WEEK_SECONDS;
-  return isOver || snapshotIsStale({ now, newestAt, since }) ? null : lastCheckAt + WEEK_SECONDS;
+  const isOver = isAhead(lastCheckAt, now) || now - lastCheckAt >= pauseSeconds;
+  return isOver || snapshotIsStale({ now, newestAt, since }) ? null : lastCheckAt + pauseSeconds;
 }
 
 /** Says whether the newest snapshot will do. */

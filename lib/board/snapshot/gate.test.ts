@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { RecordsRow } from '../store/epoch-rows.ts';
 import type { InboxRow, WholeRow } from '../store/received-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 import type { BatchRow } from '../store/sent-rows.ts';
@@ -7,6 +6,7 @@ import { BOARD } from '../wire/wire-fixture.ts';
 import { createDuty } from './duty-fixture.ts';
 import { findSnapshotWait } from './gate.ts';
 
+const DAY_MS = 24 * 3_600_000;
 const OTHER = 'ef'.repeat(32);
 const batch: BatchRow = {
   boardId: BOARD,
@@ -31,15 +31,6 @@ const waiting: InboxRow = {
 };
 const whole = { boardId: BOARD, epoch: 0, stream: 's', device: OTHER, sh: 'h', of: 2, k: [0], partIds: [] };
 
-/** Names the device of client 7 as one that came along from the epoch before. */
-async function carry(rows: BoardRows): Promise<void> {
-  const devicePrefix = OTHER.slice(0, 16);
-  const records = (await rows.get('records', 0)) as RecordsRow;
-  const priorClosings = [{ epoch: -1, keep: [devicePrefix], sv: [] }];
-  await rows.put('records', { ...records, view: { ...records.view, priorClosings } });
-  await rows.put('clients', { boardId: BOARD, clientId: 7, devicePrefix, madeEpochs: [], postedEpochs: [] });
-}
-
 test.each<[string, (rows: BoardRows, now: number) => Promise<unknown>, string | null]>([
   ['an edit is on its way', (rows) => rows.put('batches', batch), 'batch'],
   [
@@ -47,11 +38,20 @@ test.each<[string, (rows: BoardRows, now: number) => Promise<unknown>, string | 
     (rows) => rows.put('batches', { ...batch, closed: { at: 0, intoEpoch: 1 } }),
     null,
   ],
-  ['an edit waits for one that nobody has', (rows) => rows.put('inbox', waiting), null],
   [
-    'the one that is missing came along from the epoch before',
-    (rows) => rows.put('inbox', waiting).then(() => carry(rows)),
+    'an edit has waited for another one for a day',
+    (rows, now) => rows.put('inbox', { ...waiting, receivedAt: now - DAY_MS }),
     'inbox',
+  ],
+  [
+    'an edit has waited for a week, perhaps for one that a member made up',
+    (rows, now) => rows.put('inbox', { ...waiting, receivedAt: now - 7 * DAY_MS }),
+    null,
+  ],
+  [
+    'an edit has waited for a day that a removed member left behind',
+    (rows, now) => rows.put('inbox', { ...waiting, epoch: -1, receivedAt: now - DAY_MS }),
+    null,
   ],
   ['an edit is about to be taken', (rows) => rows.put('inbox', { ...waiting, missing: [] }), 'inbox'],
   ['somebody is not approved yet', (rows) => rows.put('inbox', { ...waiting, reason: 'quarantined' }), null],

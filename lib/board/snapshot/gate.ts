@@ -1,4 +1,5 @@
 import * as Y from 'yjs';
+import { devicePrefix } from '../encoding/client-ids.ts';
 import { voidedClocks } from '../receive/policy.ts';
 import type { SenderTurn } from '../send/sender-turn.ts';
 import type { ClockId, MissingClocks } from '../store/received-rows.ts';
@@ -12,6 +13,10 @@ export const GATE_STORES = ['receiverWholes', 'voided'] as const satisfies reado
 
 /** Other parts of an edit that have not come by then may never come. */
 const PARTS_MS = 3_600_000;
+/** How long this device waits for something that is missing, before it says without it what the board is. */
+const MISSING_MS = 7 * 24 * 3_600_000;
+
+type Waiting = MissingClocks & { readonly epoch: number; readonly device: string };
 
 /** Null when this device may say what the whole board is. */
 export async function findSnapshotWait(turn: SenderTurn): Promise<SnapshotWait | null> {
@@ -27,33 +32,27 @@ export async function findSnapshotWait(turn: SenderTurn): Promise<SnapshotWait |
 }
 
 /**
- * Whether an edit waits here that newcomers would miss with the snapshot. An edit that waits for a lost one, or for a person's approval,
- * may wait for ever: it comes with a later snapshot.
+ * Whether an edit waits here that newcomers would miss with the snapshot, or one that builds on something that they would miss. An edit that
+ * has waited for long may wait for ever, since a member can make one up: it comes with a later snapshot.
  */
 async function receiverWorkBlocksSnapshot({ rows, doc, activity, nowMs }: SenderTurn): Promise<boolean> {
-  const { epoch, device } = activity;
   const inbox = (await rows.count('inbox')) > 0 ? await rows.all('inbox') : [];
   const wholes = (await rows.all('receiverWholes')).filter(({ status }) => status !== 'refused');
-  if (inbox.some((row) => row.device === device && !row.retiredOwn)) return true;
+  if (inbox.some((row) => row.device === activity.device && !row.retiredOwn)) return true;
   if (inbox.some(({ reason }) => reason === 'missing-record' || reason === 'missing-closing-record')) return true;
   if (wholes.some(({ status, firstReceivedAt }) => status === 'incomplete' && nowMs - firstReceivedAt < PARTS_MS)) {
     return true;
   }
-
-  const records = await rows.get('records', epoch);
-  const carried = new Set(records?.view.priorClosings?.find((cut) => cut.epoch === epoch - 1)?.keep);
-  const isAway = ({ client, clock }: ClockId) => clock >= Y.getState(doc.store, client);
-  const edits: readonly MissingClocks[] = [
-    ...inbox.filter(({ reason, whole }) => reason === 'ready' && !whole),
-    ...wholes.filter(({ status }) => status === 'waiting'),
-  ];
-  for (const { missing = [] } of edits) {
-    const away = missing.filter(isAway);
-    if (away.length === 0) return true;
-    for (const { client } of carried.size > 0 ? away : []) {
-      const owner = await rows.get('clients', client);
-      if (owner && carried.has(owner.devicePrefix)) return true;
-    }
-  }
-  return false;
+  const records = await rows.get('records', activity.epoch);
+  const carried = records?.view.priorClosings?.find(({ epoch }) => epoch === activity.epoch - 1)?.keep ?? [];
+  const isThere = ({ client, clock }: ClockId) => clock < Y.getState(doc.store, client);
+  const isAwaited = ({ epoch, device, missing = [] }: Waiting, receivedAt: number) => {
+    // a member who was removed may have left something behind, and newcomers wait for the first snapshot under the new key
+    const isByMember = epoch === activity.epoch || carried.includes(devicePrefix(device));
+    return missing.every(isThere) || (isByMember && nowMs - receivedAt < MISSING_MS);
+  };
+  return (
+    inbox.some((row) => row.reason === 'ready' && !row.whole && isAwaited(row, row.receivedAt)) ||
+    wholes.some((whole) => whole.status === 'waiting' && isAwaited(whole, whole.firstReceivedAt))
+  );
 }

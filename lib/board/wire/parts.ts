@@ -1,4 +1,4 @@
-import { concatBytes, toBase64url, toHex } from '../../crypto/bytes.ts';
+import { concatBytes, isSameBytes, toBase64url, toHex } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { MAX_PART_BYTES } from '../encoding/kinds.ts';
 import { type Checked, checked, must } from './checked.ts';
@@ -31,7 +31,7 @@ export function reassembleParts(parts: readonly ReadPart[], sh: string): Checked
     const places = new Map<number, Uint8Array>();
     for (const { i, yBytes } of parts) {
       const known = places.get(i);
-      must(!known || isSame(known, yBytes), `duplicate index ${i} with differing bytes`);
+      must(!known || isSameBytes(known, yBytes), `duplicate index ${i} with differing bytes`);
       places.set(i, yBytes);
     }
     const inOrder = Array.from({ length: of }, (_, i) => {
@@ -46,4 +46,19 @@ export function reassembleParts(parts: readonly ReadPart[], sh: string): Checked
   });
 }
 
-const isSame = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.every((byte, index) => byte === b[index]);
+/**
+ * Chooses an event for each place of an edit. When a sending was cut short, the edit is signed anew, and other devices get some places
+ * twice. Null when two events have different bytes for one place.
+ */
+export function onePerPlace<Part extends { readonly payload: ReadPart }>([first, ...others]: readonly [
+  Part,
+  ...(readonly Part[]),
+]): readonly [Part, ...(readonly Part[])] | null {
+  const chosen: [Part, ...Part[]] = [first];
+  for (const part of others) {
+    const known = chosen.find(({ payload }) => payload.i === part.payload.i);
+    if (!known) chosen.push(part);
+    else if (!isSameBytes(known.payload.yBytes, part.payload.yBytes)) return null;
+  }
+  return chosen;
+}

@@ -1,6 +1,7 @@
 import { type AttachmentController, createAttachmentController } from '../../../lib/board/files/controller.ts';
 import { OWED_STORES, owesKeeperChange } from '../../../lib/board/keeper/owed.ts';
 import type { BoardPerson, BoardSession } from '../../../lib/board/ports.ts';
+import type { RelayPace } from '../../../lib/board/relays/budget.ts';
 import { removeBoardFromDevice } from '../../../lib/board/remove-from-device/remove-board.ts';
 import { type ServedBoard, serveBoard } from '../../../lib/board/serve-board.ts';
 import type { OpenBoard } from '../../../lib/board/session/board-session.ts';
@@ -24,6 +25,7 @@ export type OpenBoardsNeeds = Omit<OpenBoard, 'boardId'> & {
   readonly lock: Lock;
   readonly fetch: typeof fetch;
   readonly openRelays: OpenBoardRelays;
+  readonly pace: RelayPace;
   readonly saved: Pick<SavedBoards, 'keep'>;
   /** Whether another window may take a board that is open here. */
   mayLetGo(): boolean;
@@ -54,7 +56,7 @@ export type OpenBoards = {
 };
 
 export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
-  const { person, database, device, clock, locks, lock, fetch, openRelays, saved, mayLetGo, failed } = needs;
+  const { person, database, device, clock, locks, lock, fetch, openRelays, pace, saved, mayLetGo, failed } = needs;
   const life = createLife();
   const boards = new Map<string, BoardHere>();
   const files = new Map<BoardSession, AttachmentController>();
@@ -103,6 +105,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
         database,
         clock,
         openRelays,
+        pace,
         random: Math.random,
         fetch,
         isOnline: () => navigator.onLine,

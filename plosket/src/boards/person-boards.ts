@@ -1,6 +1,7 @@
 import type { VNode } from 'preact';
 import type { BoardsStart } from '../../../lib/board/frame.ts';
 import type { BoardPerson } from '../../../lib/board/ports.ts';
+import type { RelayPace } from '../../../lib/board/relays/budget.ts';
 import type { PlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
@@ -30,6 +31,7 @@ export type PersonBoards = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly lock: Lock;
   readonly fetch: typeof fetch;
   readonly openRelays: OpenBoardRelays;
+  readonly pace: RelayPace;
   /** The relays that a new board may use. */
   readonly relays: readonly string[];
   /** The file servers that may keep the person's list of boards. */

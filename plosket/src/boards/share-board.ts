@@ -1,5 +1,6 @@
 import { publishOwnedBoard } from '../../../lib/board/create/publish.ts';
 import type { BoardPerson, BoardSession } from '../../../lib/board/ports.ts';
+import type { RelayPace } from '../../../lib/board/relays/budget.ts';
 import type { HearOfSilence } from '../../../lib/board/saved-list/sync.ts';
 import type { PlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { runAttempt } from '../../../lib/flow/attempt.ts';
@@ -15,6 +16,7 @@ export type SharingNeeds = {
   readonly lock: Lock;
   readonly fetch: typeof fetch;
   readonly openRelays: OpenBoardRelays;
+  readonly pace: RelayPace;
   readonly saved: Pick<SavedBoards, 'sync'>;
 };
 
@@ -30,9 +32,20 @@ export async function shareBoard(
   needs: SharingNeeds,
   { chosenRelay, hearOfSilence }: Sharing = {},
 ): Promise<void> {
-  const { person, database, clock, lock, fetch, openRelays, saved } = needs;
+  const { person, database, clock, lock, fetch, openRelays, pace, saved } = needs;
   const recovery: Pick<SavedBoards, 'sync'> = { sync: (attempt, list) => saved.sync(attempt, list, hearOfSilence) };
   await runAttempt(person, (attempt) =>
-    publishOwnedBoard(attempt, { session, person, database, clock, lock, fetch, recovery, openRelays, chosenRelay }),
+    publishOwnedBoard(attempt, {
+      session,
+      person,
+      database,
+      clock,
+      lock,
+      fetch,
+      recovery,
+      openRelays,
+      chosenRelay,
+      pace,
+    }),
   );
 }

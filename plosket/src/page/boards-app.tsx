@@ -2,6 +2,7 @@ import { render } from 'preact';
 import type { BoardsStart } from '../../../lib/board/frame.ts';
 import { loadLocalIdentity } from '../../../lib/board/keys/local-identity.ts';
 import type { BoardPerson } from '../../../lib/board/ports.ts';
+import { createRelayPace } from '../../../lib/board/relays/budget.ts';
 import { listDeviceBoards, UNTITLED } from '../../../lib/board/store/boards-here.ts';
 import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { wipe } from '../../../lib/crypto/bytes.ts';
@@ -86,6 +87,7 @@ export async function startBoardsApp(
   const fetch: typeof window.fetch = (...request) => window.fetch(...request);
   const entering = { person, database, clock, lock, openRelays, fetch };
   const saved = openSavedBoards({ ...entering, relays, fileServers });
+  const pace = createRelayPace(clock);
   const open = createOpenBoards({
     person,
     database,
@@ -95,6 +97,7 @@ export async function startBoardsApp(
     lock,
     fetch,
     openRelays,
+    pace,
     saved,
     mayLetGo: () => mayLetGo(readHolds()),
     failed(boardId, error) {
@@ -132,6 +135,7 @@ export async function startBoardsApp(
     lock,
     fetch,
     openRelays,
+    pace,
     relays,
     fileServers,
     linkBase,
