@@ -151,6 +151,7 @@ await page('web/plosket/embedded/index.html');
 await page('web/plosket/embedded/room.html');
 // for browsers: meetings' links lead there
 await page('web/n/weekly.html');
+await page('web/docs/own-relay.html');
 await copyCameraRuntime();
 if (ownEndpoints) {
   // whose updates a copy trusts is part of the copy, and nobody reads it here

@@ -26,7 +26,10 @@ const root = resolve(import.meta.dirname, '..');
 process.env.NODE_ENV = 'production'; // or the pages would tell where their sources lay
 process.chdir(root);
 const { UPDATE_ORIGIN, UPDATE_KEYS } = await load('lib/config/endpoints.ts');
-const { updates: own } = (await readOwnEndpoints()) ?? {};
+const { readEndpoints } = await load('lib/config/read-endpoints.ts');
+const named = (await readOwnEndpoints()) ?? {};
+const { updates: own } = named;
+const { host } = readEndpoints(named);
 const { name, version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -75,6 +78,7 @@ try {
       inside,
       executable,
       load,
+      host,
       version,
       arch,
       out,

@@ -14,10 +14,13 @@ const SETTINGS = /"updates":\{"origin":"([^"]*)","keys":\[([^\]]*)\]\}/;
 
 const [packages, site] = process.argv.slice(2);
 if (!site) stop('Usage: node scripts/release.mjs <packages> <site>');
-const { module: endpoints } = await runnerImport(resolve(import.meta.dirname, '../lib/config/endpoints.ts'), {
+const { module } = await runnerImport(resolve(import.meta.dirname, '../lib/config/endpoints.ts'), {
   configFile: false,
 });
-if (JSON.stringify(endpoints).includes('.invalid')) stop('lib/config/endpoints.ts still names hosts that nobody has.');
+// other addresses in that file are names, and nothing dials them
+if (JSON.stringify(module.BUILT_IN_ENDPOINTS).includes('.invalid')) {
+  stop('The servers in lib/config/endpoints.ts are still ones that nobody has.');
+}
 for (const name of readdirSync(packages).filter((each) => each.endsWith('.tar.gz'))) {
   const program = execFileSync('tar', ['-xzOf', join(packages, name), '--wildcards', '*/quendle'], {
     maxBuffer: 1024 ** 3,

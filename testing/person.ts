@@ -80,7 +80,7 @@ export function personIn({ evaluate, press, click, type, takePicture }: Seat) {
       until(`"${text}" to choose`, () => evaluate<boolean>(chooseOption(list, text))),
     /** With a pasted key, the shortest way. */
     async signsIn(key: string) {
-      for (const name of ['Sign in', 'Advanced', 'Paste private key']) await person.clicks(name);
+      for (const name of ['Sign in', 'Paste private key']) await person.clicks(name);
       await person.fills('nsec, ncryptsec or hex key', key);
       await person.clicks('Sign in');
       await person.sees('Signed in.');
@@ -140,6 +140,8 @@ export type PersonOptions = Pick<
   readonly meetingCodes?: string;
   /** Shows the pages to browsers. */
   readonly host?: string;
+  /** The web application in which people can keep their key. */
+  readonly signerApp?: string;
   /** Kept when the program closes. */
   readonly profile?: string;
   /** A link with which the program is started. */
@@ -148,7 +150,18 @@ export type PersonOptions = Pick<
 
 /** Starts the built program for a person, with local servers. */
 export async function startPerson(options: PersonOptions) {
-  const { relay, profileRelays, stun, files = NO_SERVER, meetingCodes, host, profile, link, ...rest } = options;
+  const {
+    relay,
+    profileRelays,
+    stun,
+    files = NO_SERVER,
+    meetingCodes,
+    host,
+    signerApp,
+    profile,
+    link,
+    ...rest
+  } = options;
   const program = await startProgram({
     ...rest,
     ...(profile && { profile }),
@@ -159,6 +172,7 @@ export async function startPerson(options: PersonOptions) {
       ...(stun && { stunServers: [stun] }),
       ...(meetingCodes && { meetingCodes }),
       ...(host && { host }),
+      ...(signerApp && { signerApp }),
     },
     certificate: publicKeyHash(certificate().cert),
     args: link ? [link] : [],

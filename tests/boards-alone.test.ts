@@ -25,7 +25,6 @@ async function openBrowser(): Promise<BrowserContext> {
 
 async function signsIn(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: /^Sign in to/ }).click();
-  await page.getByRole('button', { name: 'Advanced' }).click();
   await page.getByRole('button', { name: 'Paste private key' }).click();
   await page.getByLabel('nsec, ncryptsec or hex key').fill(Buffer.from(name.padEnd(32)).toString('hex'));
   await page.getByRole('button', { name: 'Sign in', exact: true }).click();

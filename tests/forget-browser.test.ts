@@ -32,7 +32,7 @@ test('a browser that is told to forget keeps nothing, also while the signer is a
   const kept = async () => (await ada.evaluate<string[]>(KEPT)).filter((name) => !name.startsWith('quendle-copy.'));
   await ada.sees('Welcome to Quendle');
   const fresh = await kept();
-  for (const name of ['Sign in', 'Advanced', 'Paste bunker URI']) await ada.clicks(name);
+  for (const name of ['Sign in', 'Paste bunker URI']) await ada.clicks(name);
   await ada.fills('Bunker URI', signer.link);
   await ada.clicks('Connect');
   await ada.sees('Signed in.');

@@ -79,7 +79,7 @@ test('two people take their room to a home server, where no public relay hears o
   await ann.clicks('Kitchen');
   await ann.sees('Sign in as the account that selected this room’s private relay.');
   await ann.evaluate(`document.querySelector('.account-button').click()`);
-  for (const name of ['Sign in again', 'Advanced', 'Paste private key']) await ann.clicks(name);
+  for (const name of ['Sign in again', 'Paste private key']) await ann.clicks(name);
   await ann.fills('nsec, ncryptsec or hex key', key('1'));
   await ann.clicks('Sign in');
   await ben.write('Welcome back');

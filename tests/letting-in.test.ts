@@ -75,7 +75,7 @@ test('a member who was let in decides about the next guest, and reads the guestâ
     play: ({ method }) => (method === 'get_public_key' ? setTimeout(delayMs) : undefined),
   }).start();
   let ann = await start('Ann', link);
-  for (const name of ['Sign in', 'Advanced', 'Connect a Nostr signer']) await ann.clicks(name);
+  for (const name of ['Sign in', 'Connect a Nostr signer']) await ann.clicks(name);
   await ann.sees('Waiting for signer approval...');
   await signer.scan(await ann.evaluate(`document.getElementById('obrin-login-nc-uri').value`));
   await ann.sees('Signed in.');

@@ -79,7 +79,7 @@ test('messages that come while the signer sleeps show when it wakes, and it is a
 
   const start = () => startPerson({ relay: relay.url, profile: join(folder, 'sleeping') });
   let ada = await start();
-  for (const name of ['Sign in', 'Advanced', 'Connect a Nostr signer']) await ada.clicks(name);
+  for (const name of ['Sign in', 'Connect a Nostr signer']) await ada.clicks(name);
   await ada.sees('Waiting for signer approval...');
   await signer.scan(await ada.evaluate<string>(`document.getElementById('obrin-login-nc-uri').value`));
   await ada.sees('Signed in.');

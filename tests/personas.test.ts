@@ -30,7 +30,6 @@ async function start() {
   return {
     ...person,
     connects: async (signer: RemoteSigner | undefined) => {
-      await person.clicks('Advanced');
       await person.clicks('Paste bunker URI');
       await person.fills('Bunker URI', signer?.link ?? '');
       await person.clicks('Connect');

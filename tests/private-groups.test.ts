@@ -64,7 +64,7 @@ async function startServers(options: HomeServerOptions = {}) {
 const KEYS = ['Settings', 'Nostr relays', TITLE];
 
 async function opensKeys(ann: Person, way: string): Promise<void> {
-  for (const name of [way, 'Advanced', 'Paste private key']) await ann.clicks(name);
+  for (const name of [way, 'Paste private key']) await ann.clicks(name);
   await ann.fills('nsec, ncryptsec or hex key', KEY);
   await ann.clicks('Sign in');
   await ann.sees('Signed in.');
@@ -231,7 +231,7 @@ async function joinsIn({ relay, home }: Awaited<ReturnType<typeof startServers>>
     await person.close();
     await signer.close();
   });
-  for (const name of ['Connect signer', 'Advanced', 'Paste bunker URI']) await person.clicks(name);
+  for (const name of ['Connect signer', 'Paste bunker URI']) await person.clicks(name);
   await person.fills('Bunker URI', signer.link);
   await person.clicks('Connect');
   await person.sees('Signed in.');

@@ -88,7 +88,7 @@ test('a message goes on its way whatever is on screen, and one that waits for a 
   const before = copies(annsPubkey);
 
   let ann = await start('ann with a phone');
-  for (const name of ['Sign in', 'Advanced', 'Connect a Nostr signer']) await ann.clicks(name);
+  for (const name of ['Sign in', 'Connect a Nostr signer']) await ann.clicks(name);
   await ann.sees('Waiting for signer approval...');
   await signer.scan(await ann.evaluate<string>(`document.getElementById('obrin-login-nc-uri').value`));
   await ann.sees('Signed in.');

@@ -62,7 +62,7 @@ test('the rooms of a project stand in each member’s list, until they are taken
   ben = await start('ben');
   await expect.poll(ben.rooms).toContain('Beds');
   await ben.evaluate(`document.querySelector('.account-button').click()`);
-  for (const name of ['Sign in again', 'Advanced', 'Paste private key']) await ben.clicks(name);
+  for (const name of ['Sign in again', 'Paste private key']) await ben.clicks(name);
   await ben.fills('nsec, ncryptsec or hex key', BEN);
   await ben.clicks('Sign in');
 

@@ -68,7 +68,7 @@ test('a person goes by their public name, and sees how each relay does while one
   await person.clicks('Close');
 
   await person.clicks('Account of Ada Public');
-  for (const name of ['Switch persona…', 'Add a persona', 'Advanced', 'Connect a Nostr signer']) {
+  for (const name of ['Switch persona…', 'Add a persona', 'Connect a Nostr signer']) {
     await person.clicks(name);
   }
   await person.sees('Waiting for signer approval...');

@@ -31,7 +31,6 @@ test('a signer that scans the shown link signs in, is found again after a restar
   const [signer, stranger] = await Promise.all([newSigner(), newSigner()]);
   let ada = await start();
   await ada.clicks('Sign in');
-  await ada.clicks('Advanced');
   await ada.clicks('Connect a Nostr signer');
   await ada.sees('Waiting for signer approval...');
   const link = await ada.evaluate<string>(`document.getElementById('obrin-login-nc-uri').value`);

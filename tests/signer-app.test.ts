@@ -21,7 +21,11 @@ test('the person approves on the phone, whose signer signs for this device from 
     await relay.close();
     await rm(folder, { recursive: true, force: true });
   });
-  const ada = await startPerson({ relay: relay.url, profile: join(folder, 'profile') });
+  const ada = await startPerson({
+    relay: relay.url,
+    profile: join(folder, 'profile'),
+    signerApp: 'https://signer.example',
+  });
   const approve = async (payload: object) => {
     await ada.sees('Waiting for approval…');
     await ada.sees('remaining');

@@ -11,7 +11,6 @@ test('a guest who signs in later is one person on their own device, with all the
 
   await ada.clicks('Sign in');
   await ada.clicks('Close and sign in');
-  await ada.clicks('Advanced');
   await ada.clicks('Paste private key');
   await ada.fills('nsec, ncryptsec or hex key', nsecEncode(generateSecretKey()));
   await ada.clicks('Sign in');

@@ -78,7 +78,6 @@ test('nothing that people say, type or open can be read on the disk, while the p
   const ann = await start('ann', link);
   await ann.fills('Your name', 'Ann of the lake');
   await ann.clicks('Sign in');
-  await ann.clicks('Advanced');
   await ann.clicks('Paste private key');
   await ann.fills('nsec, ncryptsec or hex key', 'ncryptsec1 of Ann');
   await ann.fills('Password for this encrypted key', 'open sesame');

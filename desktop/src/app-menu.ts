@@ -36,7 +36,8 @@ export type AppMenuNeeds = {
   /** Tells the person that the call relay did not stop. */
   hostingFailed(): Promise<void>;
   about(): void;
-  reportAbuse(): void;
+  /** Absent where nobody takes reports. */
+  readonly reportAbuse: (() => void) | undefined;
 };
 
 export type AppMenuParts = {
@@ -45,7 +46,7 @@ export type AppMenuParts = {
   readonly state: RoomMenuState;
   run(command: MenuCommand): void;
   about(): void;
-  reportAbuse(): void;
+  readonly reportAbuse?: (() => void) | undefined;
   /** Items with these commands are left out. */
   readonly missing?: ReadonlySet<MenuCommand>;
   /** Both are there only when this computer can run a call relay. */
@@ -223,7 +224,7 @@ export function buildAppMenuTemplate(parts: AppMenuParts): readonly MenuItem[] {
     menu('Window', [{ role: 'minimize' }, { role: 'close' }]),
     menu('Help', [
       item('Keyboard shortcuts', 'shortcuts'),
-      { label: 'Report abuse', click: reportAbuse },
+      reportAbuse ? { label: 'Report abuse', click: reportAbuse } : ABSENT,
       { label: 'About this preview', click: about },
     ]),
   ]);

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { ORIGIN } from '../../lib/config/endpoints.ts';
+import { type Endpoints, ORIGIN } from '../../lib/config/endpoints.ts';
 import type { RelayHostState } from '../../lib/desktop-bridge.ts';
 import { noRelayHosting, type RelayHosting } from './call-relay/relay-hosting.ts';
 import { withoutLinks } from './open-link.ts';
@@ -22,19 +22,21 @@ beforeEach(async () => {
 afterEach(() => rm(profile, { recursive: true }));
 
 /** What the program was built with. */
-const OWN_HOST = new TextEncoder().encode('{ "host": "chat.example.org" }');
+const OWN = { host: 'chat.example.org', reports: 'https://help.example.org/report' };
+const OWN_FILE = new TextEncoder().encode(JSON.stringify(OWN));
 
-const start = (args: readonly string[] = [], hosting?: RelayHosting) =>
+const start = (args: readonly string[] = [], hosting?: RelayHosting, endpoints?: Endpoints) =>
   startDesktop({
     shell,
     version: '1.2.3',
-    files: { read: async (name) => (name === 'web/endpoints.json' ? OWN_HOST : new Uint8Array()) },
+    files: { read: async (name) => (name === 'web/endpoints.json' ? OWN_FILE : new Uint8Array()) },
     folder: '/nowhere',
     profile,
     args,
     failed(error) {
       throw error;
     },
+    endpoints,
     ...(hosting && { hosting: () => hosting }),
   });
 
@@ -104,6 +106,16 @@ test('a link ends no call, wherever it was pressed, and only one that leads else
   expect(shell.asked).toEqual([]);
   shell.rules?.outside('https://news.example/j/#other');
   expect(shell.asked.map(({ message }) => message)).toEqual(['Open this link in your browser?']);
+});
+
+test('the menu offers to report abuse at the publisher’s address, and not while the program runs with servers of this computer', async () => {
+  const item = () => shell.menu?.at(-1)?.submenu?.find(({ label }) => label === 'Report abuse');
+  await start();
+  item()?.click?.();
+  expect(shell.asked).toMatchObject([{ message: 'Open this link in your browser?', detail: OWN.reports }]);
+  shell = createFakeShell();
+  await start([], undefined, { relays: ['wss://127.0.0.1:4869/'], fileServers: ['https://127.0.0.1:4870'] });
+  expect([shell.menu?.at(-1)?.label, item()]).toEqual(['Help', undefined]);
 });
 
 test('during a call, the close button asks first, and staying leaves call and relay alone', async () => {

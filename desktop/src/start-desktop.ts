@@ -44,7 +44,7 @@ export type DesktopNeeds = {
   failed(error: unknown): unknown;
   /** Only an installed program claims links for itself. */
   readonly installed?: InstalledProgram | undefined;
-  /** Servers for this run, in place of the built-in ones. */
+  /** Servers for this run, in place of all that the program was built with: none of its addresses counts then. */
   readonly endpoints?: Endpoints | undefined;
   /** True in tests: the window is not on the screen, and the page reaches this computer's relays without a question. */
   readonly automated?: boolean;
@@ -70,7 +70,7 @@ type InstalledProgram = {
 export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
   const { shell, files, folder, args, automated = false } = needs;
   const { platform } = shell;
-  const { host } = needs.endpoints ?? (await readShippedEndpoints(files)) ?? {};
+  const { host, reports } = needs.endpoints ?? (await readShippedEndpoints(files)) ?? {};
   const origin = webOriginOf(ORIGIN, host);
   const window = () => main.current();
   const send = (channel: string, ...values: readonly unknown[]) => window()?.send(channel, ...values);
@@ -141,7 +141,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     hosting,
     hostingFailed,
     about: () => void main.about(),
-    reportAbuse: () => void main.external(`${ORIGIN}/report/`),
+    reportAbuse: reports === undefined ? undefined : () => void main.external(reports),
   });
 
   const channels = createChannels({

@@ -9,9 +9,6 @@ export const PUBLIC_WEB_HOST = 'quendle.invalid';
 /** What stands before the "#" of a link to a board. */
 export const BOARD_LINKS = `https://${PUBLIC_WEB_HOST}/j/plosket/`;
 
-/** The web application in which people can keep their key, and approve sign-ins with it. */
-export const SIGNER_APP = 'https://signer.quendle.invalid';
-
 /** Where installed copies look for a newer version. */
 export const UPDATE_ORIGIN = ORIGIN;
 
@@ -20,12 +17,6 @@ export const UPDATE_ORIGIN = ORIGIN;
  * are some, copies look for no update.
  */
 export const UPDATE_KEYS: readonly string[] = [];
-
-/**
- * Whoever has sent sats to this address wears a ring around their picture. `recipient` is the public key to which the receipts
- * are written. While there is none, nobody is asked for any.
- */
-export const DONATIONS = { address: 'quendle@zaps.quendle.invalid', recipient: '' };
 
 /**
  * The servers that a fresh profile uses, and the addresses of the group or publisher that hands the program out. They come from

@@ -20,6 +20,11 @@ test('a file that names relays is complete: a group among its own servers never 
   expect(readEndpoints({ ...OWN, note: 'of the choir' })).toEqual(OWN);
 });
 
+test('the signer web application may be written with a slash at its end', () => {
+  const signerApp = 'https://signer.example.org';
+  expect(readEndpoints({ ...OWN, signerApp: `${signerApp}/` })).toEqual({ ...OWN, signerApp });
+});
+
 test('whose updates a copy trusts is no matter of the file that lies beside its pages', () => {
   const updates = { origin: 'https://updates.example.org', keys: ['a'.repeat(64)] };
   expect(mistakeInEndpoints({ ...OWN, updates })).toBeNull();

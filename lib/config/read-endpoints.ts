@@ -88,7 +88,14 @@ export function readEndpoints(file: unknown): Endpoints | null {
   if (mistakeInEndpoints(known) !== null) return null;
   const { updates: _, ...named } = known as EndpointsFile;
   const host = readHost(named.host);
-  return Object.assign(isComplete ? {} : { ...BUILT_IN_ENDPOINTS }, named, host && { host });
+  // what is asked of it follows after a slash
+  const signerApp = named.signerApp?.replace(/\/+$/, '');
+  return Object.assign(
+    isComplete ? {} : { ...BUILT_IN_ENDPOINTS },
+    named,
+    host && { host },
+    signerApp && { signerApp },
+  );
 }
 
 const isField = (name: string): name is keyof EndpointsFile => Object.hasOwn(FIELDS, name);

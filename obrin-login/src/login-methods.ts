@@ -25,6 +25,9 @@ export function readLoginMethods(names: readonly string[]): readonly LoginMethod
   return [...new Set(names.map(readLoginMethod))].filter((method) => method !== null);
 }
 
+/** Both ask the signer web application, on another device or on this one. */
+export const leadsToSignerApp = (method: LoginMethod): boolean => method === 'remote-obrin' || method === 'local-obrin';
+
 export type OfferedWays = Pick<LoginWays, 'methods' | 'advancedMethods' | 'isAvailable' | 'mobile'>;
 
 export type MethodChoice = {

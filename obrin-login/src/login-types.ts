@@ -43,8 +43,9 @@ export type LoginWays = {
   readonly advancedMethods: readonly LoginMethod[];
   /** Goes straight to this way. Whoever gives it up has given up the sign-in. */
   readonly preferredMethod?: LoginMethod;
-  /** Other words than usual on the buttons. */
+  /** Other words than usual on the buttons, and above them. */
   readonly labels?: LoginLabels;
+  readonly intro?: string;
   /** Whether the way can be used here and now. An extension may come and go while the dialog is open. */
   isAvailable(method: LoginMethod): boolean;
   /** On a phone, "this device" is the one that holds the signer. */
@@ -84,7 +85,7 @@ export type PairingScreen = RemoteSignerScreen & {
   onStatus(status: NostrConnectStatus): void;
 };
 
-export type LoginLabels = Partial<Record<LoginMethod, { readonly title: string; readonly hint: string }>>;
+export type LoginLabels = Partial<Record<LoginMethod, { readonly title?: string; readonly hint?: string }>>;
 
 /** Resolves with null when the person gave up. Fails when a remote signer gave no valid proof. */
 export type LoginDialog = (ways: LoginWays) => Promise<SignerSession | null>;

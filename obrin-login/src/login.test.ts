@@ -21,6 +21,15 @@ test('a pasted key signs in and leaves nothing behind', async () => {
   expect(storage.keys()).toEqual([]);
 });
 
+test('a page that knows no signer web application is not left for one', async () => {
+  const assign = vi.fn();
+  const host = { window: { location: { assign }, addEventListener() {}, removeEventListener() {} } };
+  const needs = { storage: createMemoryStore(), clock: createFakeClock(), host, dialog: async () => null };
+  const leaving = login({ ...APART, ...needs, appName: 'Quendle', mode: 'redirect', signerApp: undefined });
+  await expect(leaving).rejects.toThrow('no signer web application');
+  expect(assign).not.toHaveBeenCalled();
+});
+
 test('a sign-in by extension lasts until the extension speaks for somebody else', async () => {
   const host = { nostr: fakeExtension() };
   const { session, ...needs } = open((ways) => ways.withExtension(never), host);

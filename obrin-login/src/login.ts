@@ -5,7 +5,13 @@ import { startAndroidSignerLogin } from './android-callback.ts';
 import type { PageVisibility } from './approval-wait.ts';
 import { type DeviceDescription, isAndroid, isMobileDevice } from './device-kind.ts';
 import { createLocalSignerFromNsec } from './local-signer.ts';
-import { DEFAULT_ADVANCED_METHODS, DEFAULT_LOGIN_METHODS, readLoginMethod, readLoginMethods } from './login-methods.ts';
+import {
+  DEFAULT_ADVANCED_METHODS,
+  DEFAULT_LOGIN_METHODS,
+  leadsToSignerApp,
+  readLoginMethod,
+  readLoginMethods,
+} from './login-methods.ts';
 import { checkAppName, createSessionFromSigner, readChallenge } from './login-proof.ts';
 import type { LoginStorage } from './login-storage.ts';
 import type { LoginDialog, LoginLabels, SignerSession } from './login-types.ts';
@@ -32,8 +38,8 @@ export type LoginOptions = RelayNeeds & {
   readonly dialog: LoginDialog;
   /** Where signers on other devices can answer. The first one is the main one. */
   readonly relayUrls: readonly string[];
-  /** The origin of the signer web application. */
-  readonly signerApp: string;
+  /** The origin of the signer web application. Without one, the two ways that lead there are not offered. */
+  readonly signerApp?: string | undefined;
   /** This page's own address, to which signers send people back. */
   readonly callback: string;
   /** What a signer that reads our link is asked to allow. */
@@ -54,6 +60,8 @@ export type LoginOptions = RelayNeeds & {
   /** Goes straight to this way, without a choice. */
   readonly preferredMethod?: string;
   readonly labels?: LoginLabels;
+  /** Stands above them, in place of the usual words. */
+  readonly intro?: string;
   /** Opens the web page on which a remote signer wants the person to approve, once the dialog is gone. */
   readonly onauth?: (url: string) => void;
   /** Throws what speaks against the session. Then it ends, and the sign-in that was kept before stays as it is. */
@@ -65,16 +73,18 @@ const WAIT_MS = 120_000;
 const SHORTEST_WAIT_MS = 5_000;
 const LONGEST_WAIT_MS = 600_000;
 const NO_PUBLIC_KEY = 'nip07-get-public-key-timeout: browser extension did not return a public key';
+const NO_SIGNER_APP = 'This page knows no signer web application.';
 const NO_PROOF = 'nip07-sign-event-timeout: browser extension did not return a signed login event';
 
 /** Lets the person sign in. Gives null when they gave up. */
 export async function login(options: LoginOptions): Promise<SignerSession | null> {
-  const { appName, storage, clock, host, dialog, labels, preferredMethod } = options;
+  const { appName, storage, clock, host, dialog, labels, intro, preferredMethod, signerApp } = options;
   const challenge = readChallenge(options.challenge);
   checkAppName(appName);
   if (options.mode === 'redirect') {
     if (!host.window) throw new Error('obrin-login: redirect mode requires a browser environment');
-    return startRedirectLogin({ ...options, challenge, host: host.window });
+    if (!signerApp) throw new Error(NO_SIGNER_APP);
+    return startRedirectLogin({ ...options, signerApp, challenge, host: host.window });
   }
   const preferred = preferredMethod === undefined ? undefined : readLoginMethod(preferredMethod);
   if (preferred === null) return null;
@@ -101,8 +111,13 @@ export async function login(options: LoginOptions): Promise<SignerSession | null
     advancedMethods: readLoginMethods(options.advancedMethods ?? DEFAULT_ADVANCED_METHODS),
     ...(preferred && { preferredMethod: preferred }),
     ...(labels && { labels }),
+    ...(intro && { intro }),
     mobile: isMobileDevice(device),
-    isAvailable: (method) => (method === 'nip07' ? hasNip07(host) : method !== 'amber' || isAndroid(device)),
+    isAvailable(method) {
+      if (method === 'nip07') return hasNip07(host);
+      if (method === 'amber') return isAndroid(device);
+      return signerApp !== undefined || !leadsToSignerApp(method);
+    },
 
     async withExtension(cancelled, onKnown) {
       const signer = await askExtension(NO_PUBLIC_KEY, cancelled, (signal) => createNip07Signer(host, clock, signal));
@@ -112,8 +127,11 @@ export async function login(options: LoginOptions): Promise<SignerSession | null
     withPastedKey: async (text, password) => prove(createLocalSignerFromNsec(text, password)),
     ...remoteSignerLogin({ ...options, relays: options, pairingMs: waitMs }),
     prove,
-    withSignerApp: (screen) =>
-      loginWithSignerApp(screen, { ...options, relays: options, page: host.document ?? null, timeoutMs }),
+    async withSignerApp(screen) {
+      if (!signerApp) throw new Error(NO_SIGNER_APP);
+      const page = host.document ?? null;
+      return loginWithSignerApp(screen, { ...options, signerApp, relays: options, page, timeoutMs });
+    },
     withAndroidSigner: (signal) =>
       startAndroidSignerLogin({ ...options, leaveFor: (address) => host.location?.assign(address) }, signal),
   });

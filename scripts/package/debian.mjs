@@ -8,10 +8,11 @@ const ARCHITECTURES = { x64: 'amd64', arm64: 'arm64' };
 
 /** Found in the system's menu, and updated by its package manager. */
 export async function makeDebianPackage(options) {
-  const { root, work, version, arch, out, light, load } = options;
+  const { root, work, version, arch, out, light, load, host } = options;
   const { DESKTOP_ENTRY } = await load('desktop/src/shell/linux/desktop-entry.ts');
   const { menuEntry } = await load('desktop/src/shell/linux/menu-entry.ts');
-  const { PUBLIC_WEB_HOST: host } = await load('lib/config/endpoints.ts');
+  // a package names its maker; only with a host is there an address for mail
+  const maker = host ? `Quendle <packages@${host}>` : 'Quendle';
   const id = DESKTOP_ENTRY.replace(/\.desktop$/, '');
   const put = (path, write) => {
     mkdirSync(dirname(join(work, path)), { recursive: true });
@@ -30,7 +31,7 @@ export async function makeDebianPackage(options) {
   copy(`usr/share/icons/hicolor/scalable/apps/${id}.svg`, 'web/public/icon.svg');
   const licences = ['LICENSE', 'THIRD-PARTY.txt'].map((name) => readFileSync(join(resources, name), 'utf8'));
   text('usr/share/doc/quendle/copyright', licences.join('\n'));
-  put('usr/share/doc/quendle/changelog.gz', (file) => writeFileSync(file, gzipSync(changelog(version, host))));
+  put('usr/share/doc/quendle/changelog.gz', (file) => writeFileSync(file, gzipSync(changelog(version, maker))));
   copy('DEBIAN/postinst', 'linux/postinst');
   copy('DEBIAN/postrm', 'linux/postrm');
 
@@ -41,9 +42,8 @@ export async function makeDebianPackage(options) {
     `Package: quendle
 Version: ${version}
 Architecture: ${ARCHITECTURES[arch]}
-Maintainer: Quendle <packages@${host}>
-Homepage: https://${host}
-Section: net
+Maintainer: ${maker}
+${host ? `Homepage: https://${host}\n` : ''}Section: net
 Priority: optional
 Installed-Size: ${kilobytes}
 Depends: chromium (>= 133) | google-chrome-stable (>= 133), xdg-utils, libc6 (>= 2.28), libstdc++6
@@ -60,9 +60,9 @@ Description: encrypted rooms, private chats, calls and shared boards
 }
 
 /** What is new stands in the program itself. */
-const changelog = (version, host) => `quendle (${version}) stable; urgency=medium
+const changelog = (version, maker) => `quendle (${version}) stable; urgency=medium
 
   * Version ${version}.
 
- -- Quendle <packages@${host}>  ${new Date(process.env.SOURCE_DATE_EPOCH * 1000).toUTCString().replace('GMT', '+0000')}
+ -- ${maker}  ${new Date(process.env.SOURCE_DATE_EPOCH * 1000).toUTCString().replace('GMT', '+0000')}
 `;

@@ -40,7 +40,7 @@ test.runIf(canHaveOwnRoot())(
 
     await install(newer);
     await ann.clicks('Sign in');
-    await ann.sees('Advanced');
+    await ann.sees('Paste private key');
     const state = () => ann.evaluate('quendleDesktop.updateState()');
     await expect.poll(state).toEqual({ phase: 'ready', version: '0.1.208' });
 

@@ -14,12 +14,14 @@ type People = {
   readonly relay: string;
   readonly ada: Ada;
   readonly jonas: Ada;
-  /** A program that has made another room, and looks after it. */
+  /** Her program names a signer web application. */
+  readonly lina: Ada;
+  /** Has made another room, which it looks after. */
   readonly keeper: Awaited<ReturnType<typeof startRoomKeeper>>;
 };
 
-/** A screen of the program, and the steps that lead there from the one before. */
-type Screen = readonly [name: string, steps: (people: People) => Promise<unknown>];
+/** A screen of the program, and the steps that lead there from the one before. Most are seen by Ada. */
+type Screen = readonly [name: string, steps: (people: People) => Promise<unknown>, seenBy?: 'lina'];
 
 const closes = ({ ada }: People) => ada.clicks('Close');
 
@@ -38,8 +40,23 @@ const SCREENS: readonly Screen[] = [
     'sign in',
     async ({ ada }) => {
       await ada.clicks('Sign in');
-      await ada.sees('Choose how you want to sign in');
+      await ada.sees('A Nostr account is a key that only you have.');
     },
+  ],
+  [
+    'connecting a signer',
+    async ({ ada }) => {
+      await ada.clicks('Connect a Nostr signer');
+      await ada.sees('Waiting for signer approval');
+    },
+  ],
+  [
+    'sign in with an application',
+    async ({ lina }) => {
+      await lina.clicks('Sign in');
+      await lina.sees('Use your phone');
+    },
+    'lina',
   ],
   [
     'new room',
@@ -276,9 +293,16 @@ const SCREENS: readonly Screen[] = [
   ],
   ['relays', ({ ada }) => showsSettings(ada, 'Nostr relays')],
   [
+    'own relay',
+    async ({ ada }) => {
+      await ada.clicks('How to run your own relay');
+      await ada.sees('What you need');
+    },
+  ],
+  [
     'diagnostics',
     async (people) => {
-      await closes(people);
+      for (const _sheet of ['own relay', 'relays']) await closes(people);
       await showsSettings(people.ada, 'About');
       await people.ada.clicks('Diagnostics');
     },
@@ -399,17 +423,21 @@ const SCREENS: readonly Screen[] = [
   ],
   [
     'contacts of the signer',
-    async ({ ada }) => {
-      await ada.clicks('Link Obrin contacts');
-      await ada.sees('Request Kin, Kith and Ken tiers');
+    async ({ lina }) => {
+      await lina.clicks('Cancel');
+      await addBrowserExtension(lina, new Uint8Array(32).fill(0x12));
+      for (const name of ['Sign in', 'Browser extension', 'People']) await lina.clicks(name);
+      await lina.sees('Set up your Nostr inbox');
+      await lina.clicks('Link Obrin contacts');
+      await lina.sees('Request Kin, Kith and Ken tiers');
     },
+    'lina',
   ],
   [
     'my card',
-    async (people) => {
-      await closes(people);
-      for (const name of ['Add a contact', 'Show my card']) await people.ada.clicks(name);
-      await people.ada.sees('My contact card link');
+    async ({ ada }) => {
+      for (const name of ['Add a contact', 'Show my card']) await ada.clicks(name);
+      await ada.sees('My contact card link');
     },
   ],
   [
@@ -574,27 +602,29 @@ export const standsStill = ({ evaluate }: Ada) =>
     .filter(({ effect }) => effect.getComputedTiming().endTime < Infinity)
     .forEach((animation) => animation.finish())`);
 
-/** Goes through all screens as a person would, and calls `visit` on each. */
-export async function walkScreens(visit: (name: string, ada: Ada) => Promise<void>): Promise<void> {
+/** Goes through all screens as a person would, and calls `visit` on each, with the person who sees it. */
+export async function walkScreens(visit: (name: string, person: Ada) => Promise<void>): Promise<void> {
   const [relay, stun] = await Promise.all([startPublicRelay(), startStun()]);
   const servers = { relay: relay.url, stun: stun.url };
   const extraFlags = ['--auto-select-desktop-capture-source=Entire screen'];
-  const [ada, jonas, keeper] = await Promise.all([
+  const [ada, jonas, lina, keeper] = await Promise.all([
     startPerson(servers),
     startPerson({ ...servers, extraFlags }),
+    startPerson({ ...servers, signerApp: 'https://signer.example' }),
     startRoomKeeper(relay.url),
   ]);
   try {
     // on a busy machine colours would still be changing while a screen is judged
     const features = [{ name: 'prefers-reduced-motion', value: 'reduce' }];
-    await ada.shell.page().send('Emulation.setEmulatedMedia', { features });
-    for (const [name, steps] of SCREENS) {
-      await steps({ ada, jonas, keeper, relay: relay.url });
-      await standsStill(ada);
-      await visit(name, ada);
+    for (const each of [ada, lina]) await each.shell.page().send('Emulation.setEmulatedMedia', { features });
+    for (const [name, steps, seenBy] of SCREENS) {
+      await steps({ ada, jonas, lina, keeper, relay: relay.url });
+      const person = seenBy === 'lina' ? lina : ada;
+      await standsStill(person);
+      await visit(name, person);
     }
   } finally {
-    await Promise.all([ada.close(), jonas.close(), keeper.close()]);
+    await Promise.all([ada.close(), jonas.close(), lina.close(), keeper.close()]);
     await Promise.all([relay.close(), stun.close()]);
   }
 }

@@ -29,6 +29,7 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
     openSocket: APART.openSocket,
     random: APART.random,
     leftElsewhere: async () => null,
+    signerApp: undefined,
     ownRelays,
     publicRelay: 'wss://public.example',
     storage: device,
@@ -68,10 +69,9 @@ test('the link for a signer begins with the relay that the person has put first 
   const { people } = openWindow(undefined, { ownRelays });
   own = ['wss://mine.example/', 'wss://other.example/'];
   void people.current.signIn();
-  for (const choice of ['[data-action=advanced]', '[data-choice=nostrconnect]']) {
-    await expect.poll(() => document.querySelector(choice)).toBeTruthy();
-    document.querySelector<HTMLElement>(choice)?.click();
-  }
+  const way = () => document.querySelector<HTMLElement>('[data-choice=nostrconnect]');
+  await expect.poll(way).toBeTruthy();
+  way()?.click();
   const link = () => document.querySelector<HTMLInputElement>('#obrin-login-nc-uri')?.value ?? '';
   await expect.poll(link).toMatch(/^nostrconnect:/);
   expect(new URL(link()).searchParams.getAll('relay')).toEqual([own[0], 'wss://public.example/', own[1]]);

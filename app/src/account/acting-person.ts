@@ -62,6 +62,8 @@ export type ActingPersonNeeds = RelayNeeds & {
   /** What grows with use, by account. */
   readonly largeRecords: Pick<LargeRecordStore, 'forgetAccount'>;
   readonly approval: SignerApproval;
+  /** The web application in which people can keep their key, where there is one. */
+  readonly signerApp: string | undefined;
   readonly dialogs: Pick<DialogQueue, 'confirmAction' | 'chooseAction'>;
   showStatus(status: Status): void;
   /** What the account may reach. */

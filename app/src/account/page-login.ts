@@ -1,10 +1,10 @@
-import { SIGNER_APP } from '../../../lib/config/endpoints.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import { hasSignerAnswer } from '../../../obrin-login/src/callback-address.ts';
 import { problemText } from '../../../obrin-login/src/dialog/problem-text.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { LoginMethod, SignerSession } from '../../../obrin-login/src/login-types.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
+import { WAYS_WITHOUT_SIGNER_APP } from '../../../obrin-login/src/ways-without-signer-app.ts';
 import { APP_NAME } from './persona-connection.ts';
 import type { SignerApproval } from './signer-approval.ts';
 
@@ -13,6 +13,7 @@ export type PageLoginNeeds = RelayNeeds & {
   /** Over which signers on other devices answer. */
   relayUrls(): readonly string[];
   readonly approval: SignerApproval;
+  readonly signerApp: string | undefined;
   /** Knows of a sign-in for which the page was left. */
   readonly storage: LoginStorage;
 };
@@ -34,7 +35,7 @@ const INCOMPLETE = 'Sign-in did not complete. Try again.';
 
 /** Its code loads with the first question: most starts have none. */
 export function createPageLogin(needs: PageLoginNeeds): PageLogin {
-  const { window, relayUrls, approval, openSocket, clock, random } = needs;
+  const { window, relayUrls, approval, signerApp, openSocket, clock, random } = needs;
 
   async function ask(storage: LoginStorage, check: (session: SignerSession) => void): Promise<SignerSession | null> {
     const [{ login }, { loginDialog }] = await Promise.all([
@@ -46,7 +47,7 @@ export function createPageLogin(needs: PageLoginNeeds): PageLogin {
       appName: APP_NAME,
       origin,
       callback: `${origin}${pathname}`,
-      signerApp: SIGNER_APP,
+      signerApp,
       host: window,
       relayUrls: relayUrls(),
       onauth: approval.ask,
@@ -61,7 +62,7 @@ export function createPageLogin(needs: PageLoginNeeds): PageLogin {
         (error) => console.warn('[obrin-login] The page’s object did not load:', error),
       );
     }
-    return login({ ...page, storage, check, methods: METHODS });
+    return login({ ...page, storage, check, ...(signerApp ? { methods: METHODS } : WAYS_WITHOUT_SIGNER_APP) });
   }
 
   /** The person comes back from their signer, which has put its answer into the address. */

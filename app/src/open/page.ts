@@ -1,3 +1,4 @@
+import type { Endpoints } from '../../../lib/config/endpoints.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Listeners } from '../../../lib/flow/listeners.ts';
 import type { Lock, LockIfFree } from '../../../lib/flow/lock.ts';
@@ -64,6 +65,10 @@ export type Page = {
   readonly codeService: string | undefined;
   /** The page that explains how to run an agent. */
   readonly agentGuide: string | undefined;
+  /** The web application in which people can keep their key. What needs it is offered only where there is one. */
+  readonly signerApp: string | undefined;
+  /** Whoever has sent sats there wears a ring around their picture. */
+  readonly zaps: Endpoints['zaps'];
   /** Whether devices may pass on the calls of others. */
   readonly assist: boolean;
   /** Whether the log of a call is written to the console at its end. */

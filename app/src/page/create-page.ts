@@ -116,6 +116,8 @@ export function createPage(needs: PageNeeds, { routes }: WindowHome, isVerifiedB
     stunServers: endpoints?.stunServers ?? [],
     codeService: endpoints?.meetingCodes,
     agentGuide: endpoints?.agentGuide,
+    signerApp: endpoints?.signerApp,
+    zaps: endpoints?.zaps,
     assist: endpoints?.assist === true,
     callLog: endpoints?.callLog === true,
     linkBase: LINK_BASE,

@@ -9,9 +9,10 @@ import { findRelay } from '../signer-contacts/find-relay.ts';
 import type { PageInbox } from './inbox/connect-inbox.ts';
 import { openInboxRelaySettings } from './inbox/inbox-relays-dialog.tsx';
 import type { InboxStatus } from './inbox/inbox-status.ts';
+
 import type { KnownPeople } from './known-people.ts';
 import { createChosenPerson } from './pane/chosen-person.tsx';
-import type { PeopleOffers } from './pane/host.ts';
+import type { PeopleOffers, PeoplePaneHost } from './pane/host.ts';
 import { createPeoplePane } from './pane/people-pane.tsx';
 import { canSeal, createMessagingRules } from './rules.ts';
 import { createPeopleSearch } from './search/people-search.ts';
@@ -130,7 +131,7 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
     },
     signIn: people.actions.signIn,
   });
-  offers.add(createLife(), {
+  const obrin: Partial<PeoplePaneHost> = {
     async linkObrin() {
       const { openContactsSheet } = await import('../signer-contacts/contacts-sheet.tsx');
       const { current } = account;
@@ -144,7 +145,8 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
         },
       });
     },
-  });
+  };
+  if (page.signerApp) offers.add(createLife(), obrin);
 
   byId('peopleThread').addEventListener('thread:back', () => {
     const back = byId('peopleBar').querySelector<HTMLElement>('.to-list');

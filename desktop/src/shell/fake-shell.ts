@@ -1,5 +1,5 @@
 import { createEvents } from './chromium/events.ts';
-import type { MainOptions, MainRules, MainWindow, Notice, Question, Shell } from './shell.ts';
+import type { MainOptions, MainRules, MainWindow, MenuItem, Notice, Question, Shell } from './shell.ts';
 
 type Event = Parameters<MainWindow['on']>[0];
 
@@ -12,6 +12,7 @@ export type FakeShell = Shell & {
   rules?: MainRules;
   options?: MainOptions;
   window?: MainWindow;
+  menu?: readonly MenuItem[];
   happens(event: Event): void;
   sleep(): Promise<unknown>;
   wake(): void;
@@ -50,7 +51,10 @@ export function createFakeShell(platform = 'linux'): FakeShell {
       asked.push(question);
       return answers.shift() ?? 0;
     },
-    menu: () => note('menu'),
+    menu(items) {
+      note('menu');
+      shell.menu = items;
+    },
     notify: () => notice,
     on: events.on,
   };

@@ -76,6 +76,13 @@ test.each([
   expect(document.querySelector('dialog')).toBeNull();
 });
 
+test('a page that knows no signer application refuses the age check at once', async () => {
+  const defaults = { relayUrl: '', verifierCheckUrl: undefined };
+  const result = verifyAge('18+', {}, { document, clock: systemClock, load: fetch, defaults });
+  expect(document.querySelector('dialog')).toBeNull();
+  expect(await result).toMatchObject({ verified: false, error: 'verifier-check-unavailable' });
+});
+
 test('whoever cancels has shown nothing', async () => {
   const verifying = verifyAge(
     '18+',

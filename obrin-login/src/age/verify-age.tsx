@@ -49,7 +49,7 @@ type VerifyAgeNeeds = {
   readonly clock: Clock;
   readonly load: typeof fetch;
   /** What counts where the caller names nothing else. */
-  readonly defaults: { readonly relayUrl: string; readonly verifierCheckUrl: string };
+  readonly defaults: { readonly relayUrl: string; readonly verifierCheckUrl: string | undefined };
 };
 
 const SHORTEST_WAIT_MS = 5000;
@@ -92,6 +92,8 @@ export async function verifyAge(
 ): Promise<AgeResult> {
   if (!isAgeRange(required)) return { ...NOTHING, error: 'invalid-age-range' };
   const { relayUrl = defaults.relayUrl, verifierCheckUrl = defaults.verifierCheckUrl, theme = 'auto' } = options;
+  // without the signer application there is nothing to scan the code with
+  if (verifierCheckUrl === undefined) return { ...NOTHING, error: 'verifier-check-unavailable' };
   const requestId = toHex(randomBytes(16));
   const request = {
     type: 'obrin-verify-request',

@@ -9,6 +9,7 @@ import { type LoginOptions, login } from '../login.ts';
 import { APART, fakeExtension, NSEC_1, PUBKEY_1 } from '../login-fixture.ts';
 import type { LoginWays, PairingScreen, RemoteSignerScreen } from '../login-types.ts';
 import type { Signer } from '../signer.ts';
+import { WAYS_WITHOUT_SIGNER_APP } from '../ways-without-signer-app.ts';
 import { loginDialog } from './login-dialog.tsx';
 
 const dialog = () => document.querySelector<HTMLDialogElement>('#obrin-login-dialog');
@@ -51,6 +52,23 @@ test('without an extension the phone comes first, the arrow keys go round, and E
   expect(focused()?.choice).toBe('remote-obrin');
   await userEvent.keyboard('{Escape}');
   expect([await session, dialog()]).toEqual([null, null]);
+});
+
+test('a page that knows no signer web application offers the other ways, and shows them as it likes', async () => {
+  const titles = () => [...(dialog()?.querySelectorAll('strong') ?? [])].map((each) => each.textContent);
+  const byDefault = open({}, {}, { signerApp: undefined });
+  await expect.poll(titles).toEqual(['Paste bunker URI', 'Connect a Nostr signer', 'Paste private key']);
+  await press('[data-choice=cancel]');
+  expect(await byDefault).toBeNull();
+
+  const session = open({ nostr: fakeExtension() }, {}, { ...WAYS_WITHOUT_SIGNER_APP, signerApp: undefined });
+  await expect
+    .poll(titles)
+    .toEqual(['Browser extension', 'Connect a Nostr signer', 'Paste bunker URI', 'Paste private key']);
+  expect(dialog()?.textContent).toContain(WAYS_WITHOUT_SIGNER_APP.intro);
+  expect(find('[data-choice=bunker] small').textContent).toContain('It begins with bunker://');
+  await press('[data-choice=nip07]');
+  expect(await session).toMatchObject({ pubkey: PUBKEY_1 });
 });
 
 test('an extension that comes while the person chooses is offered, and one that refuses leads back', async () => {

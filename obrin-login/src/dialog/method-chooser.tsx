@@ -34,7 +34,7 @@ export function MethodChooser({ ways, choose, cancel }: ChooserProps) {
         </button>
       }
     >
-      <p>Choose how you want to sign in. Your keys never leave your control.</p>
+      <p>{ways.intro ?? 'Choose how you want to sign in. Your keys never leave your control.'}</p>
       {plain.length + advanced.length === 0 && <p>No configured sign-in methods are available on this device.</p>}
       <div class="sign-in-methods">
         {shown.map((method) => {

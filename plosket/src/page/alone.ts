@@ -19,7 +19,11 @@ const UNFINISHED = 'Finish what you are writing on your board before signing out
 const NOT_SIGNED_OUT = 'Sign-out did not complete. Your sign-in is kept so you can try again.';
 
 /** The boards page without a chat page around it: people sign in here, and open links to boards by its own address. */
-export async function startBoardsAlone(root: HTMLElement, needs: BoardsAppNeeds): Promise<RunningBoards> {
+export async function startBoardsAlone(
+  root: HTMLElement,
+  needs: BoardsAppNeeds,
+  signerApp: string | undefined,
+): Promise<RunningBoards> {
   const { clock, relays: relayUrls } = needs;
   const { ownerDocument: document } = root;
   const window = document.defaultView as Window & typeof globalThis;
@@ -45,6 +49,7 @@ export async function startBoardsAlone(root: HTMLElement, needs: BoardsAppNeeds)
     window,
     storage: deviceLoginStorage(database, () => isCurrent),
     relayUrls,
+    signerApp,
     hasBoards: async (person) => (await boardsHere.question(person)) !== null,
     clock,
     random: Math.random,
@@ -60,7 +65,13 @@ export async function startBoardsAlone(root: HTMLElement, needs: BoardsAppNeeds)
       console.warn('boards: nobody is signed in any more:', error);
       if (error instanceof SignInError) problem = messageOf(error);
     }
-    return untilSignedIn({ root, access, problem, invitation: () => (link === null ? null : readInvitation(link)) });
+    return untilSignedIn({
+      root,
+      access,
+      problem,
+      makesKeys: signerApp !== undefined,
+      invitation: () => (link === null ? null : readInvitation(link)),
+    });
   }
 
   const session = await signIn();

@@ -48,7 +48,7 @@ async function run(options: BoardsStart) {
   const { person, ...others } = options;
   if (person) return startBoardsApp(root, { person, ...others }, needs);
   const { startBoardsAlone } = await import('./alone.ts');
-  return startBoardsAlone(root, needs);
+  return startBoardsAlone(root, needs, endpoints?.signerApp);
 }
 
 const embed = createBoardsFrame(root, systemClock, run);

@@ -30,6 +30,7 @@ async function startAgain(kept: Partial<SignerSession>, { hasBoards = false, sea
     window: { location, history: { replaceState: vi.fn() }, nostr } as unknown as Window,
     storage,
     relayUrls: APART.relayUrls,
+    signerApp: undefined,
     hasBoards: async () => hasBoards,
     clock: createFakeClock(createFakeClock().nowMs() + 40 * DAY_MS),
     random: APART.random,

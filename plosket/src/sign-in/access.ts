@@ -1,4 +1,3 @@
-import { SIGNER_APP } from '../../../lib/config/endpoints.ts';
 import type { RelayNeeds } from '../../../lib/nostr/relay-link.ts';
 import { awaitExtension } from '../../../obrin-login/src/await-extension.ts';
 import { hasSignerAnswer } from '../../../obrin-login/src/callback-address.ts';
@@ -9,6 +8,7 @@ import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
 import { restoreSession } from '../../../obrin-login/src/restore-session.ts';
 import { checkSignerCapability } from '../../../obrin-login/src/signer-readiness.ts';
 import { clearClientKey } from '../../../obrin-login/src/stored-session.ts';
+import { WAYS_WITHOUT_SIGNER_APP } from '../../../obrin-login/src/ways-without-signer-app.ts';
 import { signerProblem } from './judge.ts';
 import { APP_NAME, localBoardPerson } from './local-proof.ts';
 
@@ -17,6 +17,8 @@ export type SignerAccessNeeds = RelayNeeds & {
   readonly storage: LoginStorage;
   /** Over which signers on other devices answer. */
   readonly relayUrls: readonly string[];
+  /** The web application in which people can keep their key, where there is one. */
+  readonly signerApp: string | undefined;
   /** Whether the person has boards on this device. */
   hasBoards(person: string): Promise<boolean>;
 };
@@ -46,7 +48,7 @@ const METHODS: readonly LoginMethod[] = [
   'amber',
   'nsec',
 ];
-const ADVANCED = METHODS.slice(3);
+const WITH_SIGNER_APP = { methods: METHODS, advancedMethods: METHODS.slice(3) };
 
 /** What boards ask of a signer: the proof of the sign-in, its word for this device, the list of boards, and taking such a word back. */
 const PERMISSIONS = [21236, 20460, 30819, 5]
@@ -58,13 +60,13 @@ const INCOMPLETE = 'Sign-in did not complete. Try again.';
 const EXPIRED = 'Your sign-in has expired. Sign in again to open your boards.';
 
 export function createSignerAccess(needs: SignerAccessNeeds): SignerAccess {
-  const { window, storage, relayUrls, hasBoards, clock, openSocket, random } = needs;
+  const { window, storage, relayUrls, signerApp, hasBoards, clock, openSocket, random } = needs;
   const relays: RelayNeeds = { clock, openSocket, random };
 
   /** Throws why a signer is of no use for boards. */
   function check(session: SignerSession): void {
     const readiness = checkSignerCapability(session, clock.nowMs());
-    if (!readiness.ready) throw new SignInError(signerProblem(readiness.reason));
+    if (!readiness.ready) throw new SignInError(signerProblem(readiness.reason, signerApp !== undefined));
   }
 
   /** The boards that are here open without a signer. One on another device is only away. */
@@ -107,7 +109,7 @@ export function createSignerAccess(needs: SignerAccessNeeds): SignerAccess {
         appName: APP_NAME,
         origin,
         callback: `${origin}${pathname}`,
-        signerApp: SIGNER_APP,
+        signerApp,
         storage,
         nostrConnectPerms: PERMISSIONS,
         host: window,
@@ -121,7 +123,7 @@ export function createSignerAccess(needs: SignerAccessNeeds): SignerAccess {
         ({ publishObrin }) => publishObrin(page),
         (error) => console.warn('[obrin-login] The page’s object did not load:', error),
       );
-      const session = login({ ...page, check, methods: METHODS, advancedMethods: ADVANCED });
+      const session = login({ ...page, check, ...(signerApp ? WITH_SIGNER_APP : WAYS_WITHOUT_SIGNER_APP) });
       return session.catch((error) => {
         throw error instanceof SignInError ? error : new SignInError(INCOMPLETE, { cause: error });
       });

@@ -2,6 +2,7 @@ import { type ComponentChildren, render } from 'preact';
 import { createLife } from '../../../lib/flow/life.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
+import { WHERE_KEYS_COME_FROM } from '../../../obrin-login/src/ways-without-signer-app.ts';
 import { BoardMark } from '../boards/board-mark.tsx';
 import type { Invitation } from '../boards/invitation.ts';
 import type { SignerAccess } from './access.ts';
@@ -14,12 +15,14 @@ type SignInNeeds = {
   readonly access: Pick<SignerAccess, 'login'>;
   /** The reason why the person is no longer signed in. */
   readonly problem: string;
+  /** Whether the sign-in leads to an application that gives people a key. */
+  readonly makesKeys: boolean;
   /** The board to whose link the person has come. */
   invitation(): Invitation | null;
 };
 
 /** Shows the sign-in screens until a person has signed in. */
-export function untilSignedIn({ root, access, invitation, ...first }: SignInNeeds): Promise<SignerSession> {
+export function untilSignedIn({ root, access, makesKeys, invitation, ...first }: SignInNeeds): Promise<SignerSession> {
   const { ownerDocument: document } = root;
   const window = document.defaultView as Window;
   const shown = createLife();
@@ -39,7 +42,7 @@ export function untilSignedIn({ root, access, invitation, ...first }: SignInNeed
           {problem}
         </p>
         {!window.navigator.onLine && <p>{OFFLINE}</p>}
-        <p>New to Nostr? The sign-in window can make you a key.</p>
+        <p>{makesKeys ? 'New to Nostr? The sign-in window can make you a key.' : WHERE_KEYS_COME_FROM}</p>
       </Card>,
       root,
     );

@@ -5,7 +5,7 @@ import { createHostedRelay, type HostedRelay } from './hosted-relay.ts';
 
 /** The call relay that this computer can run for the rooms of whoever is signed in. Null in a browser. */
 export function connectHostedRelay(
-  { window, clock, relays }: Page,
+  { window, clock, relays, webOrigin }: Page,
   account: AccountContext,
   paired: PairedNode,
 ): HostedRelay | null {
@@ -14,6 +14,7 @@ export function connectHostedRelay(
   return createHostedRelay({
     desktop,
     clock,
+    source: webOrigin && new URL(webOrigin).host,
     context: () => ({
       ...(account.current && { participant: account.current.pubkey }),
       relays: relays.configuration('default').flatMap(({ url, read, write }) => (read && write ? url : [])),

@@ -33,6 +33,7 @@ export type HostedRelay = {
   pairingOf(participant: string): LocalRelayPairing | null;
   readonly check: OutsideCheck | null;
   readonly room: CheckRoom | null;
+  readonly source: string | null;
   /** Offers a room whose devices could check the relay. Gives the way to take the offer back. */
   offerRoom(find: () => CheckRoom | null): () => void;
   checkFrom(candidate: CheckCandidate): Promise<void>;
@@ -46,6 +47,8 @@ export type HostedRelay = {
 export type HostedRelayNeeds = {
   readonly desktop: QuendleDesktop;
   readonly clock: Clock;
+  /** The host from which people install the program, where one is known. */
+  readonly source: string | null;
   /** The account whose rooms the relay serves, and the Nostr relays over which devices reach it. */
   context(): RelayContext;
 };
@@ -53,7 +56,7 @@ export type HostedRelayNeeds = {
 const CONTEXT_MS = 3000;
 const STATUSES = ['off', 'starting', 'running', 'stopping', 'failed', 'cannot-host'];
 
-export function createHostedRelay({ desktop, clock, context }: HostedRelayNeeds): HostedRelay {
+export function createHostedRelay({ desktop, clock, source, context }: HostedRelayNeeds): HostedRelay {
   const changes = createListeners('call relay');
   let state: RelayHostState | null = null;
   let pairing: LocalRelayPairing | null = null;
@@ -85,6 +88,7 @@ export function createHostedRelay({ desktop, clock, context }: HostedRelayNeeds)
   every(clock, CONTEXT_MS, () => state && tellContext());
 
   return {
+    source,
     get state() {
       return state;
     },

@@ -39,7 +39,12 @@ async function open() {
     relaySetStartOnOpen: vi.fn(async () => false),
   };
   const context = () => ({ relays: ['wss://relay.example/'], handPaired: false });
-  const relay = createHostedRelay({ desktop: desktop as unknown as QuendleDesktop, clock: systemClock, context });
+  const relay = createHostedRelay({
+    desktop: desktop as unknown as QuendleDesktop,
+    clock: systemClock,
+    source: null,
+    context,
+  });
   const element = document.createElement('div');
   element.className = 'settings-page';
   document.body.replaceChildren(element);

@@ -38,8 +38,8 @@ export function useHostedRelay(
     };
   }, [relay]);
   if (!relay?.state) return null;
-  const { state, check, room } = relay;
-  const needed = { state, check, canCheck: room !== null, serverSaved: hasServer(store), now: clock.nowMs() };
+  const { state, check, room, source } = relay;
+  const needed = { state, check, source, canCheck: room !== null, serverSaved: hasServer(store), now: clock.nowMs() };
   return hostStatusView({ ...needed, handPaired: pairedNode.state !== 'none' });
 }
 

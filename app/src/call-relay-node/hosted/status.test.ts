@@ -35,7 +35,16 @@ test.each<[code: string, Partial<RelayHostState>, handPaired?: boolean]>([
 });
 
 const viewOf = (state: RelayHostState, more: Partial<HostStatusNeeds> = {}) =>
-  hostStatusView({ state, handPaired: false, check: null, canCheck: false, serverSaved: false, now: NOW, ...more });
+  hostStatusView({
+    state,
+    handPaired: false,
+    check: null,
+    canCheck: false,
+    serverSaved: false,
+    source: null,
+    now: NOW,
+    ...more,
+  });
 
 test('a relay that cannot run says why, and what can be done', () => {
   const cannot = { ...OFF, status: 'cannot-host', wanted: true } as const;
@@ -49,6 +58,12 @@ test('a relay that cannot run says why, and what can be done', () => {
     control: 'stop',
     startOnOpen: { isShown: true },
   });
+});
+
+test('a damaged program is installed again from the host that is known, if there is one', () => {
+  const next = (source: string | null) => viewOf({ ...OFF, ...failed('ERR_HELPER') }, { source }).lines[1];
+  expect(next(null)).toBe('Reinstall Quendle, then try again.');
+  expect(next('chat.example.org')).toBe('Reinstall Quendle from chat.example.org, then try again.');
 });
 
 test('the person can have the relay checked from another device while others can use it', () => {

@@ -43,6 +43,8 @@ export type HostStatusNeeds = {
   readonly canCheck: boolean;
   /** The person's own relay server comes first in their calls. */
   readonly serverSaved: boolean;
+  /** The host from which people install the program, where one is known. */
+  readonly source: string | null;
   /** Milliseconds. */
   readonly now: number;
 };
@@ -101,7 +103,7 @@ const STOPPED = {
   S8d: {
     row: 'Stopped',
     head: 'Stopped',
-    lines: ['Part of Quendle that runs the relay is missing or damaged.', RELAY_WORDS.helperNext],
+    lines: ['Part of Quendle that runs the relay is missing or damaged.'],
     control: 'turn-on',
   },
   S8e: {
@@ -230,11 +232,13 @@ export function hostStatusView(needs: HostStatusNeeds): HostStatusView {
       : code === 'S9'
         ? [`Today’s limit of ${formatRelayBytes(dailyLimit)} is used up.`]
         : [];
+  const next =
+    code === 'S8d' ? [`Reinstall Quendle${needs.source ? ` from ${needs.source}` : ''}, then try again.`] : [];
   const canStop = said.control === 'stop' || said.control === 'stopping';
   return {
     ...said,
     code,
-    lines: [...why, ...said.lines],
+    lines: [...why, ...said.lines, ...next],
     running: false,
     startOnOpen: { isShown: canStop || (startOnOpen && code !== 'S10a'), isOn: startOnOpen },
     use: null,

@@ -1,5 +1,3 @@
-import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
-
 /** The words of the settings about the call relay on this computer. */
 export const RELAY_WORDS = {
   intro:
@@ -7,7 +5,6 @@ export const RELAY_WORDS = {
   noteOn:
     'People in rooms you made use this relay when they can’t connect directly. In other rooms, turn on Share my call relay here in Room info. They see your internet address.',
   ownCalls: 'Your own calls use your relay server, which comes first. People in your rooms can still use this relay.',
-  helperNext: `Reinstall Quendle from ${PUBLIC_WEB_HOST}, then try again.`,
 } as const;
 
 const NETWORK_REASONS: Readonly<Record<string, string>> = {

@@ -1,4 +1,3 @@
-import { PUBLIC_WEB_HOST } from '../../../../lib/config/endpoints.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { RelayScope } from '../relay-choices.ts';
 import {
@@ -20,6 +19,8 @@ export type RelaySettingsModel = {
   /** Null when the room is not this person's to decide about. */
   readonly sharing: 'ready' | 'busy' | null;
   readonly status: string;
+  /** Whether people can sign in with a signer web application. */
+  readonly hasSignerApp: boolean;
 };
 
 export type RelaySettingsActions = RelayRowActions & {
@@ -30,6 +31,7 @@ export type RelaySettingsActions = RelayRowActions & {
   apply(): void;
   reconnect(): void;
   share(): void;
+  showGuide(): void;
 };
 
 type Act = 'up' | 'down' | 'remove';
@@ -41,11 +43,10 @@ export function focusRow(dialog: HTMLDialogElement, url: string | undefined, act
   (button ?? dialog.querySelector<HTMLElement>('#relayUrl'))?.focus();
 }
 
-const OWN_RELAY_HELP = `https://${PUBLIC_WEB_HOST}/docs/own-relay`;
-
 type RelaySettingsProps = RelaySettingsModel & { readonly actions: RelaySettingsActions };
 
-export function RelaySettings({ scope, roomScope, roomRelays, relays, sharing, status, actions }: RelaySettingsProps) {
+export function RelaySettings(props: RelaySettingsProps) {
+  const { scope, roomScope, roomRelays, relays, sharing, status, hasSignerApp, actions } = props;
   const add = (event: SubmitEvent) => {
     event.preventDefault();
     const form = event.currentTarget as HTMLFormElement;
@@ -99,7 +100,8 @@ export function RelaySettings({ scope, roomScope, roomRelays, relays, sharing, s
       </ul>
       <p class="hint">
         Move relays up or down to change their order. All relays stay in use according to their access setting; shared
-        room relays stay first. Obrin sign-in uses the first default relay.
+        room relays stay first. {hasSignerApp ? 'Obrin sign-in uses' : 'Signers on other devices use'} the first default
+        relay.
       </p>
       <form id="relayAddForm" class="relay-add" onSubmit={add}>
         <div class="field">
@@ -133,9 +135,9 @@ export function RelaySettings({ scope, roomScope, roomRelays, relays, sharing, s
       <p class="hint">
         Connected means the socket is open. Accepted writes show the latest relay acknowledgement; connection alone does
         not prove a message was saved.{' '}
-        <a href={OWN_RELAY_HELP} target="_blank" rel="noopener noreferrer">
+        <button class="link-button" type="button" onClick={actions.showGuide}>
           How to run your own relay
-        </a>
+        </button>
       </p>
     </SheetPage>
   );

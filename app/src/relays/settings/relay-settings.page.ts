@@ -29,6 +29,7 @@ function setUp(needs: Partial<RelaySettingsNeeds> = {}) {
         relays,
         clock: systemClock,
         room: () => null,
+        hasSignerApp: false,
         canIdentify: () => false,
         identify: async () => true,
         ...needs,

@@ -7,6 +7,7 @@ import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { type RelayHint, type RelayScope, roomOf } from '../relay-choices.ts';
 
 import type { RelayConnections } from '../relay-connections.ts';
+import { openOwnRelayGuide } from './own-relay-guide.tsx';
 import { readsAndWrites, type ShownRelay } from './relay-row.tsx';
 import { focusRow, RelaySettings, type RelaySettingsActions } from './relay-settings-view.tsx';
 
@@ -17,6 +18,7 @@ export type RelaySettingsNeeds = {
   room(): { readonly scope: RelayScope; readonly hints: readonly RelayHint[] } | null;
   /** Whether somebody is signed in who can introduce themselves to a relay. */
   canIdentify(): boolean;
+  readonly hasSignerApp: boolean;
   /** Asks the person whether the relay may know who they are. True when it may. */
   identify(scope: RelayScope, url: string): Promise<boolean>;
   /** For whoever made the room. `run` gives what to say, or nothing when the person called it off. */
@@ -178,6 +180,7 @@ function relaySettingsIn(sheet: Sheet, needs: RelaySettingsNeeds, wanted?: Relay
       if (JSON.stringify(saved) !== JSON.stringify(list)) return say('Apply changes first, then share them.');
       void ask('share', () => share.run(saved.map(({ url }) => url)));
     },
+    showGuide: () => openOwnRelayGuide(dialog.ownerDocument.defaultView as Window),
   };
 
   function draw() {
@@ -206,6 +209,7 @@ function relaySettingsIn(sheet: Sheet, needs: RelaySettingsNeeds, wanted?: Relay
         relays={list.map(show)}
         sharing={share?.available(scope) ? (asking === 'share' ? 'busy' : 'ready') : null}
         status={status}
+        hasSignerApp={needs.hasSignerApp}
         actions={actions}
       />
     );

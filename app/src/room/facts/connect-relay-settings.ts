@@ -7,7 +7,7 @@ import type { RoomFacts } from './room-facts.ts';
 
 /** Joins the dialog to the account and the room on screen. Gives what opens it: on that room's relays, unless told otherwise. */
 export function connectRelaySettings(
-  { relays, clock, stage, dialogs, window }: Page,
+  { relays, clock, stage, dialogs, signerApp, window }: Page,
   account: AccountContext,
   shareRelays: () => RoomFacts['shareRelays'],
 ): (scope?: RelayScope) => void {
@@ -35,6 +35,7 @@ export function connectRelaySettings(
     relays,
     clock,
     room,
+    hasSignerApp: signerApp !== undefined,
     canIdentify: () => account.current?.signer.capabilities.canSignEvents === true,
     share: {
       available: (scope: RelayScope) => scope === shownRoom?.scope && shareRelays() !== null,
