@@ -6,6 +6,8 @@ import { createDrafts } from '../plosket/src/board/drafts.ts';
 import '../web/styles/tokens.css';
 import '../web/styles/components.css';
 import '../web/styles/board.css';
+import '../web/styles/board-tools.css';
+import type { BusyView, ViewTime } from './busy-board.ts';
 import { createBoardOf } from './busy-board-content.ts';
 
 const PERSON = 'ab'.repeat(32);
@@ -40,6 +42,14 @@ function showBoard(cards: number) {
       if (!root.textContent.includes(title)) throw new Error('The change was not drawn');
       return milliseconds;
     },
+    /** Gives the milliseconds until the other view is drawn. */
+    async turnTo(view: BusyView): Promise<number> {
+      const begin = performance.now();
+      root.querySelector<HTMLElement>(`[aria-label="${view} view"]`)?.click();
+      await new Promise(requestAnimationFrame);
+      root.getBoundingClientRect();
+      return performance.now() - begin;
+    },
   };
 }
 
@@ -52,6 +62,13 @@ function boardOf(cards: number) {
 }
 
 const redraw = (cards: number) => boardOf(cards).change();
+
+/** Opens a view of a board of so many cards in place of the other one, and changes a card there. */
+async function view(cards: number, name: BusyView): Promise<ViewTime> {
+  const board = boardOf(cards);
+  const opened = await board.turnTo(name);
+  return { opened, changed: await board.change() };
+}
 
 /** Pictures in a second while somebody moves across a board of so many cards, or looks at an empty page. */
 async function pan(cards: number, seconds: number): Promise<number> {
@@ -72,4 +89,4 @@ async function pan(cards: number, seconds: number): Promise<number> {
   return pictures / seconds;
 }
 
-Object.assign(globalThis, { redraw, pan });
+Object.assign(globalThis, { redraw, pan, view });

@@ -4,6 +4,34 @@ import { buildPage } from './build-page.ts';
 /** Pictures in a second. */
 export type PanningPace = { readonly board: number; readonly empty: number };
 
+export type BusyView = 'Board' | 'Table';
+
+/** In milliseconds. */
+export type ViewTime = { readonly opened: number; readonly changed: number };
+
+/** The table of a board with so many cards, by turns with its columns. */
+export async function timeTable(
+  cards: number,
+  runs: number,
+): Promise<Readonly<Record<'table' | 'columns', readonly ViewTime[]>>> {
+  const program = await startTestShell({ pages: await buildPage('busy-board.browser.ts') });
+  const look = (view: BusyView) => program.evaluate<ViewTime>(`view(${cards}, '${view}')`);
+  const times = { table: [] as ViewTime[], columns: [] as ViewTime[] };
+  try {
+    await program.main.load(`${TEST_ORIGIN}/j/`);
+    // the first ones find code that has never run
+    for (let run = 0; run <= runs; run++) {
+      const [table, columns] = [await look('Table'), await look('Board')];
+      if (run === 0) continue;
+      times.table.push(table);
+      times.columns.push(columns);
+    }
+    return times;
+  } finally {
+    await program.close();
+  }
+}
+
 /** Somebody moves across a board of so many cards, by turns with an empty page. */
 export async function timePanning(cards: number, rounds: number, seconds: number): Promise<readonly PanningPace[]> {
   const program = await startTestShell({ pages: await buildPage('busy-board.browser.ts') });

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { timeArchive } from './archive.ts';
 import { timeArrivingEdits } from './board-edits.ts';
 import { timeSnapshots } from './board-snapshot.ts';
-import { type PanningPace, timeBoardOpenings, timePanning } from './busy-board.ts';
+import { type PanningPace, timeBoardOpenings, timePanning, timeTable, type ViewTime } from './busy-board.ts';
 import { type CallTime, timeCalls, weighCall } from './call.ts';
 import { type CameraPace, timeCameras } from './camera.ts';
 import { weighCameraCall } from './camera-call.ts';
@@ -297,6 +297,12 @@ line(
   ...[changes.long, changes.short].map(inMilliseconds),
   `${(median(changes.long) / median(changes.short)).toFixed(2)} ×`,
 );
+
+const views = await timeTable(CARDS, OPENINGS);
+const inView = (view: keyof typeof views, what: keyof ViewTime) => views[view].map((time) => time[what]);
+line(`\nBoard of ${CARDS} cards`.padEnd(29), 'its table', 'its columns', 'ratio');
+compare('Opening a view', 'ms', inView('table', 'opened'), inView('columns', 'opened'));
+compare('Changing a card there', 'ms', inView('table', 'changed'), inView('columns', 'changed'));
 
 const openings = await timeBoardOpenings(CARDS, 50, OPENINGS);
 line(`\nMedian of ${OPENINGS}`.padEnd(29), `${CARDS} cards`, '50 cards', 'ratio');

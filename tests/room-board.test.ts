@@ -47,6 +47,7 @@ test('members write on a room’s board, which is there again when they come bac
   await ben.sees('The list is complete');
   await ben.clicks('Hide chat');
   await expect.poll(() => ben.evaluate(`document.getElementById('chatLog').checkVisibility()`)).toBe(false);
+  await boardOf(ben).fills(ADD, 'Half a card');
   await ben.close();
 
   await boardOf(ann).adds(ADD, 'Cups');
@@ -55,6 +56,8 @@ test('members write on a room’s board, which is there again when they come bac
   await ben.clicks('Board');
   await boardOf(ben).sees('Cups');
   expect((await boardOf(ben).cards()).toSorted()).toEqual(['Cake', 'Cups', 'Tea']);
+  const line = `document.querySelector('.quick-add-form input')?.value`;
+  await expect.poll(() => boardOf(ben).evaluate(line)).toBe('Half a card');
   await ben.clicks('Show chat');
   await expect.poll(() => ben.evaluate(KEPT)).toBeGreaterThan(0);
   await ben.clicks('Menu for Saturday workshop');

@@ -14,7 +14,7 @@ export type RoomBoardFrame = MenuKeys & {
   start(host: RoomBoardHost): void;
   /** Opens a card, or the board alone. */
   show(cardId?: string): void;
-  /** Whether a field has text that is not saved. */
+  /** Whether a field has text that is neither saved nor kept on this device. */
   readonly hasPendingEdits: boolean;
 };
 
@@ -37,8 +37,17 @@ export type RoomBoardHost = {
   invite?(): void;
   assign?(card: CardSummary): void;
   save?(file: Blob, name: string): unknown;
+  readonly drafts?: RoomBoardDrafts;
   /** Ends the page's work. */
   readonly signal?: AbortSignal;
+};
+
+/** Keeps what the person is writing on the board, as one text that only the board's page reads. */
+export type RoomBoardDrafts = {
+  /** Gives what was left there, or an empty text. */
+  read(): string;
+  /** Gives false when this device does not keep it. */
+  keep(text: string): boolean;
 };
 
 export type RoomBoardFiles = {

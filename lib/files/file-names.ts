@@ -21,21 +21,27 @@ const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 /** In lower case and without its dot; empty when the name has none. */
 export const fileExtension = (name: string): string => EXTENSION.exec(name)?.[1]?.toLowerCase() ?? '';
 
-/** `defaultExtension` is for a name of which nothing is left. */
+/** Drops dots at the beginning, which hide a file on many systems. `defaultExtension` is for a name of which nothing is left. */
 export function sanitiseFileName(given: string, defaultExtension = ''): CleanFileName {
   const text = given.normalize('NFC');
-  let name = text
+  const kept = withoutUnsafe(text).replace(/^\.+/, '');
+  const name = toUsable(kept, defaultExtension ? `file.${defaultExtension}` : 'file');
+  return { name, ext: fileExtension(name), hadDirectionControls: DIRECTION_CONTROLS.test(text) };
+}
+
+/** Keeps a dot at the beginning, for people who share files such as `.gitignore` by their names. */
+export const safeFileName = (given: string): string => toUsable(withoutUnsafe(given.normalize('NFC')), 'file');
+
+const withoutUnsafe = (text: string): string =>
+  text
     .replace(/\s+/g, ' ')
     .replace(INVISIBLE, '')
     .replace(/[/\\<>:"|?*]/g, '_')
     .trim()
-    .replace(/^\.+/, '')
     .replace(/[. ]+$/, '');
-  if (DEVICE_NAME.test(name)) name = `_${name}`;
-  if (!name) name = defaultExtension ? `file.${defaultExtension}` : 'file';
-  name = shorten(name);
-  return { name, ext: fileExtension(name), hadDirectionControls: DIRECTION_CONTROLS.test(text) };
-}
+
+const toUsable = (name: string, otherwise: string): string =>
+  shorten(DEVICE_NAME.test(name) ? `_${name}` : name || otherwise);
 
 /** Cuts before the extension, which tells people and systems what the file is. */
 function shorten(name: string): string {

@@ -36,6 +36,14 @@ test('a file comes to its card, and back from there', async () => {
   expect(rows()).toEqual([]);
 });
 
+test('a file whose name begins with a dot keeps that name', async () => {
+  const ann = await createFilesDevice({});
+  const { files, card, rows } = await ann.start();
+  await files.attach(ann.cardId, [photo('.gitignore')]);
+  await expect.poll(rows).toMatchObject([{ name: '.gitignore', isOnCard: true, state: { kind: 'saved' } }]);
+  expect(await (await files.read(card(), rows()[0]?.id ?? ''))?.text()).toBe('.gitignore');
+});
+
 test('a server that stores plain bytes alone gets a file as such, and once', async () => {
   const ann = await createFilesDevice({ onlyType: 'application/octet-stream' });
   const { files, rows } = await ann.start();

@@ -63,6 +63,9 @@ const NOT_READ: AttachmentReadiness = {
   servers: { current: [], grace: [], held: [] },
 };
 
+const hasServer = ({ current }: AttachmentReadiness['servers']) =>
+  current.some((server) => server.startsWith('https:'));
+
 /** The files of an open board. Brings what waits to its servers, for as long as the board is open. */
 export function createAttachmentController(needs: AttachmentControllerNeeds): AttachmentController {
   const { session, person, clock, fetch, isOnline, sendNow } = needs;
@@ -156,9 +159,10 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
         sealing: [...jobs.values()].map(({ row }) => row),
         reading: reader.stateOf,
       };
-      const { isHeld, servers } = known;
+      const { isShared, isHeld, servers } = known;
       return fileRows(card, files, {
         isHeld,
+        lacksServer: isShared && !hasServer(servers),
         isOnline: isOnline(),
         current: servers.current,
         sending: uploader.sending,
@@ -170,7 +174,8 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
     async attach(cardId, files) {
       const { isShared, servers } = await readiness();
       if (!isShared) return [{ kind: 'not-shared' }];
-      if (!servers.current.some((server) => server.startsWith('https:'))) return [{ kind: 'no-servers' }];
+      // chosen files wait for a server, but a person who has not chosen yet hears of it first
+      if (files.length === 0 && !hasServer(servers)) return [{ kind: 'no-servers' }];
       const problems: AttachProblem[] = [];
       for (const file of files) {
         const problem = await attachOne(cardId, file);

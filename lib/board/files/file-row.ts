@@ -1,4 +1,4 @@
-import { sanitiseFileName } from '../../files/file-names.ts';
+import { safeFileName } from '../../files/file-names.ts';
 import type { CardSnapshot } from '../view.ts';
 import type { UploadFailure } from '../waiting-files/upload-failure.ts';
 import { lastWordOf, type WaitingFile } from '../waiting-files/waiting-file.ts';
@@ -18,7 +18,7 @@ export type FileState =
   | { readonly kind: 'saved' | 'unreadable' | 'offline-download' | 'no-servers' }
   /** `shown` once it takes so long that people wonder. */
   | { readonly kind: 'encrypting'; readonly shown: boolean }
-  | { readonly kind: 'queued'; readonly reason: 'offline' | 'held' | 'waiting' }
+  | { readonly kind: 'queued'; readonly reason: 'no-server' | 'offline' | 'held' | 'waiting' }
   | { readonly kind: 'uploading'; readonly sent: number; readonly total: number; readonly servers: number }
   | { readonly kind: 'partial'; readonly saved: number; readonly of: number; readonly failure?: UploadFailure }
   | { readonly kind: 'failed'; readonly failures: readonly UploadFailure[] }
@@ -29,6 +29,8 @@ export type FileState =
 type FilesStanding = {
   readonly isOnline: boolean;
   readonly isHeld: boolean;
+  /** The board is shared, and has no place for files yet. */
+  readonly lacksServer: boolean;
   /** The servers of the board. */
   readonly current: readonly string[];
   readonly sending: Sending | null;
@@ -54,7 +56,7 @@ export function fileRows(card: CardSnapshot, known: KnownFiles, standing: FilesS
   const rowOf = ({ id, name, type, size }: FileHead, isOnCard: boolean, state: FileState): AttachmentRow => ({
     id,
     // others may have chosen one that reads as another
-    name: sanitiseFileName(name).name,
+    name: safeFileName(name),
     type,
     size,
     isOnCard,
@@ -76,7 +78,10 @@ export function fileRows(card: CardSnapshot, known: KnownFiles, standing: FilesS
 }
 
 /** The state of a file for which this device still has something to do. */
-function waitingState(file: WaitingFile, { isOnline, isHeld, current, sending }: FilesStanding): FileState {
+function waitingState(
+  file: WaitingFile,
+  { isOnline, isHeld, lacksServer, current, sending }: FilesStanding,
+): FileState {
   if (sending?.id === file.id) {
     const { sent, total } = sending;
     return { kind: 'uploading', sent, total, servers: 1 };
@@ -87,6 +92,7 @@ function waitingState(file: WaitingFile, { isOnline, isHeld, current, sending }:
     const [failure] = failures;
     return { kind: 'partial', saved, of: Math.max(saved + 1, current.length), ...(failure && { failure }) };
   }
+  if (lacksServer) return { kind: 'queued', reason: 'no-server' };
   if (!isOnline) return { kind: 'queued', reason: 'offline' };
   const hasFailed = failures.length > 0 && current.every((server) => lastWordOf(file, server));
   return hasFailed ? { kind: 'failed', failures } : { kind: 'queued', reason: isHeld ? 'held' : 'waiting' };

@@ -10,18 +10,22 @@ type SealedAttachment = { readonly file: SealedFile; readonly envelope: Blob };
 
 const FORMAT = 'TVRKENC2';
 
+/** An envelope drops dots with which a name begins, so an invisible joiner comes before that of `.gitignore`. */
+const JOINER = '\u2060';
+
 /** `onPiece` gets the beginning of a large envelope while the rest is still being sealed. */
 export async function sealAttachment(
   source: File,
   signal?: AbortSignal,
   onPiece: (piece: Blob) => void = () => {},
 ): Promise<SealedAttachment> {
-  const length = sealedLength(source.size, source.name, source.type);
+  const about = { name: source.name.startsWith('.') ? JOINER + source.name : source.name, type: source.type };
+  const length = sealedLength(source.size, about.name, about.type);
   // a thread takes as long to begin as a small file takes
   const inPieces = async () => (length > PIECE_BYTES ? createPiecesSpool(length, PIECE_BYTES, onPiece) : null);
   // the envelope goes into the database right away: a file of its own before that takes twice as long
   const createSpool = async () => (await inPieces()) ?? createWholeSpool(length);
-  const sealed = await sealEnvelopeStream(source, source, { createSpool, signal });
+  const sealed = await sealEnvelopeStream(source, about, { createSpool, signal });
   const { envelope, sha256: hash, key, name, type, size } = sealed;
   return { file: { hash, key, name, type, size, encryptedSize: envelope.size }, envelope };
 }

@@ -92,19 +92,19 @@ export const LONGEST_ORDER = 80;
 const LONGEST_COLOUR = 80;
 const LONGEST_MEMBER_NAME = 80;
 const LONGEST_TITLE = 4000;
-const LONGEST_TEXT = 100_000;
+export const LONGEST_TEXT = 100_000;
 const LONGEST_AUTHOR = 256;
 const LONGEST_FILE_TYPE = 256;
 
-const MOST_COLUMNS = 64;
-const MOST_LABELS = 256;
+export const MOST_COLUMNS = 64;
+export const MOST_LABELS = 256;
 const MOST_MEMBERS = 256;
 const MOST_CARDS = 5000;
 const MOST_ITEMS = 500;
 const MOST_HISTORY = 1000;
 const MOST_FILES = 100;
 
-const LAST_DATE_MS = 8.64e15;
+export const LAST_DATE_MS = 8.64e15;
 const IDENTIFIER = /^[\w-]{1,80}$/;
 const LONGEST_IDENTIFIER = 80;
 

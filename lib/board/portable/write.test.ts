@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { ANN, createSeededBoard, type TestBoard } from '../document/board-fixture.ts';
 import { addActivity, addAttachment, addComment, checklistAdd } from '../document/card-details.ts';
-import { createRecord, getRecord, setRecordLabel } from '../document/cards.ts';
-import { addLabel } from '../document/labels.ts';
+import { createRecord, getRecord, setRecordLabel, updateRecordFields } from '../document/cards.ts';
+import { addColumn, archiveColumn } from '../document/columns.ts';
+import { addLabel, archiveLabel } from '../document/labels.ts';
 import { setMemberName } from '../document/meta.ts';
 import { createBoardReader } from '../document/read-board.ts';
 import { write } from '../document/shared-map.ts';
@@ -55,6 +56,35 @@ test('an export holds all that can be read on a board, and nothing that opens it
   ]);
   expect(JSON.stringify(written)).not.toContain(sealed.key);
   expect(() => writePortableBoardExport(viewOf(board, 'saving'), 5000)).toThrow('Wait for the current change to save');
+});
+
+test('what people deleted, and dates that are none, keep no board from being exported', () => {
+  const board = createSeededBoard();
+  const id = createRecord(board, { status: 'todo', title: 'Buy tea' });
+  for (let count = 1; count <= 300; count++) {
+    const label = addLabel(board, `Label ${count}`, 'red');
+    archiveLabel(board, label);
+    if (count === 300) setRecordLabel(board, id, label, true);
+    if (count <= 64) archiveColumn(board, addColumn(board, `Column ${count}`));
+  }
+  updateRecordFields(board, id, { dueDate: '0027-03-01' });
+  addComment(board, id, ANN, 'Soon', -5);
+  const { columns, labels, cards } = writePortableBoardExport(viewOf(board), 5000);
+  expect(columns.map(({ id }) => id)).toEqual(['todo', 'done']);
+  expect(labels).toMatchObject([{ name: 'Label 300', archived: true }]);
+  expect(cards).toMatchObject([{ dueDate: null, labels: [labels[0]?.id], history: [{ text: 'Soon', at: 0 }] }]);
+});
+
+test('what an export cannot hold is named', () => {
+  const board = createSeededBoard();
+  createRecord(board, { status: 'todo', title: 'Buy tea' });
+  const id = createRecord(board, { status: 'todo', title: 'A novel' });
+  updateRecordFields(board, id, { description: 'a'.repeat(100_001) });
+  const write = () => writePortableBoardExport(viewOf(board), 5000);
+  expect(write).toThrow('“A novel” can’t be exported: its description is too long.');
+  updateRecordFields(board, id, { description: '' });
+  for (let count = 1; count <= 64; count++) addColumn(board, `Column ${count}`);
+  expect(write).toThrow('This board can’t be exported: it holds more than');
 });
 
 test('a list whose keys have grown too long is numbered anew', () => {

@@ -28,6 +28,7 @@ export const DEVICE_ROWS: readonly DeviceRowKind[] = [
   { begins: 'ui:board-removed:', of: ['person', 'board'], goesWithBoard: false },
   { begins: 'ui:view:', of: ['person', 'board'], goesWithBoard: true, goesWithPerson: true },
   { begins: 'ui:name-offered:', of: ['person', 'board'], goesWithBoard: true, goesWithPerson: true },
+  { begins: 'ui:draft:', of: ['person', 'board'], goesWithBoard: true, goesWithPerson: true },
   { begins: 'ui:joined-link:', of: ['person'], goesWithBoard: 'by content' },
   { begins: 'agent:application:', of: ['person', 'board'], goesWithBoard: true },
   { begins: 'agent:association:', of: ['person', 'board'], goesWithBoard: true },

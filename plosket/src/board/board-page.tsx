@@ -58,11 +58,12 @@ export function mountBoardPage(
     });
   }
 
-  async function send(command: BoardCommand) {
+  async function send(command: BoardCommand, isNews = true) {
     last = {};
     removeArchiveToast(document);
     try {
-      return await board.dispatch(command, cardActivityLine(board.snapshot(), command, identity.personPubkey));
+      const line = () => cardActivityLine(board.snapshot(), command, identity.personPubkey, options.clock.nowMs());
+      return await board.dispatch(command, isNews ? line() : undefined);
     } catch (error) {
       last = { isTold: true };
       throw error;

@@ -28,5 +28,9 @@ test('typed text stays until it is stored, also what was typed meanwhile', () =>
   // another member has written the same
   expect(drafts.settle({ ...place, cardId: 'cake' }, 'Plum')).toBe('nothing');
   expect(drafts.all()).toEqual([]);
-  expect(changed).toHaveBeenCalledTimes(2);
+  expect(changed).toHaveBeenLastCalledWith({ ...place, cardId: 'cake' });
+  // forgetting what is gone is no change
+  const { length } = changed.mock.calls;
+  drafts.forget(place);
+  expect(changed).toHaveBeenCalledTimes(length);
 });

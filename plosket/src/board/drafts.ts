@@ -10,9 +10,11 @@ export type DraftPlace = {
   readonly field: string;
 };
 
+export type PlacedDraft = DraftPlace & Draft;
+
 /** Typed text that is not stored yet. It outlasts its fields, so that no drawing, closing or other window takes it away. */
 export type Drafts = {
-  at(place: DraftPlace): Draft | null;
+  at(place: DraftPlace): PlacedDraft | null;
   /** Notes what the person has typed, after each letter. `stored` is the text on the board now. */
   type(place: DraftPlace, typed: string, stored: string): void;
   /** Notes that this text is on the board now. What was typed since then stays. */
@@ -21,23 +23,29 @@ export type Drafts = {
   /** Decides what to do with a draft whose time has come, while none of it is being stored. A draft that says nothing new is forgotten. */
   settle(place: DraftPlace, stored: string): ReturnType<typeof settleDraft>;
   /** All drafts, the oldest first. */
-  all(): readonly (DraftPlace & Draft)[];
-  /** Calls the listener when the first draft comes or the last one goes. */
-  onChange(listener: () => void): () => void;
+  all(): readonly PlacedDraft[];
+  /** Takes in drafts from before this page, where nothing has been typed since. */
+  bring(earlier: readonly PlacedDraft[]): void;
+  /** Leaves a draft to another window, which has it too. No listener hears of it. */
+  handOver(place: DraftPlace): void;
+  /** Calls the listener with the place of each draft that comes, changes or goes. */
+  onChange(listener: (place: DraftPlace) => void): () => void;
 };
 
 const keyOf = ({ boardId, cardId = '', columnId = '', field }: DraftPlace) =>
   JSON.stringify([boardId, cardId, columnId, field]);
 
 export function createDrafts(): Drafts {
-  const drafts = new Map<string, DraftPlace & Draft>();
-  const listeners = createListeners('boards');
+  const drafts = new Map<string, PlacedDraft>();
+  const listeners = createListeners<[DraftPlace]>('boards');
 
   function put(place: DraftPlace, { base, typed }: Draft): void {
-    const before = drafts.size;
-    if (typed === base) drafts.delete(keyOf(place));
-    else drafts.set(keyOf(place), { ...place, base, typed });
-    if (drafts.size === 0 || before === 0) listeners.tell();
+    const key = keyOf(place);
+    const before = drafts.get(key);
+    if ((before?.typed ?? base) === typed && (before?.base ?? base) === base) return;
+    if (typed === base) drafts.delete(key);
+    else drafts.set(key, { ...place, base, typed });
+    listeners.tell(place);
   }
 
   const forget = (place: DraftPlace) => put(place, { base: '', typed: '' });
@@ -57,6 +65,10 @@ export function createDrafts(): Drafts {
       return next;
     },
     all: () => [...drafts.values()],
+    bring(earlier) {
+      for (const draft of earlier) if (!drafts.has(keyOf(draft))) drafts.set(keyOf(draft), draft);
+    },
+    handOver: (place) => void drafts.delete(keyOf(place)),
     onChange: listeners.add,
   };
 }

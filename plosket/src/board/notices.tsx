@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'preact/hooks';
+import { lostDrafts } from './lost-drafts.ts';
 import type { BoardPage, PartProps } from './page.ts';
 import { Replaced } from './replaced.tsx';
 import { replacedText, useMine } from './replaced-words.ts';
@@ -6,7 +7,7 @@ import { replacedText, useMine } from './replaced-words.ts';
 /** What must be said about the board, above its columns. */
 export function BoardNotices({ page, shown, problem }: PartProps & { readonly problem: string | null }) {
   const { view } = shown;
-  const notices = page.options.notices?.(view) ?? [];
+  const notices = [...(page.options.notices?.(view) ?? []), ...lostDrafts({ page, shown })];
   useSpokenOnce(page, shown);
   if (!problem && notices.length === 0 && view.replaced.length === 0) return <div class="board-notices" />;
   return (

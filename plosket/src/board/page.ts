@@ -20,8 +20,11 @@ export type BoardPage = Pick<Life, 'current' | 'signal' | 'onClose'> & {
   readonly planning: Planning;
   /** Gives the board as it is now. To be asked again after each wait, and before each move: other members write, too. */
   shown(): ShownBoard;
-  /** Sends a command. Rejects when the change was not kept: the caller shows why. */
-  send(command: BoardCommand): Promise<{ readonly id?: string }>;
+  /**
+   * Sends a command. Rejects when the change was not kept: the caller shows why. Unless it is news, the card's history says
+   * nothing of it.
+   */
+  send(command: BoardCommand, isNews?: boolean): Promise<{ readonly id?: string }>;
   /** Sends a command, and has the page show why the change was not kept. Gives whether it was. */
   run(command: BoardCommand): Promise<boolean>;
   /** Has a screen reader say the text. */

@@ -28,6 +28,8 @@ export type BoardHereNeeds = OpenBoard & {
   readonly after?: Promise<unknown> | undefined;
   /** Whether another window may write on it from now on: nothing half done is held here. */
   mayLetGo(): boolean;
+  /** Brings back what the person was writing there, before this window writes on the board. */
+  restore?(session: BoardSession): Promise<void>;
   /** Sends and receives for the board, until its session closes. */
   serve(session: BoardSession): Promise<ServedBoard | null>;
   /** The board cannot be read. */
@@ -82,6 +84,7 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
     const signal = AbortSignal.any([life.signal, wait.signal]);
     const session = await openWriter({ ...stored, locks, signal, steal }).finally(stopFollowing);
     life.onClose(session.close);
+    await needs.restore?.(session);
     if (!life.current()) return;
     take(session, session);
     session.subscribe(() => life.current() && line.tellChanged());

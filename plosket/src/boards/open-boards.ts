@@ -28,7 +28,9 @@ export type OpenBoardsNeeds = Omit<OpenBoard, 'boardId'> & {
   readonly pace: RelayPace;
   readonly saved: Pick<SavedBoards, 'keep'>;
   /** Whether another window may take a board that is open here. */
-  mayLetGo(): boolean;
+  mayLetGo(boardId: string): boolean;
+  /** Brings back what the person was writing on a board. */
+  restore(session: BoardSession): Promise<void>;
   /** The board cannot be read, and is no longer open. */
   failed(boardId: string, error: unknown): void;
 };
@@ -56,7 +58,8 @@ export type OpenBoards = {
 };
 
 export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
-  const { person, database, device, clock, locks, lock, fetch, openRelays, pace, saved, mayLetGo, failed } = needs;
+  const { person, database, device, clock, locks, lock, fetch, openRelays, pace, saved, mayLetGo, restore, failed } =
+    needs;
   const life = createLife();
   const boards = new Map<string, BoardHere>();
   const files = new Map<BoardSession, AttachmentController>();
@@ -152,7 +155,8 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       locks,
       isMoved,
       after,
-      mayLetGo,
+      mayLetGo: () => mayLetGo(boardId),
+      restore,
       serve,
       failed(error) {
         boards.delete(boardId);

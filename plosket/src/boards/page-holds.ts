@@ -1,6 +1,6 @@
 /** What would be lost, or left half done, if the page went away now. */
 export type PageHolds = {
-  /** Whether a field has text that is not saved. */
+  /** Whether a field has text that is neither saved nor kept on this device. */
   readonly drafts?: boolean;
   readonly saving?: boolean;
   /** A file is being sealed. */

@@ -2,6 +2,7 @@ import type { AttachmentController } from '../../../lib/board/files/controller.t
 import type { AttachmentRow } from '../../../lib/board/files/file-row.ts';
 import type { CardSnapshot } from '../../../lib/board/view.ts';
 import { nextServer, originOrNull } from '../../../lib/files/blossom-address.ts';
+import { safeFileName } from '../../../lib/files/file-names.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { saveFile } from '../../../lib/ui/save-file.ts';
 import type { Sheet } from '../../../lib/ui/sheet.ts';
@@ -96,7 +97,17 @@ export function createCardFiles(board: BoardOnScreen): CardFiles {
       return false;
     }
     if (problems.length > 0) note(cardId, problems.map(attachProblemText).join(' '));
+    else if (lacksServer(cardId) && !(here.served?.kept && boards.fileServers.length > 0)) {
+      // no button beside the file can name one
+      await explain(cardId, 'no-servers');
+    }
     return true;
+  }
+
+  function lacksServer(cardId: string): boolean {
+    const card = board.view?.records.find(({ id }) => id === cardId);
+    const rows = (card && controller?.rows(card)) ?? [];
+    return rows.some(({ state }) => state.kind === 'queued' && state.reason === 'no-server');
   }
 
   const download: Deed = async (files, card, { id, name }) => {
@@ -129,7 +140,9 @@ export function createCardFiles(board: BoardOnScreen): CardFiles {
 
   /** The board's keeper can have it use another server of the program as well. */
   function nextServerFor({ state }: AttachmentRow): string | null {
-    if (state.kind !== 'failed' || !here.served?.kept) return null;
+    if (!here.served?.kept) return null;
+    if (state.kind === 'queued' && state.reason === 'no-server') return originOrNull(boards.fileServers[0] ?? '');
+    if (state.kind !== 'failed') return null;
     const refusing = state.failures.map(({ server }) => originOrNull(server));
     const next = nextServer(refusing.at(-1) ?? '', boards.fileServers);
     return refusing.includes(next) ? null : next;
@@ -179,7 +192,7 @@ export function createCardFiles(board: BoardOnScreen): CardFiles {
 
 const savedRow = ({ id, name, type, size }: CardSnapshot['attachments'][number]): AttachmentRow => ({
   id,
-  name,
+  name: safeFileName(name),
   type,
   size,
   isOnCard: true,

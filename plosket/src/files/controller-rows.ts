@@ -8,7 +8,7 @@ export type FileDeeds = {
   add(cardId: string, files: readonly File[]): void;
   /** Carries out the person's choice for a file. */
   run(action: FileAction, card: CardSnapshot, file: AttachmentRow): void;
-  /** The origin of a server that the board may use as well, once its own have refused the file. Null where none is offered. */
+  /** The origin of a server that the board may use as well, when it has none or its own have refused the file. Null where none is offered. */
   nextServer(file: AttachmentRow): string | null;
   /** The person has pressed its name. */
   sendTo(origin: string, card: CardSnapshot, file: AttachmentRow): void;

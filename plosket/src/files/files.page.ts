@@ -126,6 +126,20 @@ test('what one server refuses goes to the next one when somebody presses its nam
   await expect.element(page.getByText('tea.png attached.')).toBeInTheDocument();
 });
 
+test('what is dropped on a card waits for a board without a file server, and goes with one press', async () => {
+  await startTestBoards('files without a server', { fileServers: [inject('files')] });
+  await makesCard('Summer party', 'Borrow the lanterns');
+  await button('Invite people').click();
+  await button('Add file server').click();
+  await expect.element(button('Copy link')).toBeVisible();
+  await closesSheet();
+  drop(await drawPicture());
+  await expect.element(page.getByText('Waiting for a file server: this board has none yet.')).toBeVisible();
+  expect(await problemsIn('.card-detail')).toEqual([]);
+  await button('Send it to 127.0.0.1 tea.png').click();
+  await expect.element(page.getByText('tea.png attached.')).toBeInTheDocument();
+});
+
 test('a board comes with its files, which stay on this device until somebody shares them, and goes with them', async () => {
   const saved = watchSaving();
   await startTestBoards('files that were imported');

@@ -1,5 +1,5 @@
+import { copyDrafts, draftTitle } from '../board/unsaved-words.ts';
 import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
-import { copyDrafts, draftTitle } from '../boards/unsaved-words.ts';
 
 /** The unsaved text that was in the fields when another window took the board, or when it ended. */
 export function unsavedPart(board: BoardOnScreen): BoardPart {

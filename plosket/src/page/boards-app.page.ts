@@ -63,7 +63,7 @@ test('a link that is cut short, and a board that is not here, say what to do', a
   await expect.element(page.getByRole('heading', { name: 'Board connection closed' })).toBeVisible();
 });
 
-test('unsaved text can be copied when the account goes, and when another window takes the board', async () => {
+test('words that are not saved keep the board in their window, and wait there for the next one', async () => {
   const network = createTestNetwork();
   const first = await startTestBoards('clara', {}, network);
   await makes('Choir');
@@ -72,9 +72,35 @@ test('unsaved text can be copied when the account goes, and when another window 
   await second.inside.getByRole('button', { name: 'Edit here' }).click();
   await expect.element(page.getByText('Finish or clear the unsaved work in the other tab')).toBeVisible();
 
+  await expect.poll(() => first.holds.holds().drafts).toBe(false);
   await first.signOut();
   await expect.element(first.inside.getByLabelText('New card')).toHaveValue('Half a card');
+  await expect.element(second.inside.getByLabelText('Add a card to To do')).toHaveValue('Half a card');
+});
+
+test('words that are not saved go along when the board moves to a window of its own', async () => {
+  const network = createTestNetwork();
+  const first = await startTestBoards('clea', {}, network);
+  await makes('Choir');
+  await first.inside.getByLabelText('Add a card to To do').fill('Half a card');
+  await first.holds.settled();
+  const second = await startTestBoards('clea', { isMoved: true }, network, window.location.hash);
+  await expect.element(second.inside.getByLabelText('Add a card to To do')).toHaveValue('Half a card');
+  await expect.element(first.inside.getByRole('button', { name: 'Edit here' })).toBeVisible();
+  await expect.element(first.inside.getByText('Half a card')).not.toBeInTheDocument();
+});
+
+test('words on one board keep neither another board nor a link from opening', async () => {
+  const network = createTestNetwork();
+  const first = await startTestBoards('carla', {}, network);
+  await makes('Choir');
+  await first.inside.getByLabelText('Add a card to To do').fill('Half a card');
+  await page.getByRole('button', { name: 'All boards' }).click();
+  await makes('Garden');
+  const second = await startTestBoards('carla', {}, network, window.location.hash);
+  await second.inside.getByRole('button', { name: 'Edit here' }).click();
   await expect.element(second.inside.getByLabelText('Add a card to To do')).toBeVisible();
+  await expect.poll(() => first.holds.holds().drafts).toBe(false);
 });
 
 test('a window takes the board when the person presses "Edit here" there, and the former one follows', async () => {

@@ -17,6 +17,7 @@ import { createDrafts } from '../board/drafts.ts';
 import { openKeptView } from '../board/kept-view.ts';
 import type { OtherBoards } from '../board/options.ts';
 import { readInvitation } from '../boards/invitation.ts';
+import { keepDrafts } from '../boards/kept-drafts.ts';
 import { readFirstLook } from '../boards/kept-look.ts';
 import type { OpenBoardRelays } from '../boards/network.ts';
 import { createOpenBoards } from '../boards/open-boards.ts';
@@ -86,6 +87,8 @@ export async function startBoardsApp(
   wipe(secretKey);
   const fetch: typeof window.fetch = (...request) => window.fetch(...request);
   const entering = { person, database, clock, lock, openRelays, fetch };
+  const drafts = createDrafts();
+  const kept = keepDrafts({ drafts, database, person: person.pubkey, clock, life });
   const saved = openSavedBoards({ ...entering, relays, fileServers });
   const pace = createRelayPace(clock);
   const open = createOpenBoards({
@@ -99,7 +102,12 @@ export async function startBoardsApp(
     openRelays,
     pace,
     saved,
-    mayLetGo: () => mayLetGo(readHolds()),
+    // words on a board that is not on screen go along with it, and others stay with this window
+    mayLetGo(boardId) {
+      const hasWords = boardId === shownBoard && drafts.all().some((draft) => draft.boardId === boardId);
+      return mayLetGo({ ...readHolds(), drafts: hasWords });
+    },
+    restore: kept.restore,
     failed(boardId, error) {
       console.warn('boards: one cannot be read:', error);
       if (shownBoard !== boardId) return;
@@ -142,7 +150,7 @@ export async function startBoardsApp(
     webOrigin,
     textSize,
     theme,
-    drafts: createDrafts(),
+    drafts,
     dialogs: createDialogQueue(document),
     saved,
     ways: createWaysIn({
@@ -189,13 +197,15 @@ export async function startBoardsApp(
     },
     announce: createToast(document, clock),
   };
-  boards.hold(() => ({ ...open.holds(), drafts: boards.drafts.all().length > 0 }));
+  boards.hold(() => ({ ...open.holds(), drafts: kept.unkept().length > 0 }));
 
   /** What was typed is shown for copying, and nothing else goes on. */
   function stop(why: 'closed' | 'updated'): void {
     if (!life.current()) return;
     const { encrypting = false } = readHolds();
-    const words = boards.drafts.all();
+    const lost = kept.unkept();
+    // a person who signs out may have chosen to leave nothing on this device
+    const words = why === 'closed' ? drafts.all() : lost;
     for (const dialog of document.querySelectorAll('dialog')) dialog.close();
     void shown?.close();
     void life.close();
@@ -205,6 +215,7 @@ export async function startBoardsApp(
         <StopScreen
           why={why === 'updated' && words.length > 0 ? 'updated, with words' : why}
           words={words}
+          isKept={lost.length === 0}
           wasSealing={encrypting}
           said={said}
           copied={(text) => {
@@ -262,7 +273,11 @@ export async function startBoardsApp(
     .then(() => listDeviceBoards(database, { person: person.pubkey, device }))
     .then(open.goOn)
     .catch((error) => life.current() && console.warn('boards: some may still wait to be sent:', error));
-  return { holds: readHolds, settled: open.settled, openInvitation: boards.openInvitation };
+  return {
+    holds: readHolds,
+    settled: () => Promise.all([open.settled(), kept.settled()]),
+    openInvitation: boards.openInvitation,
+  };
 }
 
 function eitherHolds(one: PageHolds, other: PageHolds): PageHolds {

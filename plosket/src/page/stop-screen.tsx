@@ -1,5 +1,5 @@
 import type { Drafts } from '../board/drafts.ts';
-import { copyDrafts, draftTitle } from '../boards/unsaved-words.ts';
+import { copyDrafts, draftTitle } from '../board/unsaved-words.ts';
 
 const WHY = {
   closed: {
@@ -22,6 +22,8 @@ type StopScreenProps = {
   readonly why: StopReason;
   /** The unsaved text, to be copied. */
   readonly words: ReturnType<Drafts['all']>;
+  /** Whether the text is back in its fields once the person returns. */
+  readonly isKept: boolean;
   readonly wasSealing: boolean;
   readonly said: string;
   copied(text: string): void;
@@ -29,7 +31,7 @@ type StopScreenProps = {
 };
 
 /** Nothing can be written here any more. What had been typed is still to be had. */
-export function StopScreen({ why, words, wasSealing, said, copied, reload }: StopScreenProps) {
+export function StopScreen({ why, words, isKept, wasSealing, said, copied, reload }: StopScreenProps) {
   const { title, text } = WHY[why];
   return (
     <section class="door">
@@ -54,7 +56,7 @@ export function StopScreen({ why, words, wasSealing, said, copied, reload }: Sto
           </form>
         )}
         <button class="primary" type="button" onClick={reload}>
-          {words.length > 0 ? 'Discard unsaved text and reload' : 'Reload'}
+          {words.length > 0 && !isKept ? 'Discard unsaved text and reload' : 'Reload'}
         </button>
       </div>
     </section>

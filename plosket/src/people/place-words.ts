@@ -3,6 +3,7 @@ import type { FoundBoard } from '../../../lib/board/places/find-board.ts';
 import type { MoveResult } from '../../../lib/board/places/move.ts';
 import type { BoardEndpoints, RelayEndpoint } from '../../../lib/board/places/reach.ts';
 import type { EndpointChange } from '../../../lib/board/record/history.ts';
+import type { CardSnapshot } from '../../../lib/board/view.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import { formatClock, isSameDay } from '../../../lib/ui/dates.ts';
 import { syncStatusText } from '../words/sync-status.ts';
@@ -116,20 +117,37 @@ export function relayEditingState(
 /** How long members who were away still look on relays that the board has left. */
 const GRACE_SECONDS = 7 * 24 * 60 * 60;
 
-export function removePlaceQuestion(address: string, kind: PlaceKind, board: string, now: Seconds): Question {
+export type LeftPlace = {
+  readonly address: string;
+  readonly kind: PlaceKind;
+  /** The board's name. */
+  readonly board: string;
+  readonly cards: readonly Pick<CardSnapshot, 'attachments'>[];
+};
+
+export function removePlaceQuestion({ address, kind, board, cards }: LeftPlace, now: Seconds): Question {
   const host = hostOf(address);
   const earlier = `Earlier changes stay only on the relays that had them, so a device that opens ${boardName(board)} later may need you online to load all of it.`;
+  const files = cards.flatMap(({ attachments }) => attachments);
+  const onlyThere = files.filter(({ servers }) => servers.every((server) => server === address)).length;
   return {
     title: `Remove ${host}?`,
     paragraphs: [
       `Devices that haven’t caught up keep using it until ${shortDate(now + GRACE_SECONDS)}.`,
       ...(kind === 'relay' ? [earlier] : []),
+      ...(kind === 'server' && onlyThere > 0 ? [filesLeftText(onlyThere)] : []),
     ],
     keep: `Keep ${host}`,
     confirm: `Remove ${host}`,
     offline: OFFLINE,
   };
 }
+
+/** New members learn of the servers in use since the latest change of key, and ask no others. */
+const filesLeftText = (count: number): string =>
+  count === 1
+    ? 'One file may be only there. Once the board has a new key, people who join can’t open it. Download it and add it to its card again to keep it for them.'
+    : `${count} files may be only there. Once the board has a new key, people who join can’t open them. Download them and add them to their cards again to keep them for these people.`;
 
 export const movesUsedText = (count: number): string =>
   `Every relay change while the change of key is held uses one of four allowed.${count > 0 ? ` ${count} used so far.` : ''}`;

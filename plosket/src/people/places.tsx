@@ -171,7 +171,8 @@ function List<Place extends Endpoint>({ pages, kind, isOff, places, lineOf }: Li
 
   function askToRemove(url: string): void {
     const change = kind === 'relay' ? { removeRelays: [url] } : { removeServers: [url] };
-    ask(removePlaceQuestion(url, kind, board.name, nowSeconds(board.boards.clock)), () =>
+    const left = { address: url, kind, board: board.name, cards: board.view?.records ?? [] };
+    ask(removePlaceQuestion(left, nowSeconds(board.boards.clock)), () =>
       act(async () => (await move(pages, kind, change)) ?? ''),
     );
   }

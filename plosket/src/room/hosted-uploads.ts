@@ -3,6 +3,7 @@ import type { HostedBoard } from '../../../lib/board/hosted/hosted-board.ts';
 import type { RoomBoardFiles, UploadedFile } from '../../../lib/board/room-frame.ts';
 import type { AttachmentReference } from '../../../lib/board/view.ts';
 import { originOrNull } from '../../../lib/files/blossom-address.ts';
+import { safeFileName } from '../../../lib/files/file-names.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import {
@@ -101,7 +102,7 @@ export function createHostedUploads(needs: HostedUploadsNeeds): BoardFiles & { c
     const actions = fileRowActions(type, true, { kind: 'saved' });
     return {
       id,
-      name,
+      name: safeFileName(name),
       size,
       type,
       actions: actions.map((action) => ({ label: FILE_ACTIONS[action], run: run[action] })),

@@ -29,6 +29,30 @@ test('two people in a room write on its board', async () => {
   expect([ann.board.hasPendingEdits, ben.board.hasPendingEdits]).toEqual([false, true]);
 });
 
+test('what a person was writing on a room’s board waits with the room', async () => {
+  let kept = '';
+  let isFull = false;
+  const drafts = {
+    read: () => kept,
+    keep(text: string) {
+      if (!isFull) kept = text;
+      return !isFull;
+    },
+  };
+  const [before, after] = await Promise.all([openRoomPage(), openRoomPage()]);
+  before.board.start(createRoom()(ANN, { drafts }));
+  writes(before, 'Half a ti');
+  expect(before.board.hasPendingEdits).toBe(false);
+  after.board.start(createRoom()(ANN, { drafts }));
+  expect(after.find<HTMLInputElement>('.quick-add-form input')?.value).toBe('Half a ti');
+  isFull = true;
+  writes(after, 'Half a title');
+  expect(after.board.hasPendingEdits).toBe(true);
+  isFull = false;
+  after.find<HTMLFormElement>('.quick-add-form')?.requestSubmit();
+  await expect.poll(() => kept).toBe('');
+});
+
 test('a room’s board starts once, for a known person, and opens only cards', async () => {
   const { board, window, root } = await openRoomPage();
   const join = createRoom();

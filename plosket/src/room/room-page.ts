@@ -1,9 +1,11 @@
+import { ROOM_BOARD } from '../../../lib/board/document/room-seed.ts';
 import { openHostedBoard } from '../../../lib/board/hosted/hosted-board.ts';
 import type { CardSummary, RoomBoardFrame, RoomBoardHost } from '../../../lib/board/room-frame.ts';
 import { isHexKey } from '../../../lib/check.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { messageOf } from '../../../lib/message-of.ts';
+import { parseJson } from '../../../lib/parse-json.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import type { ThemeSetting } from '../appearance/theme.ts';
@@ -12,6 +14,7 @@ import { announceOnBoard } from '../board/announce.ts';
 import { mountBoardPage } from '../board/board-page.tsx';
 import { createDrafts, type Drafts } from '../board/drafts.ts';
 import { menuKeys } from '../board/menu-keys.ts';
+import { readDraft } from '../board/read-draft.ts';
 import { createHostedUploads } from './hosted-uploads.ts';
 
 const CANNOT_OPEN = 'The board could not open. Close it and open it again.';
@@ -24,13 +27,14 @@ export type RoomPageNeeds = {
 
 export function createRoomBoardFrame(root: HTMLElement, { clock, textSize, theme }: RoomPageNeeds): RoomBoardFrame {
   const drafts = createDrafts();
+  let areDraftsKept = () => false;
   const { search, showShortcuts } = menuKeys(root.ownerDocument);
   let hasStarted = false;
   let boardId: string | null = null;
 
   return {
     get hasPendingEdits() {
-      return drafts.all().length > 0;
+      return drafts.all().length > 0 && !areDraftsKept();
     },
     show(cardId) {
       const { defaultView: window } = root.ownerDocument;
@@ -45,6 +49,7 @@ export function createRoomBoardFrame(root: HTMLElement, { clock, textSize, theme
       hasStarted = true;
       const life = createLife();
       try {
+        areDraftsKept = keepDrafts(drafts, host, life);
         boardId = showRoomBoard(root, { host, clock, textSize, theme, drafts, life });
       } catch (error) {
         void life.close();
@@ -56,6 +61,21 @@ export function createRoomBoardFrame(root: HTMLElement, { clock, textSize, theme
       }
     },
   };
+}
+
+/** Brings back what was left on the board, and has the room keep what is typed from now on. Gives whether it has all of it. */
+function keepDrafts(drafts: Drafts, { drafts: kept }: Pick<RoomBoardHost, 'drafts'>, life: Life): () => boolean {
+  if (!kept) return () => false;
+  const left = parseJson(String(kept.read()));
+  if (Array.isArray(left)) drafts.bring(left.flatMap((draft) => readDraft(draft, ROOM_BOARD) ?? []));
+  let isKept = true;
+  life.onClose(
+    drafts.onChange(() => {
+      const all = drafts.all();
+      isKept = kept.keep(all.length > 0 ? JSON.stringify(all) : '');
+    }),
+  );
+  return () => isKept;
 }
 
 type RoomBoard = RoomPageNeeds & {

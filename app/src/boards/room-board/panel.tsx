@@ -6,6 +6,7 @@ import { follow } from '../../calls/stage/by-hand.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { openBoardDrafts } from './board-drafts.ts';
 import { createCardFiles } from './card-files.tsx';
 import { type ChatSplit, chatHeight, heightByKey, keptSplit, LEAST_HEIGHT, MOST_HEIGHT } from './split.ts';
 
@@ -142,6 +143,7 @@ export function openRoomBoard(room: OpenRoom, needs: RoomBoardPanelNeeds): RoomB
         },
         open: files.open,
       },
+      drafts: openBoardDrafts(room),
       signal: life.signal,
     };
   }

@@ -2,6 +2,7 @@ import type { BoardCommand } from '../../../../lib/board/commands.ts';
 import type { ActivityNote } from '../../../../lib/board/ports.ts';
 import type { BoardView, CardSnapshot } from '../../../../lib/board/view.ts';
 import { cutText } from '../../../../lib/files/file-names.ts';
+import { isSameDay } from '../../../../lib/ui/dates.ts';
 import { personName } from '../../words/people.ts';
 
 /** The longest line, in UTF-16 units. */
@@ -9,15 +10,32 @@ const LONGEST_LINE = 2000;
 
 type NamedCard = Extract<BoardCommand, { readonly id: string } | { readonly recordId: string }>;
 
-/** What the history of a card will say of a change that is about to be made. Most others leave no line. */
-export function cardActivityLine(view: BoardView, command: BoardCommand, author: string): ActivityNote | undefined {
+/**
+ * What the history of a card will say of a change that is about to be made. Most others leave no line, nor does one that would
+ * only say once more what the author did last: a card keeps so many lines, and each new one costs it an old one.
+ */
+export function cardActivityLine(
+  view: BoardView,
+  command: BoardCommand,
+  author: string,
+  nowMs: number,
+): ActivityNote | undefined {
   if (command.type === 'createRecord' || command.type === 'quickCreateRecord') {
     return { authorPubkey: author, text: lineOf(`added this card to ${columnName(view, command.input.status)}`) };
   }
   const recordId = 'recordId' in command ? command.recordId : 'id' in command ? command.id : null;
   const card = view.records.find(({ id }) => id === recordId);
   const text = card && describe(view, command as NamedCard, card, author);
-  return text ? { authorPubkey: author, recordId: card.id, text: lineOf(text) } : undefined;
+  if (!text) return undefined;
+  const line = { authorPubkey: author, recordId: card.id, text: lineOf(text) };
+  return isRepeated(card, line, nowMs) ? undefined : line;
+}
+
+/** Whether the newest entry says the same. On another day it is news again. */
+function isRepeated({ activity, comments }: CardSnapshot, line: ActivityNote, nowMs: number): boolean {
+  const last = activity.at(-1);
+  if (last?.text !== line.text || last.authorPubkey !== line.authorPubkey) return false;
+  return last.createdAt > (comments.at(-1)?.createdAt ?? 0) && isSameDay(new Date(last.createdAt), new Date(nowMs));
 }
 
 const lineOf = (text: string) => cutText(text, LONGEST_LINE);

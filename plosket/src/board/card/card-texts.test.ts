@@ -32,14 +32,25 @@ describe('what the history of a card says of a change', async () => {
     [undefined, { type: 'addComment', recordId: id, authorPubkey: ANN, text: 'Hi' }],
     [undefined, { type: 'renameColumn', id: 'todo', name: 'Soon' }],
   ])('%s', (text, command) => {
-    expect(cardActivityLine(board.snapshot(), command, ANN)?.text).toBe(text);
+    expect(cardActivityLine(board.snapshot(), command, ANN, 0)?.text).toBe(text);
   });
 
   test('is never longer than a line may be, and ends with a whole character', () => {
     const command = { type: 'checklistAdd', recordId: id, text: `a${'🍵'.repeat(1500)}` } as const;
-    const { text = '' } = cardActivityLine(board.snapshot(), command, ANN) ?? {};
+    const { text = '' } = cardActivityLine(board.snapshot(), command, ANN, 0) ?? {};
     expect(text.length).toBeLessThanOrEqual(2000);
     expect(text.isWellFormed()).toBe(true);
+  });
+
+  test('leaves out what the same person did last, until something else happens or the day is over', async () => {
+    const command = { type: 'updateRecordFields', id, patch: { description: 'Green' } } as const;
+    const lineOf = (author = ANN, nowMs = Date.now()) => cardActivityLine(board.snapshot(), command, author, nowMs);
+    await board.dispatch(command, lineOf());
+    expect(lineOf()).toBeUndefined();
+    const tomorrow = Date.now() + 24 * 60 * 60 * 1000;
+    for (const news of [lineOf(BEN), lineOf(ANN, tomorrow)]) expect(news?.text).toBe('changed the description');
+    await board.dispatch({ type: 'addComment', recordId: id, authorPubkey: ANN, text: 'Better?' });
+    expect(lineOf()?.text).toBe('changed the description');
   });
 });
 

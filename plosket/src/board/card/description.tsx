@@ -13,7 +13,7 @@ export function CardDescription({ page, shown, card }: CardPartProps) {
     mayWrite: shown.mayWrite,
     // whatever is sent there stays in the room's history
     waitsForLeave: isRoomBoard,
-    send: (text) => page.send({ type: 'updateRecordFields', id, patch: { description: text } }),
+    send: (text, isFirst) => page.send({ type: 'updateRecordFields', id, patch: { description: text } }, isFirst),
   });
   return (
     <div class="card-part">

@@ -15,8 +15,8 @@ export type DraftFieldNeeds = {
   readonly stored: string;
   /** Until this is true, the text waits in its field. */
   readonly mayWrite: boolean;
-  /** Rejects when the text is not kept. */
-  send(text: string): Promise<unknown>;
+  /** Rejects when the text is not kept. `isFirst` until a text has been kept since the person came to the field. */
+  send(text: string, isFirst: boolean): Promise<unknown>;
   /** Spaces around it say nothing. */
   readonly isTrimmed?: boolean;
   /** What is said of an empty text, which is not sent then. */
@@ -72,12 +72,16 @@ export function useDraftField(needs: DraftFieldNeeds) {
 
 function createWriter(needs: () => DraftFieldNeeds, draw: () => void) {
   let stopWaiting = () => {};
+  let isFirst = true;
   const inTurn = createTurns();
 
   /** Settles the drafts one after the other: a field that goes away is left in the midst of a drawing. */
   function settle(isLeft: boolean): void {
     stopWaiting();
-    void inTurn(() => settleNow(isLeft));
+    void inTurn(async () => {
+      await settleNow(isLeft);
+      isFirst ||= isLeft;
+    });
   }
 
   async function settleNow(isLeft: boolean): Promise<void> {
@@ -98,7 +102,8 @@ function createWriter(needs: () => DraftFieldNeeds, draw: () => void) {
     if (isDue) {
       writer.isSending = true;
       try {
-        await send(text);
+        await send(text, isFirst);
+        isFirst = false;
         drafts.stored(place, text);
         writer.problem = '';
       } catch (error) {

@@ -71,6 +71,24 @@ test('a title is stored once, whether the person waits or leaves, and never empt
   await expect.element(inside.getByText('Ann renamed this from Tea.')).toBeVisible();
 });
 
+test('a person who thinks while they write leaves one line in the history of each stay', async () => {
+  const { inside, field, card } = await openTea();
+  const history = () => card()?.activity.map(({ text }) => text);
+  const writes = async (name: 'Title' | 'Description', texts: readonly string[]) => {
+    for (const text of texts) {
+      await field(name).fill(text);
+      await expect.poll(() => card()?.[name === 'Title' ? 'title' : 'description']).toBe(text);
+    }
+  };
+  await writes('Title', ['Green', 'Green tea', 'Green tea for two']);
+  await writes('Description', ['Leaves', 'Leaves, and', 'Leaves, and water']);
+  expect(history()).toEqual(['renamed this from Tea', 'changed the description']);
+  await inside.getByLabelText('Column', { exact: true }).selectOptions('Doing');
+  await field('New comment').click();
+  await writes('Description', ['Leaves', 'Water']);
+  expect(history()?.slice(2)).toEqual(['moved this from To do to Doing', 'changed the description']);
+});
+
 test('text that was not stored waits in its field', async () => {
   const { ann, inside, opens, field, card, drafts } = await openTea();
   await field('New comment').fill('A long comment');
@@ -112,6 +130,12 @@ test('a date that is typed goes out once, when it stands', async () => {
   expect(sent).not.toHaveBeenCalled();
   await field('New comment').click();
   await expect.poll(() => card()?.dueDate).toBe('2028-12-31');
+  expect(sent).toHaveBeenCalledOnce();
+  date.element().focus();
+  await userEvent.keyboard('030227');
+  await field('New comment').click();
+  await expect.element(inside.getByRole('alert')).toHaveTextContent('Write all four digits of the year.');
+  await expect.element(date).toHaveValue('2028-12-31');
   expect(sent).toHaveBeenCalledOnce();
   // the engine's calendar sets the value, and tells of it
   await date.fill('2027-02-01');
@@ -173,6 +197,36 @@ test('an archived card makes room for the next, and one that others delete leave
   await inside.getByRole('button', { name: 'Back to board' }).click();
   await expect.element(inside.getByText('This card was deleted.')).not.toBeInTheDocument();
   expect(drafts.all()).toEqual([]);
+});
+
+test('words for a card or a column that others delete can be copied or dropped, wherever the person looks', async () => {
+  const { ann, ben, inside, tea, opens, field, drafts } = await openTea();
+  await field('New comment').fill('With milk?');
+  await opens('Cake');
+  await ben.dispatch({ type: 'deleteRecord', id: tea });
+  await expect.element(inside.getByText('Not saved, because its card was deleted: New comment')).toBeVisible();
+  await expect.element(inside.getByText('With milk?')).toBeVisible();
+  await inside.getByRole('button', { name: 'Discard' }).click();
+  expect(drafts.all()).toEqual([]);
+
+  drafts.type({ boardId: ann.boardId, columnId: 'doing', field: 'New card' }, 'Half a card', '');
+  await ben.dispatch({ type: 'archiveColumn', id: 'doing' });
+  await inside.getByRole('button', { name: 'Copy text' }).click();
+  await expect.poll(drafts.all).toEqual([]);
+  await expect.element(inside.getByText('Half a card')).not.toBeInTheDocument();
+});
+
+test('a comment that is too long stays whole, and is not sent', async () => {
+  const { inside, field, card } = await openTea();
+  const text = 'tea '.repeat(600).trim();
+  await field('New comment').fill(text);
+  await expect.element(inside.getByRole('alert')).toHaveTextContent('This is too long: 2,000 characters fit here.');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(field('New comment')).toHaveValue(text);
+  expect(card()?.comments).toEqual([]);
+  await field('New comment').fill(text.slice(0, 1999));
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.poll(() => card()?.comments).toMatchObject([{ text: text.slice(0, 1999).trim() }]);
 });
 
 test("a room's board stores a description on leaving it alone, also when the card closes", async () => {

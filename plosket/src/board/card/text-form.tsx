@@ -21,14 +21,17 @@ type TextFormProps = {
   readonly children: (isBusy: boolean) => ComponentChildren;
 };
 
+const tooLong = (longest: number) => `This is too long: ${longest.toLocaleString('en-GB')} characters fit here.`;
+
 /** The form for an addition to a card. Typed text stays with the card until it is stored, also while another card is open. */
 export function TextForm(props: TextFormProps) {
   const { page, cardId, label, class: look, longest, isLong = false, missing = '', send, children } = props;
   const { drafts, board, root } = page;
   const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState('');
+  const excess = (text: string) => (text.trim().length > longest ? tooLong(longest) : '');
   const field = useRef<HTMLInputElement | HTMLTextAreaElement | null>(null);
   const place: DraftPlace = { boardId: board.boardId, cardId, field: label };
+  const [problem, setProblem] = useState(() => excess(drafts.at(place)?.typed ?? ''));
   const { ref, onInput } = draftField(drafts, place);
   const id = `${label.toLowerCase().replaceAll(' ', '-')}-error`;
 
@@ -42,8 +45,9 @@ export function TextForm(props: TextFormProps) {
       return;
     }
     if (isBusy) return;
+    setProblem(excess(text));
+    if (excess(text)) return;
     setBusy(true);
-    setProblem('');
     try {
       await send(text);
       if (drafts.at(place)?.typed === typed) drafts.forget(place);
@@ -65,11 +69,10 @@ export function TextForm(props: TextFormProps) {
     'aria-invalid': problem !== '',
     'aria-describedby': id,
     placeholder: label,
-    maxLength: longest,
     dir: 'auto' as const,
     onInput(event: InputEvent & { readonly currentTarget: HTMLInputElement | HTMLTextAreaElement }) {
       onInput(event);
-      setProblem('');
+      setProblem(excess(event.currentTarget.value));
     },
   };
   return (

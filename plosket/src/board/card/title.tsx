@@ -16,7 +16,7 @@ export function CardTitle({ page, shown, card }: CardPartProps) {
     mayWrite: shown.mayWrite,
     isTrimmed: true,
     missing: 'Give the card a title.',
-    send: (text) => page.send({ type: 'updateRecordFields', id, patch: { title: text } }),
+    send: (text, isFirst) => page.send({ type: 'updateRecordFields', id, patch: { title: text } }, isFirst),
   });
   return (
     <div class="card-part">

@@ -19,6 +19,7 @@ export const sendToLabel = (origin: string): string => `Send it to ${serverHost(
 export type FileAction = keyof typeof FILE_ACTIONS;
 
 const WAITING = {
+  'no-server': 'Waiting for a file server: this board has none yet. Only this device has the file so far.',
   offline: 'Waiting to upload. You’re offline.',
   held: 'Waiting to upload. This board isn’t sending changes right now.',
   waiting: 'Waiting to upload. Only this device has it so far.',

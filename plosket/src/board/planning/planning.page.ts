@@ -55,6 +55,33 @@ test('the same cards stand in a table, in the chosen order, and follow the board
   expect(window.location.hash).toContain(id);
 });
 
+test('of a long table, the rows in sight are drawn, and the card that has the focus', async () => {
+  const { inside, rows, root, ann } = await showFestival();
+  for (let count = 1; count <= 400; count++) {
+    await ann.dispatch({ type: 'createRecord', input: { title: `Chair ${count}`, status: 'done' } });
+  }
+  await inside.getByRole('button', { name: 'Table view' }).click();
+  const lastChair = inside.getByRole('button', { name: 'Chair 400', exact: true });
+  const area = root.querySelector('.cards-scroll') as HTMLElement;
+  await expect.element(inside.getByRole('button', { name: 'Soup', exact: true })).toBeVisible();
+  expect(rows().length).toBeLessThan(200);
+  expect(lastChair.query()).toBeNull();
+  expect(await problems(root)).toEqual([]);
+  const height = area.scrollHeight;
+  area.scrollTop = height;
+  await expect.element(lastChair).toBeInViewport();
+  expect(Math.abs(area.scrollHeight - height)).toBeLessThan(area.clientHeight);
+
+  // the title takes the card to the top, and others are in its place
+  await inside.getByLabelText('Sort cards').selectOptions('Title');
+  area.scrollTop = 0;
+  const first = inside.getByRole('button', { name: 'Chair 1', exact: true });
+  (first.element() as HTMLElement).focus();
+  const id = ann.snapshot().records.find(({ title }) => title === 'Chair 1')?.id ?? '';
+  await ann.dispatch({ type: 'updateRecordFields', id, patch: { title: 'Table' } });
+  await expect.element(inside.getByRole('button', { name: 'Table', exact: true })).toHaveFocus();
+});
+
 test('the month shows what is due, and what has no date', async () => {
   const { inside, root, today } = await showFestival();
   await inside.getByRole('button', { name: 'Calendar view' }).click();

@@ -1,11 +1,8 @@
 import type { BoardView } from '../../../lib/board/view.ts';
-import type { DraftPlace } from '../board/drafts.ts';
-import type { Draft } from '../board/settle-draft.ts';
-
-type Unsaved = DraftPlace & Draft;
+import type { PlacedDraft } from './drafts.ts';
 
 /** What the words were for, such as: Description of “Tea”. */
-export function draftTitle({ field, cardId, columnId }: Unsaved, view: BoardView | null): string {
+export function draftTitle({ field, cardId, columnId }: PlacedDraft, view: BoardView | null): string {
   const card = view?.records.find(({ id }) => id === cardId)?.title;
   const column = view?.columns.find(({ id }) => id === columnId)?.name;
   const about = card ?? column;
@@ -13,12 +10,16 @@ export function draftTitle({ field, cardId, columnId }: Unsaved, view: BoardView
 }
 
 /** Copies all of them. Gives what came of it, for the person. */
-export async function copyDrafts(drafts: readonly Unsaved[], view: BoardView | null): Promise<string> {
+export const copyDrafts = async (drafts: readonly PlacedDraft[], view: BoardView | null): Promise<string> =>
+  (await copyWords(drafts, view)) ? 'Unsaved text copied.' : 'Select the text below and copy it before reloading.';
+
+/** Gives false where the browser does not allow it. */
+export async function copyWords(drafts: readonly PlacedDraft[], view: BoardView | null): Promise<boolean> {
   const words = drafts.map((draft) => `${draftTitle(draft, view)}\n${draft.typed}`).join('\n\n');
   try {
     await navigator.clipboard.writeText(words);
-    return 'Unsaved text copied.';
+    return true;
   } catch {
-    return 'Select the text below and copy it before reloading.';
+    return false;
   }
 }
