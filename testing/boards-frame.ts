@@ -27,6 +27,7 @@ export function atBoards({ evaluate: inWindow, press, shell }: Parameters<typeof
     ...board,
     evaluate,
     adds,
+    copiesLink,
     /** The titles of all cards. */
     cards: () => evaluate<string[]>(`[...document.querySelectorAll('.card-title')].map((card) => card.innerText)`),
     async makes(name: string) {

@@ -1,10 +1,10 @@
 import { type PersonOptions, startPerson } from './person.ts';
+import type { Program } from './program.ts';
 
 /** Starts a person whose connections can be looked at from the page: `opened` has them all. */
 export async function startCaller(options: PersonOptions) {
   const started = await startPerson(options);
-  const { evaluate, close } = started;
-  await evaluate(`(() => {
+  await started.evaluate(`(() => {
     globalThis.opened = [];
     globalThis.RTCPeerConnection = class extends RTCPeerConnection {
       constructor(configuration) {
@@ -13,15 +13,14 @@ export async function startCaller(options: PersonOptions) {
       }
     };
   })()`);
-  return {
-    ...started,
-    async close() {
-      // on a call the program asks before it closes
-      await evaluate(`document.querySelector('#leaveCall, #callDockLeave')?.click()`);
-      await evaluate('quendleDesktop.screenAccess()'); // answered after it has heard that the call is over
-      await close();
-    },
-  };
+  return { ...started, close: () => leaveAndClose(started) };
+}
+
+/** On a call the program asks before it closes. */
+export async function leaveAndClose({ evaluate, close }: Pick<Program, 'evaluate' | 'close'>): Promise<void> {
+  await evaluate(`document.querySelector('#leaveCall, #callDockLeave')?.click()`);
+  await evaluate('quendleDesktop.screenAccess()'); // answered after it has heard that the call is over
+  await close();
 }
 
 export type Caller = Awaited<ReturnType<typeof startCaller>>;

@@ -18,12 +18,14 @@ export type FilesOptions = {
   /** Where blobs are kept; without it they end with the server. */
   readonly folder?: string;
   readonly tls?: Certificate;
+  /** By which clients find it, and which authorisations have to name. */
+  readonly name?: string;
   /** Unix seconds. */
   readonly now?: () => number;
 };
 
-/** The name of this server in authorisations. */
-const HOST = '127.0.0.1';
+/** Where a server without a name is found. */
+const HERE = '127.0.0.1';
 
 type Answer = { status: number; body?: string | Buffer; type?: string; size?: number; location?: string };
 
@@ -47,6 +49,7 @@ export async function startFiles(options: FilesOptions = {}) {
     onlyType,
     folder,
     tls = certificate(),
+    name,
     now = () => Date.now() / 1000,
   } = options;
   const store = new BlobStore(folder);
@@ -70,7 +73,7 @@ export async function startFiles(options: FilesOptions = {}) {
     if (method === 'HEAD') return { status: 200, type: blob.type, size: blob.size };
     if (method === 'GET') return { status: 200, type: blob.type, body: await store.read(hash) };
     if (method !== 'DELETE') return { status: 405, body: 'Blobs are read or deleted' };
-    const owner = readAuthorisation(headers.authorization, { verb: 'delete', hash, host: HOST, now: now() });
+    const owner = readAuthorisation(headers.authorization, { verb: 'delete', hash, host: name ?? HERE, now: now() });
     if (!owner) return { status: 401, body: 'No valid authorisation' };
     return store.disown(hash, owner) ? { status: 204 } : { status: 403, body: 'Not an owner' };
   };
@@ -82,7 +85,7 @@ export async function startFiles(options: FilesOptions = {}) {
     const { authorization, 'content-type': type = 'application/octet-stream' } = request.headers;
     if (!stores(type)) return WRONG_TYPE;
     const hash = createHash('sha256').update(bytes).digest('hex');
-    const owner = readAuthorisation(authorization, { verb: 'upload', hash, host: HOST, now: now() });
+    const owner = readAuthorisation(authorization, { verb: 'upload', hash, host: name ?? HERE, now: now() });
     if (!owner) return { status: 401, body: 'No valid authorisation' };
     const { size, uploaded } = await store.add(hash, { bytes, type, owner, now: now() });
     const description = { url: `${url}/${hash}`, sha256: hash, size, type, uploaded };
@@ -96,8 +99,8 @@ export async function startFiles(options: FilesOptions = {}) {
       send(response, { status: 500, body: String(error) });
     }
   });
-  const url = `https://${local.host}`;
-  return { url, blobs: store.blobs, close: local.close };
+  const url = `https://${name ?? local.host}`;
+  return { url, host: local.host, blobs: store.blobs, close: local.close };
 }
 
 /** Null when it is too large: the rest is not kept. */

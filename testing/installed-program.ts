@@ -10,6 +10,7 @@ import { Connection } from '../desktop/src/shell/chromium/connection.ts';
 import { findBrowser } from '../desktop/src/shell/find-browser.mjs';
 import { BUILT_IN_ENDPOINTS, ORIGIN } from '../lib/config/endpoints.ts';
 import { evaluate } from './evaluate.ts';
+import { findsHere } from './names-here.ts';
 import { personAt } from './person.ts';
 import { pressKey } from './program.ts';
 import { certificate, publicKeyHash } from './tls.ts';
@@ -25,12 +26,10 @@ export async function makeHome(home: string, relay: string) {
   const profile = join(home, '.config', 'Quendle');
   const engine = join(home, 'engine');
   const { host } = new URL(relay);
-  const names = BUILT_IN_ENDPOINTS.relays.map((url) => `MAP ${new URL(url).hostname} ${host}`).join(', ');
   const flags = [
     '--remote-debugging-port=0',
-    `--host-resolver-rules=${names}, MAP * ~NOTFOUND, EXCLUDE 127.0.0.1`,
     `--ignore-certificate-errors-spki-list=${publicKeyHash(certificate().cert)}`,
-    `--ip-address-space-overrides=${host}=public`,
+    ...findsHere(new Map(BUILT_IN_ENDPOINTS.relays.map((url) => [new URL(url).hostname, host]))),
   ];
   const quoted = flags.map((flag) => `'${flag}'`).join(' ');
   await mkdir(profile, { recursive: true });

@@ -6,7 +6,7 @@ const HEADER = 20;
 const COOKIE = 0x2112a442;
 
 /** Tells a client from which address it asks (RFC 8489). On this computer only. Port 0 takes any free one. */
-export async function startStun(port = 0) {
+export async function startStun(port = 0, host = '127.0.0.1') {
   const socket = createSocket('udp4');
   socket.on('message', (request, from) => {
     if (request.length < HEADER || request.readUInt16BE(0) !== BINDING_REQUEST) return;
@@ -22,10 +22,10 @@ export async function startStun(port = 0) {
     answer.writeUInt32BE((address ^ COOKIE) >>> 0, HEADER + 8);
     socket.send(answer, from.port, from.address);
   });
-  socket.bind(port, '127.0.0.1');
+  socket.bind(port, host);
   await once(socket, 'listening');
   return {
-    url: `stun:127.0.0.1:${socket.address().port}`,
+    url: `stun:${host}:${socket.address().port}`,
     close: () => new Promise<void>((resolve) => void socket.close(resolve)),
   };
 }

@@ -11,6 +11,7 @@ import { makeWebFolder } from '../scripts/package/web.mjs';
 import { PATIENCE_MS } from '../testing/patience.ts';
 import { startPerson } from '../testing/person.ts';
 import { startWebFolder } from '../testing/web-pages.ts';
+import { startWebKit } from '../testing/webkit.ts';
 
 /** A group with an address of its own: a plain web server that shows the folder which `npm run package -- web` makes. */
 
@@ -20,6 +21,7 @@ const folder = makeWebFolder({ root: resolve(import.meta.dirname, '..'), version
 const servers = { relays: [inject('relay')], fileServers: [inject('files')] };
 const served = await startWebFolder(folder, servers);
 afterAll(served.close);
+const BOARD = `https://${served.host}/j/plosket/#/b/tea`;
 /** A name by which the engine finds this computer, and trusts nothing that comes over http. */
 const NAME = 'chat.example';
 const engine = await chromium.launch({
@@ -27,6 +29,8 @@ const engine = await chromium.launch({
   args: ['--ignore-certificate-errors', `--host-resolver-rules=MAP ${NAME} 127.0.0.1`],
 });
 afterAll(() => engine.close());
+
+type Person = Awaited<ReturnType<typeof startPerson>>;
 
 async function openPhone(address: string) {
   const browser = await engine.newContext({ ...devices['Pixel 7'], ignoreHTTPSErrors: true });
@@ -37,19 +41,25 @@ async function openPhone(address: string) {
   return page;
 }
 
+/** Gives the link of a meeting that the room has each week. */
+async function createsWeekly(owner: Person): Promise<string> {
+  await owner.clicks('Invite');
+  await owner.evaluate(`document.querySelector('#weeklyEditor summary').click()`);
+  await owner.fills('Meeting name', 'Tuesday rehearsal');
+  await owner.clicks('Create weekly link');
+  await owner.sees('Weekly link ready.');
+  const link = await owner.evaluate<string>(`document.getElementById('weeklyUrl').value`);
+  await owner.clicks('Close');
+  return link;
+}
+
 test('links of the group’s own host open on a phone, and in messages by themselves, also with the address that is kept', async () => {
   const ada = await startPerson({ relay: inject('relay'), host: served.host });
   onTestFinished(ada.close);
   await ada.startsRoom('Ada', 'Choir');
   const link = await ada.invites();
   expect(link).toMatch(`https://${served.host}/j/#`);
-  await ada.clicks('Invite');
-  await ada.evaluate(`document.querySelector('#weeklyEditor summary').click()`);
-  await ada.fills('Meeting name', 'Tuesday rehearsal');
-  await ada.clicks('Create weekly link');
-  await ada.sees('Weekly link ready.');
-  const weekly = await ada.evaluate<string>(`document.getElementById('weeklyUrl').value`);
-  await ada.clicks('Close');
+  const weekly = await createsWeekly(ada);
 
   const meeting = await openPhone(weekly);
   await meeting.getByRole('heading', { name: 'Tuesday rehearsal' }).waitFor();
@@ -71,8 +81,53 @@ test('links of the group’s own host open on a phone, and in messages by themse
   await ada.sees('Join the room');
 });
 
+async function openIPhone(address: string) {
+  const browser = await startWebKit(address);
+  onTestFinished(browser.close);
+  return browser;
+}
+
+/** As if the person had chosen a file of their own. */
+const choosesFile = ({ evaluate }: Pick<Person, 'evaluate'>, name: string, text: string) =>
+  evaluate(`(() => {
+    const chosen = new DataTransfer();
+    chosen.items.add(new File(['${text}'], '${name}', { type: 'text/plain' }));
+    const field = document.querySelector('input[type=file]');
+    field.files = chosen.files;
+    return field.dispatchEvent(new Event('change', { bubbles: true }));
+  })()`);
+
+test('the same links open in the engine of iPhones, where messages and files go both ways', async () => {
+  const ada = await startPerson({ relay: inject('relay'), files: inject('files'), host: served.host });
+  onTestFinished(ada.close);
+  await ada.startsRoom('Ada', 'Choir');
+  const ben = await openIPhone(await ada.invites());
+  await ben.fills('Your name', 'Ben');
+  await ben.clicks('Join');
+  await ada.sees('2 here');
+  for (const [sender, reader, file, text] of [
+    [ada, ben, 'tea.txt', 'The tea is in the cupboard.'],
+    [ben, ada, 'cake.txt', 'The cake is on the table.'],
+  ] as const) {
+    await choosesFile(sender, file, text);
+    await sender.write(`Read ${file}`);
+    await reader.sees(`Read ${file}`);
+    await reader.clicks(`Open ${file}`);
+    await reader.sees(text);
+  }
+  await ben.resize(390, 800);
+  await ben.clicks('Back to rooms');
+  await ben.clicks('Boards');
+  await ben.sees('Your own boards');
+
+  const meeting = await openIPhone(await createsWeekly(ada));
+  await meeting.sees('Tuesday rehearsal');
+  const board = await openIPhone(BOARD);
+  await board.sees('Sign in to');
+});
+
 test('a link to a board leads to the boards page', async () => {
-  const board = await openPhone(`https://${served.host}/j/plosket/#/b/tea`);
+  const board = await openPhone(BOARD);
   await board.getByRole('button', { name: /^Sign in to/ }).waitFor();
 });
 

@@ -7,12 +7,13 @@ import { copyLink } from '../../../../../lib/ui/copy-link.ts';
 import type { OpenRoom } from '../../../open/open-room.ts';
 import { keeperKey } from '../../link/keeper-key.ts';
 import { Meeting } from './meeting.tsx';
-import { canSchedule, type WeeklyMeeting, weeklyLink } from './weekly-link.ts';
+import { type WeeklyMeeting, weeklyLink } from './weekly-link.ts';
+import { ownZone, shownAt } from './zone-time.ts';
 
 /** Gives the key that signs for the room's meetings, to be wiped. Null where this device can't hold any. */
 export function meetingKey({ access, transport, person, session }: OpenRoom): Uint8Array | null {
   const isLasting = access && !transport.ownRelay && !access.endsAt && !access.policy?.members && !access.isLinkOver;
-  return isLasting && (access.invitation || access.node) && canSchedule()
+  return isLasting && (access.invitation || access.node)
     ? keeperKey(person.records, session.participant, access)
     : null;
 }
@@ -57,7 +58,7 @@ export function WeeklyEditor({ room, link }: WeeklyEditorProps) {
   return (
     <details id="weeklyEditor" class="weekly-editor" onToggle={({ currentTarget }) => open(currentTarget.open)}>
       <summary>Schedule a weekly meeting</summary>
-      {isOpen && <Form title={room.title} onSubmit={create} onInput={edited} />}
+      {isOpen && <Form title={room.title} nowMs={clock.nowMs()} onSubmit={create} onInput={edited} />}
       {scheduled && <Result {...scheduled} nowMs={clock.nowMs()} say={say} />}
       <p id="weeklyStatus" class="hint" role="status">
         {status}
@@ -66,10 +67,16 @@ export function WeeklyEditor({ room, link }: WeeklyEditorProps) {
   );
 }
 
-type FormProps = { readonly title: string; onSubmit(event: SubmitEvent): void; onInput(): void };
+type FormProps = {
+  readonly title: string;
+  readonly nowMs: number;
+  onSubmit(event: SubmitEvent): void;
+  onInput(): void;
+};
 
-function Form({ title, onSubmit, onInput }: FormProps) {
-  const own = Temporal.Now.timeZoneId();
+function Form({ title, nowMs, onSubmit, onInput }: FormProps) {
+  const own = ownZone();
+  const today = new Date(shownAt(nowMs, own)).toISOString().slice(0, 'yyyy-mm-dd'.length);
   // the engine's list lacks this one
   const zones = new Set([...Intl.supportedValuesOf('timeZone'), 'UTC', own]);
   return (
@@ -86,12 +93,7 @@ function Form({ title, onSubmit, onInput }: FormProps) {
       </div>
       <div class="field">
         <label for="weeklyFirst">First meeting</label>
-        <input
-          id="weeklyFirst"
-          name="first"
-          type="datetime-local"
-          defaultValue={`${Temporal.Now.plainDateISO()}T20:00`}
-        />
+        <input id="weeklyFirst" name="first" type="datetime-local" defaultValue={`${today}T20:00`} />
       </div>
       <div class="field">
         <label for="weeklyZone">Host time zone</label>

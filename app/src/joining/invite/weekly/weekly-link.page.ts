@@ -29,6 +29,7 @@ test('a meeting travels in a link that the host has signed', () => {
 test.each([
   [{ title: ' ' }, 'Enter a short meeting name.'],
   [{ first: '2026-01-05' }, 'Choose a start date and time.'],
+  [{ first: '2026-02-30T20:00' }, 'Choose a start date and time.'],
   [{ first: '2026-03-29T02:30' }, 'That local time is skipped when the clocks change. Choose another time.'],
   [{ zone: 'Europe/Nowhere' }, 'Choose a time zone.'],
   [{ minutes: Number.NaN }, 'Choose a duration between 1 minute and 24 hours.'],
@@ -51,4 +52,14 @@ test('it stays at its hour when clocks change, and is the next one once the last
   expect(next('2026-01-05T19:59Z')).toBe('2026-01-05T19:00:00.000Z');
   expect(next('2026-01-05T20:00Z')).toBe('2026-01-12T19:00:00.000Z');
   expect(next('2026-03-31T00:00Z')).toBe('2026-04-06T18:00:00.000Z');
+  // on one Sunday of the year there is no 2:30, and on another there are two
+  const night = { ...evening, first: '2026-03-22T02:30' };
+  for (const [now, expected] of [
+    ['2026-03-28T00:00Z', '2026-03-29T01:30:00.000Z'],
+    ['2026-10-24T00:00Z', '2026-10-25T00:30:00.000Z'],
+    // it is over when the clocks show its hour again
+    ['2026-10-25T01:35Z', '2026-11-01T01:30:00.000Z'],
+  ] as const) {
+    expect(new Date(nextMeeting(night, Date.parse(now))).toISOString()).toBe(expected);
+  }
 });

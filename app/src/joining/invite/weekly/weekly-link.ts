@@ -2,6 +2,7 @@ import { sha256 } from '../../../../../lib/crypto/hash.ts';
 import { publicKeyOf, signDigest, verifyDigest } from '../../../../../lib/crypto/nostr-keys.ts';
 import { parseLink } from '../../../../../lib/home-node/any-link.ts';
 import { sanitiseDisplayName } from '../../../../../lib/room/names.ts';
+import { isZone, momentOf, readShownTime, shownAt } from './zone-time.ts';
 
 /** A meeting that comes again each week, at the same time by the clocks of whoever holds it. */
 export type WeeklyMeeting = {
@@ -18,10 +19,9 @@ export type ArrivedMeeting = WeeklyMeeting & { readonly invite: string };
 
 const PROTOCOL = 'quendle/weekly-meeting/v1';
 const MOST_MINUTES = 24 * 60;
+const MINUTE_MS = 60_000;
+const WEEK_MS = 7 * 24 * 60 * MINUTE_MS;
 const PAGE = '/n/weekly.html';
-
-/** The oldest engines that run this program do not know time zones well enough. */
-export const canSchedule = (): boolean => 'Temporal' in globalThis;
 
 /** Gives the link that stands for the series. Throws the sentence that says what is wrong. Tests hand in `randomness`. */
 export function weeklyLink(
@@ -63,11 +63,13 @@ export function readWeeklyLink(text: string): ArrivedMeeting | null {
 
 /** When it is on now, or will be next. In milliseconds. */
 export function nextMeeting({ first, zone, minutes }: WeeklyMeeting, nowMs: number): number {
-  const start = Temporal.PlainDateTime.from(first).toZonedDateTime(zone);
-  const lastStart = Temporal.Instant.fromEpochMilliseconds(nowMs).toZonedDateTimeISO(zone).subtract({ minutes });
-  const { weeks } = start.until(lastStart, { largestUnit: 'weeks' });
-  const [before, after] = [weeks, weeks + 1].map((count) => start.add({ weeks: Math.max(0, count) }).epochMilliseconds);
-  return Number(before) > lastStart.epochMilliseconds ? Number(before) : Number(after);
+  const firstShown = readShownTime(first) ?? Number.NaN;
+  /** A meeting that began by then is over. */
+  const lastStart = nowMs - minutes * MINUTE_MS;
+  const startOf = (week: number) => momentOf(firstShown + week * WEEK_MS, zone);
+  let week = Math.max(0, Math.floor((shownAt(lastStart, zone) - firstShown) / WEEK_MS));
+  while (startOf(week) <= lastStart) week += 1;
+  return startOf(week);
 }
 
 const digestOf = ({ invite, title, first, zone, minutes }: ArrivedMeeting) =>
@@ -75,24 +77,14 @@ const digestOf = ({ invite, title, first, zone, minutes }: ArrivedMeeting) =>
 
 function checkMeeting({ title, first, zone, minutes }: WeeklyMeeting): void {
   if (!title || sanitiseDisplayName(title) !== title) throw new Error('Enter a short meeting name.');
-  if (!/^\d{4}-\d\d-\d\dT\d\d:\d\d$/.test(first)) throw new Error('Choose a start date and time.');
-  const time = Temporal.PlainDateTime.from(first);
+  const shown = readShownTime(first);
+  if (shown === null) throw new Error('Choose a start date and time.');
   if (!isZone(zone)) throw new Error('Choose a time zone.');
-  if (!time.toZonedDateTime(zone, { disambiguation: 'earlier' }).toPlainDateTime().equals(time)) {
+  if (shownAt(momentOf(shown, zone), zone) !== shown) {
     throw new Error('That local time is skipped when the clocks change. Choose another time.');
   }
   if (!Number.isInteger(minutes) || minutes < 1 || minutes > MOST_MINUTES) {
     throw new Error('Choose a duration between 1 minute and 24 hours.');
-  }
-}
-
-/** The engine knows more names than it lists. */
-function isZone(zone: string): boolean {
-  if (!/^[a-z][\w+/-]{0,79}$/i.test(zone)) return false;
-  try {
-    return Boolean(Temporal.Now.zonedDateTimeISO(zone));
-  } catch {
-    return false;
   }
 }
 

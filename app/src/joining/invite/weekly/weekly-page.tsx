@@ -1,10 +1,10 @@
 import { render } from 'preact';
 import { Meeting } from './meeting.tsx';
-import { canSchedule, readWeeklyLink } from './weekly-link.ts';
+import { readWeeklyLink } from './weekly-link.ts';
 
 /** What somebody sees who opens a meeting's link in their browser. */
 function draw(): void {
-  const meeting = canSchedule() ? readWeeklyLink(location.href) : null;
+  const meeting = readWeeklyLink(location.href);
   render(
     meeting ? (
       <>
@@ -14,11 +14,7 @@ function draw(): void {
         </a>
       </>
     ) : (
-      <p>
-        {canSchedule()
-          ? 'This meeting link is not whole, or the host of its room did not write it. Ask for it again.'
-          : 'This browser is too old to show the meeting. Update it, then open the link again.'}
-      </p>
+      <p>This meeting link is not whole, or the host of its room did not write it. Ask for it again.</p>
     ),
     document.body,
   );
