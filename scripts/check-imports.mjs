@@ -1,5 +1,8 @@
-/** Imports point one way. This script names each import that does not, also in a circle of subjects or files, and fails then. */
-import { readdirSync, readFileSync } from 'node:fs';
+/**
+ * Imports point one way. This script names each import that does not, also in a circle of subjects or files, and each mock of a
+ * file that is not there. It fails then.
+ */
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 
 const root = resolve(import.meta.dirname, '..');
@@ -27,6 +30,8 @@ const SHELL_INSIDE = /^desktop\/src\/shell\/(chromium|linux|macos|windows)\//;
 const MAY_KNOW_SHELL_INSIDE = /^desktop\/src\/(main\.ts$|shell\/)/;
 
 const IMPORT = /(?:\bfrom|\bimport)\s*\(?\s*['"]([^'"]+)['"]/g;
+/** When its file has moved, a test runs without the mock, and says nothing about it. */
+const MOCK = /\bvi\s*\.\s*(?:mock|doMock|importActual)\s*(?:<[^(]*>)?\(\s*['"](\.[^'"?]+)/g;
 const isTest = (file) => /(\.(test|page)|-fixture)\.tsx?$/.test(file);
 
 /** Folders whose own folders are subjects. Two subjects never import each other, in however many steps. */
@@ -61,8 +66,9 @@ function filesOf(folder) {
   }
 }
 
-function importsOf(file) {
-  return Array.from(readFileSync(join(root, file), 'utf8').matchAll(IMPORT), ([, specifier]) => ({
+/** What a file names in places of this form. */
+function namedIn(file, form) {
+  return Array.from(readFileSync(join(root, file), 'utf8').matchAll(form), ([, specifier]) => ({
     file,
     specifier,
     target: specifier.startsWith('.')
@@ -109,12 +115,17 @@ function neededBy(place, arrows) {
   return found;
 }
 
-const imports = Object.keys(MAY_IMPORT).flatMap(filesOf).flatMap(importsOf);
+const files = Object.keys(MAY_IMPORT).flatMap(filesOf);
+const imports = files.flatMap((file) => namedIn(file, IMPORT));
+const mocks = [...files, ...filesOf('tests'), ...filesOf('testing')].flatMap((file) => namedIn(file, MOCK));
 const problems = [
   ...imports.map((each) => ({ ...each, wrong: problem(each) })).filter(({ wrong }) => wrong),
   ...circle(imports, subjectOf),
   ...circle(imports, partOf),
   ...circle(imports, fileOf),
+  ...mocks
+    .filter(({ target }) => !existsSync(join(root, target)))
+    .map((each) => ({ ...each, wrong: 'is mocked and not there' })),
 ];
 
 for (const { file, specifier, wrong } of problems) console.error(`${file}: '${specifier}' ${wrong}`);

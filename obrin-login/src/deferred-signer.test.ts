@@ -76,7 +76,7 @@ test('a signer that comes after the end is closed, and its key forgotten, also w
   expect([await guarded.upgrade, close.mock.calls.length, clientSecretKey]).toEqual([false, 1, new Uint8Array(32)]);
 });
 
-test('whoever lets the key be used late is told when the signer has changed meanwhile', async () => {
+test('a person who allows the key’s use late is told when the signer has changed meanwhile', async () => {
   const { guarded, signer, come } = awaitSigner();
   const live = signer();
   come(live);

@@ -30,7 +30,7 @@ test('a page that knows no signer web application is not left for one', async ()
   expect(assign).not.toHaveBeenCalled();
 });
 
-test('a sign-in by extension lasts until the extension speaks for somebody else', async () => {
+test('a sign-in by extension lasts until the extension speaks for another account', async () => {
   const host = { nostr: fakeExtension() };
   const { session, ...needs } = open((ways) => ways.withExtension(never), host);
   const { pubkey, authEvent } = (await session) ?? {};
@@ -48,7 +48,7 @@ test('a sign-in by extension lasts until the extension speaks for somebody else'
   expect(needs.storage.keys()).toEqual([]);
 });
 
-test('whoever signs in in another window meanwhile keeps that sign-in', async () => {
+test('a person who signs in in another window meanwhile keeps that sign-in', async () => {
   const nostr = fakeExtension();
   const { session, ...needs } = open((ways) => ways.withExtension(never), { nostr });
   await session;

@@ -117,7 +117,7 @@ test('an answer that does not fit signs nobody in', async () => {
   expect(unfit.storage.keys()).toEqual([]);
 });
 
-test('whoever goes back to the page without an answer has given up', async () => {
+test('a person who goes back to the page without an answer has given up', async () => {
   const { storage, host, leaving } = await leave();
   host.dispatchEvent(Object.assign(new Event('pageshow'), { persisted: true }));
   expect(await leaving).toBeNull();

@@ -3,7 +3,7 @@ import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import type { AccountMemory, RememberedAccount } from './remembered-account.ts';
 
-/** Who is signed in. The value never changes: it is replaced whole, so whoever holds one can compare it. */
+/** The signed-in account. The value never changes: it is replaced whole, so a caller that holds one can compare it. */
 export type Account = Readonly<SignerSession>;
 
 /**
@@ -14,7 +14,7 @@ export interface AccountContext {
   readonly current: Account | null;
   /** The account that acts here: the current one or, while its signer is away, the last one. */
   readonly remembered: RememberedAccount | null;
-  /** Whoever was here last signed out. Nobody is signed in again without a choice of theirs. */
+  /** The last account was signed out by the person. No account is signed in again without a choice of theirs. */
   readonly hasSignedOut: boolean;
   /** Raised whenever the account changes. */
   readonly generation: number;
@@ -33,7 +33,7 @@ export interface AccountContext {
    */
   beforeEnd(ask: () => string | null): () => void;
   firstToDo(): string | null;
-  /** `ask` tells whether somebody is in a room that another account would end. */
+  /** `ask` tells whether the person is in a room that another account would end. */
   whileInRoom(ask: () => boolean): () => void;
   readonly isInRoom: boolean;
 
@@ -41,11 +41,11 @@ export interface AccountContext {
   exclusively<T>(work: () => Promise<T>): Promise<T | undefined>;
   /** Ends the account's life, then puts the person's choice in its place. The signer before is the caller's to close. */
   replace(next: Account | null): Promise<void>;
-  /** The same for an account that goes on by itself. That is no choice: new windows begin as they would have. */
+  /** Signs in an account that comes back by itself. That is no choice: new windows begin as they would have. */
   resume(next: Account): Promise<void>;
-  /** Names who acts here until their signer is back, where nobody was named yet. */
+  /** Names the account that acts here until its signer is back, where none was named yet. */
   recall(account: RememberedAccount): void;
-  /** Nobody acts here any more. That is written down before anything is waited for. */
+  /** Signs the account out. That is written down before anything is waited for. */
   signOut(): Promise<void>;
 }
 

@@ -72,7 +72,7 @@ test('the request to a remote signer stops with the account', async () => {
   expect(sent).toEqual(['first']);
 });
 
-test('it opens what was closed for its account, and only for whoever asked for that', async () => {
+test('the account’s signer opens what was sealed for the account, and only for the caller that may ask for it', async () => {
   const signer = createLocalSignerFromNsec(SECRET_1);
   const { account, page, needs } = accountOf(signer);
   const captured = captureAccountSigner(account, { ...needs, allowPastedKey: true, encrypts: true });

@@ -9,7 +9,7 @@ import type { Account } from './account-context.ts';
 type IsWanted = () => boolean;
 
 /**
- * The signer of one account, held for one piece of work. It never signs for anybody else: once the account, its signer or
+ * The signer of one account, held for one piece of work. It never signs for another account: once the account, its signer or
  * anything of that signer has changed, every call fails, also one that is under way.
  */
 export type CapturedAccountSigner = {

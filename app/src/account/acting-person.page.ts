@@ -90,7 +90,7 @@ test('a persona goes by its name from the start, also while its signer is away',
   await expect.poll(() => menu.querySelector('.account-button')?.ariaLabel).toBe('Account of Work, not connected');
 });
 
-test('whoever gets their own rooms in one window has them in the others, too', () => {
+test('a person who gets a list of rooms of their own in one window has it in the other windows, too', () => {
   const device = createMemoryStore();
   const pubkey = 'ab'.repeat(32);
   createAccountMemory(createDeviceStore(device), createMemoryStore()).write({ pubkey, method: 'nip07' }, true);

@@ -51,10 +51,10 @@ export type ActingPersonNeeds = RelayNeeds & {
   readonly lock: Lock;
   /** The person's own relays, as they are chosen now. */
   ownRelays(): readonly RelayDescription[];
-  /** Where signers on other devices find this program, whatever the person chose. */
+  /** The relay on which signers on other devices find this program, whatever relays the person chose. */
   readonly publicRelay: string | undefined;
   readonly window: Window & ExtensionHost;
-  /** Where the person sees who they are, and signs in and out. */
+  /** The element in which the person sees who they are, and signs in and out. */
   readonly menu: HTMLElement;
   /** The room at whose door the person stands. */
   roomAtDoor(): string | null;
@@ -73,7 +73,7 @@ export type ActingPersonNeeds = RelayNeeds & {
   readonly groupKeys?: GroupKeysAtSignOut | undefined;
   openAccount(): void;
   openSettings(): void;
-  /** Follows the public profile of whoever acts here; `onChange` tells of news. */
+  /** Follows the public profile of the acting account; `onChange` tells of news. */
   followProfile(recordsOf: OwnRecords['of'], onChange: () => void): AccountProfile;
 };
 
@@ -81,7 +81,7 @@ export type ActingPersonNeeds = RelayNeeds & {
 export interface ActingPerson {
   readonly account: AccountContext;
   readonly current: Person;
-  /** As screens show them. */
+  /** The acting person as screens show them. */
   shown(): AccountModel;
   /** Told whenever that changes. */
   onShown(listener: () => void): () => void;
@@ -93,15 +93,15 @@ export interface ActingPerson {
   readonly photo: Pick<AccountProfile, 'choosePhoto' | 'hasChosenPhoto'>;
   /** What they can do about who they are. */
   readonly actions: AccountActions;
-  /** Those who are kept here and do not act now. */
+  /** The personas that are kept here and do not act now. */
   otherPersonas(): readonly PersonaRow[];
   removePersona(persona: PersonaRow): void;
   forgetBrowser(): void;
-  /** Somebody else has taken the place of `before`. Whoever hears of it ends that life. */
+  /** The listener is told when another person has taken the place of `before`. It ends the life of that one. */
   onChange(listener: (now: Person, before: Person) => void): () => void;
 }
 
-/** Whoever has no records to themselves may sign in as somebody else and stay the same person here. */
+/** A person without records of their own may sign in as another one and stay the same person here. */
 type Acting = Omit<Person, 'pubkey'> & { pubkey: Person['pubkey'] };
 
 const NO_ANSWER = 'Your signer did not answer. Check it is on and online, or sign in another way.';
@@ -180,13 +180,13 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   const drawn = createListeners('account view');
   const profile = needs.followProfile(records.of, draw);
   network.listen(profile.startAnew);
-  /** By the names that the person gave them. */
+  /** The personas, by the names that the person gave them. */
   let named: readonly Persona[] = [];
 
   const changed = createListeners<[Person, Person]>();
   let current = begin();
 
-  /** The records are theirs alone, or those that everybody here shares. */
+  /** Begins the life of a person, whose records are theirs alone or those that all people here share. */
   function begin(): Acting {
     const own = records.current();
     const name = () => guestName(own);
@@ -269,7 +269,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     // the signer of the last time may come back by itself
     void signerReturn.first.then(() => account.current === null && network.nostr && actions.signIn());
   }
-  // another window has given everybody here their own rooms
+  // another window has given each person here their own rooms
   window.addEventListener('storage', ({ key }) => key === PERSONAS_IN_USE && update());
   update();
   return {

@@ -2,11 +2,11 @@ import type { Lock } from '../../../lib/flow/lock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import type { Question } from '../../../lib/ui/action-dialog.tsx';
 
-/** The key of private groups ends with the sign-in of whoever it belongs to. Only builds with such groups have it. */
+/** The key of private groups ends with the sign-in of its account. Only builds with such groups have it. */
 export interface GroupKeysAtSignOut {
-  /** Null for somebody without such a key. */
+  /** The question before such a key goes. Null for an account without one. */
   question(pubkey: string): Promise<Question | null>;
-  /** Keeps nobody from signing out. */
+  /** Removes the key. A failure does not keep the person from signing out. */
   clear(pubkey: string): Promise<void>;
 }
 

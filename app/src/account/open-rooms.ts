@@ -4,7 +4,7 @@ import type { AccountContext } from './account-context.ts';
 /** The rooms in which the person is, on screen and beside it. */
 export type OpenRooms = {
   readonly areOpen: boolean;
-  /** In any of them. */
+  /** Whether the person is on a call in any of the rooms. */
   readonly isOnCall: boolean;
   /** Closes them, and resolves when they have ended. Gives what opens one again, unless another one is on screen by then. */
   leave(): Promise<() => void>;
@@ -16,7 +16,10 @@ export type ClosingNeeds = {
   readonly dialogs: Pick<DialogQueue, 'confirmAction'>;
 };
 
-/** Nobody becomes somebody else in a room: it closes first, if they agree, and comes back also when they gave up. */
+/**
+ * Signs in outside of rooms, because a person keeps their key as long as they are in one: the room closes first, if they agree,
+ * and comes back also when they gave up.
+ */
 export async function outsideRooms<T>(needs: ClosingNeeds, signIn: () => Promise<T | null>): Promise<T | null> {
   const { account, rooms } = needs;
   const first = account.firstToDo();

@@ -7,11 +7,14 @@ import type { AccountContext } from './account-context.ts';
 /** Set once this device keeps several personas. From then on each account has its rooms to itself. */
 export const PERSONAS_IN_USE = 'quendle.personas.v1';
 
-/** The records of whoever acts here: rooms, keys, unsent messages and the name. */
+/** The records of the acting person: rooms, keys, unsent messages and the name. */
 export interface OwnRecords {
-  /** The same object as long as the same person acts. Work that began for one person ends in that person's records. */
+  /**
+   * The acting person's records: the same object as long as the same person acts. Work that began for one person ends in that
+   * person's records.
+   */
   current(): PersonStore;
-  /** The records of that persona, whoever acts here now. */
+  /** The records of one persona, whether or not it acts here now. */
   of(pubkey: string): PersonStore;
   readonly arePersonal: boolean;
   /** Gives each account its own from now on. The account that is here takes along what it sees. */

@@ -3,12 +3,12 @@ import type { PersonStore } from '../records/stores.ts';
 import type { Account, AccountContext } from './account-context.ts';
 
 /**
- * Somebody at this window, from when they act here until somebody else does. Their rooms end with them, and what began for them
- * goes on in their own records.
+ * The person who acts at this window, until another one does. Their rooms end with them, and work that began for them goes on in
+ * their own records.
  */
 export interface Person extends Life {
   readonly account: AccountContext;
-  /** Of the account as which they act, or did when they left. Null for a visitor. */
+  /** The key of the account as which they act, or did when they left. Null for a visitor. */
   readonly pubkey: string | null;
   /** Their rooms, keys and unsent messages. */
   readonly records: PersonStore;
@@ -29,7 +29,7 @@ export interface Person extends Life {
 /** What a room's door has to know of the person. */
 export type PersonAtDoor = {
   readonly signedIn: boolean;
-  /** Somebody signed in on this device before. */
+  /** An account has been signed in on this device before. */
   readonly remembered: boolean;
   /** This device may still go into the room as that person, without asking their signer. */
   readonly hasPass: boolean;
@@ -42,6 +42,6 @@ export type PersonAtDoor = {
   /** The browser has a signer that could sign in. */
   readonly extension: boolean;
   readonly name: string | null;
-  /** Leads to the other people that somebody can be here. Null where there are none. */
+  /** The text of the button that leads to other personas. Null where there are none. */
   readonly switchPersona: string | null;
 };

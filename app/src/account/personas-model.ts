@@ -8,7 +8,7 @@ import type { PersonaSelection } from './signer-personas.ts';
 export type PersonaRow = {
   readonly pubkey: string;
   readonly label: string;
-  /** Where two have the same name. */
+  /** The end of the key, where two personas have the same name. */
   readonly key: string | null;
   readonly wasLastInRoom: boolean;
 };
@@ -39,7 +39,7 @@ export function joinedAt(records: Pick<OwnRecords, 'of'>, roomId: string | null,
   return room && room.endedAt === undefined && isJoinedAs(room, pubkey) ? (room.joinedAt ?? null) : null;
 }
 
-/** For whoever stands at the door of a room. */
+/** The button by which a person at the door of a room chooses another persona. */
 export function switchLabel({ current, others }: Pick<PersonasModel, 'current' | 'others'>): string | null {
   if (!current && others.length === 0) return null;
   const last = others.find(({ wasLastInRoom }) => wasLastInRoom);

@@ -40,7 +40,7 @@ function joinRoom(store: PersonStore, name: string, joinedAs?: string): string {
 
 const roomsIn = (store: PersonStore) => listRoomRecords(store).map(({ name }) => name);
 
-test('personas are kept, renamed and switched; whoever was here before them is one of them', async () => {
+test('personas are kept, renamed and switched, and the person who was here before them is one of them', async () => {
   const page = start(undefined, { nostr: annsExtension });
   await page.signIn(byExtension);
   saveGuestName(page.records.current(), 'Ann');
@@ -65,7 +65,7 @@ test('personas are kept, renamed and switched; whoever was here before them is o
   expect(next.account.current?.pubkey).toBe(ANN);
 });
 
-test('the persona selected last acts where nobody is named, also while its signer is away', async () => {
+test('the persona selected last acts where none is named, also while its signer is away', async () => {
   const page = start(undefined, { nostr: annsExtension });
   await page.add(byExtension);
   page.device.remove('quendle.last-nostr-account');
@@ -75,7 +75,7 @@ test('the persona selected last acts where nobody is named, also while its signe
   await expect.poll(() => next.account.remembered?.pubkey).toBe(ANN);
 });
 
-test('whoever signs out stays so, though their connection could not be removed', async () => {
+test('a person who signs out stays signed out, though their connection could not be removed', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const page = start(undefined, { nostr: annsExtension });
   await page.add(byExtension);
@@ -88,7 +88,7 @@ test('whoever signs out stays so, though their connection could not be removed',
   expect([next.account.current, next.account.remembered]).toEqual([null, null]);
 });
 
-test('a persona that is removed leaves its rooms, and whoever acts here goes on', async () => {
+test('a persona that is removed leaves its rooms, and the persona that acts here goes on', async () => {
   const anns = start(undefined, { nostr: annsExtension });
   await anns.add(byExtension);
   const bens = start(anns.device, { nostr: bensExtension });
@@ -106,7 +106,7 @@ test('a persona that is removed leaves its rooms, and whoever acts here goes on'
   expect(startAccount(createFakeClock(), anns.device, {}, anns.tab).account.remembered?.pubkey).toBe(ANN);
 });
 
-test('a signer that comes back by itself chooses nobody for other windows', async () => {
+test('a signer that comes back by itself chooses no persona for other windows', async () => {
   const anns = start(undefined, { nostr: annsExtension });
   await anns.add(byExtension);
   await start(anns.device, { nostr: bensExtension }).add(byExtension);
@@ -123,7 +123,7 @@ test('a signer that comes back by itself chooses nobody for other windows', asyn
   expect(await anns.saved.connection(ANN)).toEqual(moved);
 });
 
-test('a first switch that fails costs nobody the sign-in of before', async () => {
+test('after a first switch that fails, the earlier sign-in is still there', async () => {
   const page = start(undefined, { nostr: annsExtension });
   await page.signIn(byExtension);
   page.host.nostr = bensExtension;
@@ -139,7 +139,7 @@ test('a first switch that fails costs nobody the sign-in of before', async () =>
   expect(next.account.current?.pubkey).toBe(ANN);
 });
 
-test('nobody waits any more for a signer that speaks for another account now', async () => {
+test('the window stops waiting for a signer that speaks for another account now', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const page = start(undefined, { nostr: annsExtension });
   await page.add(byExtension);
@@ -165,7 +165,7 @@ test('a persona that another window changed meanwhile is not switched to', async
   expect((await page.saved.connection(ANN))?.session).toEqual(changed.session);
 });
 
-test('nobody loses a room, a key or an unsent message by signing in, switching and signing out', async () => {
+test('a person loses no room, key or unsent message by signing in, switching and signing out', async () => {
   const page = start(undefined, { nostr: annsExtension });
   const { device, records } = page;
   const shared = createSharedStore(device);
@@ -228,7 +228,7 @@ test('a pasted key is used as a persona and never kept; the one before it is', a
   expect(await page.saved.selection()).toMatchObject({ active: null, personas: [{ pubkey: BEN }] });
 });
 
-test('a signer that fails to come leaves whoever is here in place', async () => {
+test('a signer that fails to come leaves the present persona in place', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const page = start(undefined, { nostr: annsExtension });
   await page.add(byExtension);
@@ -240,7 +240,7 @@ test('a signer that fails to come leaves whoever is here in place', async () => 
   expect(await page.saved.connection(ANN)).not.toBeNull();
 });
 
-test('nobody is taken off a call by another persona unasked', async () => {
+test('a switch to another persona ends no call without a question', async () => {
   const page = start(undefined, { nostr: annsExtension });
   await page.add(byExtension);
   page.host.nostr = bensExtension;

@@ -44,7 +44,7 @@ test('a relay learns who the person is after they read what that means', async (
   ]);
 });
 
-test('it learns nothing when they decline, or are somebody or somewhere else by then', async () => {
+test('a relay learns nothing when the person declines, or has changed the account or the room by then', async () => {
   const declined = setUp(() => false);
   expect(await declined.ask('default', A)).toBe(false);
   const left = setUp(() => {

@@ -11,11 +11,11 @@ export type RememberedAccount = { readonly pubkey: string; readonly method: Sess
 
 /** Outlives the page. */
 export type AccountMemory = {
-  /** Null when the last one here signed out, and undefined where nobody was ever named. */
+  /** Null when the last account here signed out, and undefined where none was ever named. */
   read(): RememberedAccount | null | undefined;
-  /** For this window. A new one begins with the account as well when the person chose it here. */
+  /** Names the account of this window. A new window begins with it as well when the person chose it here. */
   write(account: RememberedAccount, isChosen: boolean): void;
-  /** They signed out, or were removed while somebody else acts here. */
+  /** Forgets an account that signed out, or was removed while another one acts here. */
   forget(account: Pick<RememberedAccount, 'pubkey'>): void;
 };
 
@@ -45,7 +45,7 @@ export function createAccountMemory(device: DeviceStore, tab: KeyValueStore): Ac
     forget: (account) =>
       unlessKept(() => {
         const isHere = (read() ?? account).pubkey === account.pubkey;
-        // somebody else may have been chosen in another window
+        // another account may have been chosen in another window
         if ((onDevice.read() ?? account).pubkey === account.pubkey) onDevice.write(null);
         if (isHere) inThisTab.write(null);
       }),
@@ -60,7 +60,7 @@ function createPlace(store: KeyValueStore, name: string) {
       const method = METHODS.find((known) => known === store.get(METHOD));
       return isHexKey(pubkey) && method ? { pubkey, method } : undefined;
     },
-    /** Nobody is an empty text: without a record, a saved sign-in would be taken up again. */
+    /** Writes the account, or an empty text for none: without a record, a saved sign-in would be taken up again. */
     write(account: RememberedAccount | null): void {
       store.set(name, account?.pubkey ?? '');
       if (account) store.set(METHOD, account.method);

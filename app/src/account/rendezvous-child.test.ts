@@ -64,7 +64,7 @@ test('a hardware signer hands out a key for private groups, which stays while a 
   expect(await other.provision('0')).toContain('child 0.');
 });
 
-test('an answer that comes when somebody else acts here is dropped', async () => {
+test('an answer that comes when another persona acts here is dropped', async () => {
   const { world, signer, provision, pubkey } = newPerson();
   const ask = signer.nip46?.provisionRendezvous;
   const slow = {

@@ -26,7 +26,7 @@ type ProvisionNeeds = {
   readonly clock: Clock;
   /** Whether a private group in this browser goes by this key. It could go by no other. */
   readonly isNeeded: (rendezvousPubkey: string) => Promise<boolean>;
-  /** False once somebody else acts here. */
+  /** False once another person acts here. */
   readonly current: () => boolean;
   /** The signer is being asked. */
   readonly waiting: (text: string) => void;
@@ -54,7 +54,10 @@ export function rendezvousBunker(signer: Signer | null): RendezvousBunker | null
   return { device: publicKeyOf(clientSecretKey), clientSecretKey, provision: signer.nip46.provisionRendezvous };
 }
 
-/** Has the signer hand out the key with this index, and keeps it here. Gives how it went; null when nobody wants to know any more. */
+/**
+ * Has the signer hand out the key with this index, and keeps it here. Gives how it went; null when the request has been
+ * overtaken.
+ */
 export async function provisionRendezvousChild(text: string, needs: ProvisionNeeds): Promise<string | null> {
   const { signer, vault, clock, isNeeded, current, waiting } = needs;
   const bunker = rendezvousBunker(signer);

@@ -43,7 +43,7 @@ test('an extension signs in by itself at the next start, also when it comes late
   expect(second.device.keys().filter((key) => key.startsWith('obrin:'))).toEqual([]);
 });
 
-test('whoever signs out stays so, though their signer is away and the program ends at that moment', async () => {
+test('a person who signs out stays signed out, though their signer is away and the program ends at that moment', async () => {
   const host = { nostr: fakeExtension() };
   const { device, signIn } = start(undefined, host);
   await signIn(byExtension);
@@ -61,7 +61,7 @@ test('whoever signs out stays so, though their signer is away and the program en
   expect(next.device.get('quendle.own-credential.room')).toBeNull();
 });
 
-test('boards that cannot be read keep nobody signed in', async () => {
+test('a person can sign out though their boards cannot be read', async () => {
   const log = vi.spyOn(console, 'warn').mockReturnValue();
   const { account, boards, signIn, signOut } = start();
   await signIn(pasted(NSEC_1));
@@ -71,7 +71,7 @@ test('boards that cannot be read keep nobody signed in', async () => {
   log.mockRestore();
 });
 
-test('somebody who signs out in one window leaves the sign-in of another window alone', async () => {
+test('signing out in one window leaves the sign-in of another window alone', async () => {
   const anns = start(undefined, { nostr: fakeExtension() });
   await anns.signIn(byExtension);
   const host = { nostr: fakeExtension(SECRET_2) };
@@ -99,7 +99,7 @@ test('a signer that can only say who the person is does not cost them the saved 
   expect(second.account.current?.pubkey).toBe(PUBKEY_1);
 });
 
-test('whoever pasted another key last does not come back as the person of the saved sign-in', async () => {
+test('a person who pasted another key last does not come back as the person of the saved sign-in', async () => {
   const host = { nostr: fakeExtension() };
   const { device, signIn } = start(undefined, host);
   await signIn(byExtension);
@@ -110,7 +110,7 @@ test('whoever pasted another key last does not come back as the person of the sa
   expect([page.account.current, page.account.remembered?.pubkey]).toEqual([null, PUBKEY_2]);
 });
 
-test('whoever signs in by hand while the saved sign-in is being restored keeps the account of their choice', async () => {
+test('a person who signs in while the saved sign-in is being restored keeps the account of their choice', async () => {
   const host = { nostr: fakeExtension() };
   const { device, signIn } = start(undefined, host);
   await signIn(byExtension);
@@ -124,7 +124,7 @@ test('whoever signs in by hand while the saved sign-in is being restored keeps t
   expect(page.account.current?.pubkey).toBe(PUBKEY_2);
 });
 
-test('nobody is taken out of a room in which they are somebody else: the signer comes back after it', async () => {
+test('a member who is in a room under another key stays there: the signer comes back after the room has closed', async () => {
   const host = { nostr: fakeExtension() };
   const { device, signIn } = start(undefined, host);
   await signIn(byExtension);
@@ -162,7 +162,7 @@ test('nothing changes while something must be done first, and one question is as
   expect([page.account.current, page.account.busy]).toEqual([null, false]);
 });
 
-test('whoever signs in or out in a room is asked whether it may close, and comes back, also when they gave up', async () => {
+test('a member who signs in or out in a room is asked whether it may close, and comes back, also after giving up', async () => {
   const page = start();
   const closes = ['closed', 'opened again'];
   page.enterRoom();

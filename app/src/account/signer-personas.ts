@@ -27,7 +27,7 @@ export interface SignerPersonas {
   add(connection: PersonaConnection, previous?: PersonaConnection | null): Promise<PersonaSelection>;
   /** Selects a kept persona whose signer is back. Fails when another window has changed it since `saved` was read. */
   select(saved: PersonaConnection, fresh: PersonaConnection): Promise<PersonaSelection>;
-  /** Keeps the connection of a signer that has moved, and selects nobody. What another window changed since `saved` stays. */
+  /** Keeps the connection of a signer that has moved, and selects no persona. What another window changed since `saved` stays. */
   renew(saved: PersonaConnection, fresh: PersonaConnection): Promise<PersonaSelection>;
   /** Removes a persona or, without one, only selects none. */
   disconnect(pubkey?: string): Promise<PersonaSelection>;
@@ -141,7 +141,7 @@ function parseList(plain: Uint8Array): PersonaList {
   return value as PersonaList;
 }
 
-/** What a list must be, whoever wrote it. */
+/** Checks a list, which another version of the program may have written. */
 async function checkList(list: PersonaList, origin: string): Promise<PersonaList> {
   const seen = new Set<string>();
   for (const connection of list.connections) {

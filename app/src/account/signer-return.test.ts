@@ -49,7 +49,7 @@ test('a signer that is away is asked ever more rarely, and again when the person
   expect(back.isAwaited).toBe(false);
 });
 
-test('whoever waits for their signer does so for ten seconds, and it may still come later', async () => {
+test('the window waits ten seconds for a signer, which may still come later', async () => {
   const { session, account, clock, bringBack, back } = startAway();
   await back.first;
   bringBack.mockReturnValue(pause(clock, 12_000).then(() => session));

@@ -1,10 +1,10 @@
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import type { Person } from './person.ts';
 
-/** Somebody who acts with an account, until they act with another one. */
+/** A person who acts with an account, until they act with another one. */
 export type SignedInPerson = Person & { readonly pubkey: string };
 
-/** Begins what belongs to the account. A visitor may sign in, or somebody in as another one, and stay the same person here. */
+/** Begins what belongs to the account. A visitor may sign in, or a person change accounts, and stay the same person here. */
 export function whileSignedIn<Parts>(
   person: Person,
   begin: (signedIn: SignedInPerson) => Parts,

@@ -7,7 +7,7 @@ import { personInMemory } from '../records/records-fixture.ts';
 import { createAccountContext } from './account-context.ts';
 import { whoAsks } from './who-goes-in.ts';
 
-test('whoever asks to be let in proves it with their own signer, or asks without a proof', async () => {
+test('a guest who asks to be let in proves who they are with their own signer, or asks without a proof', async () => {
   const signer = createLocalSignerFromNsec(SECRET_1);
   const ann = { pubkey: PUBKEY_1, method: 'bunker', signer } as SignerSession;
   /** The page names one person, and then somebody's signer answers, or nobody's. */

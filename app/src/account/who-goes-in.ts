@@ -37,14 +37,14 @@ export function hasPass(store: PersonStore, roomId: string, pubkey: string, cloc
   return found.ok && found.participant === pubkey;
 }
 
-/** Somebody's signer, or the pass that their other device gave to this one. */
+/** A person's signer, or the pass that their other device gave to this one. */
 export type GoesIn =
   | { readonly identity: EventSigner; readonly credential?: undefined }
   | { readonly credential: NostrEvent; readonly identity?: undefined };
 
 /**
- * Null when a remembered account has to be connected first, or when this device was there for somebody whose key is on another
- * one.
+ * Null when a remembered account has to be connected first, or when this device was in the room for a person whose key is on
+ * another one.
  */
 export function whoGoesIn(needs: IdentityNeeds, roomId: string, byNameAlone: boolean): GoesIn | null {
   const { account, store, clock } = needs;
@@ -58,14 +58,14 @@ export function whoGoesIn(needs: IdentityNeeds, roomId: string, byNameAlone: boo
     : null;
 }
 
-/** As whom the person goes into rooms, unless another device speaks for them. */
+/** The key with which the person goes into rooms, unless another device speaks for them. */
 export const goesInAs = ({ account, store, clock }: IdentityNeeds): string =>
   account.remembered?.pubkey ?? publicKeyOf(participantKey(store, null, nowSeconds(clock)));
 
 /** Who asks to be let into a room. Null instead of a signer: it stays away, and nothing proves who they are. */
 export type WhoAsks = { readonly participant: string; readonly identity: EventSigner | null };
 
-/** Waits for the signer of whoever acts here, and of nobody else, as long as `reconnect` does. */
+/** Waits for the signer of the acting account, and of no other, as long as `reconnect` does. */
 export async function whoAsks(
   { account, store, clock }: IdentityNeeds,
   reconnect: () => Promise<unknown>,
@@ -97,14 +97,14 @@ export function wasGuest(store: PersonStore, roomId: string, pubkey: string): bo
   return guest !== null && loadSavedRoom(store, roomId)?.joinedAs === guest;
 }
 
-/** Signs for somebody who is in the room on this device. Null when their key is on another one. */
+/** Signs for the person who is in the room on this device. Null when their key is on another one. */
 export function signerOf({ account, store }: IdentityNeeds, roomId: string, participant: string): EventSigner | null {
   if (account.remembered?.pubkey === participant) return accountSigner(account, participant);
   const visitor = keptParticipantKey(store, roomId);
   return visitor && publicKeyOf(visitor) === participant ? localIdentity(visitor) : null;
 }
 
-/** How somebody who was in a room before goes back in as the same person, or null when that takes a choice or a signer. */
+/** How a person who was in a room before goes back in as the same one, or null when that takes a choice or a signer. */
 export function wayBackIn(needs: IdentityNeeds, roomId: string, joinedAs: string): { byNameAlone: boolean } | null {
   const { account, store, clock } = needs;
   if (pairedPass(needs, roomId)?.pubkey === joinedAs) return { byNameAlone: false };

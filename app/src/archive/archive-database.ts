@@ -28,7 +28,7 @@ export type SealedPage = {
   readonly revision: string;
 };
 
-/** Without the keys it tells nothing about rooms, people or messages. */
+/** The tables of the archive. Without the keys they tell nothing about rooms, people or messages. */
 interface ArchiveSchema extends DBSchema {
   keys: { key: string; value: ArchiveKeys };
   events: { key: string; value: SealedEvent; indexes: { stream: string; streamKey: [string, string] } };

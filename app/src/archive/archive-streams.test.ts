@@ -84,7 +84,7 @@ test('a stream that cannot be removed stays on the list', async () => {
   expect([room.left(), room.store.keys()]).toEqual([[], []]);
 });
 
-test('what had begun before a room was forgotten writes nothing of it any more, and whoever comes back begins anew', async () => {
+test('work from before a room was forgotten writes nothing of it any more, and a member who returns begins anew', async () => {
   const room = start();
   const person = personInMemory();
   const before = room.rooms.of(ROOM, person);

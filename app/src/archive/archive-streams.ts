@@ -12,23 +12,26 @@ import { streamTag } from './sealed-event.ts';
 import { createWholeSpans } from './whole-spans.ts';
 
 /**
- * Which streams of the archive belong to a room. Their names come from the room's keys, so once those are gone nobody could
- * find them any more, not even to remove them.
+ * Which streams of the archive belong to a room. Their names come from the room's keys, so once those are gone the streams could
+ * not be found any more, not even to remove them.
  */
 export type RoomArchives = {
   /** What a person's conversations and session in the room see, for as long as they are open. */
   of(roomId: string, records: PersonStore): ArchivePort;
   /** What it keeps of the room's conversations under the keys of that id. */
   conversationsUnder(roomId: string, epoch: string): readonly ArchiveStream[];
-  /** For a room that moves: all that it keeps of it, but for what its node may not have either. Fails rather than leave anything out. */
+  /**
+   * Gives all events of a room that moves, but for those that its node may not have either. Fails rather than leave anything
+   * out.
+   */
   everythingOf(roomId: string): Promise<readonly NostrEvent[]>;
-  /** Removes what was written under keys that nobody has any more. The rekeys and the room's first key stay. */
+  /** Removes what was written under keys that no member has any more. The rekeys and the room's first key stay. */
   forgetEpochs(roomId: string, epochs: readonly string[]): Promise<void>;
-  /** From now on, whatever was opened before writes nothing of the room. */
+  /** Forgets a room. Work that began before writes nothing of it any more. */
   forgetRoom(roomId: string): Promise<void>;
   /** Waits until everything of all rooms is written. False when the disk does not take it. */
   flushed(): Promise<boolean>;
-  /** When relays get back what they have lost of any room. */
+  /** The times at which relays get back what they have lost of any room. */
   readonly pace: ReseedPace;
 };
 
@@ -39,7 +42,7 @@ const STREAMS = 'quendle.archive-streams.v1.';
 
 export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clock: Clock): RoomArchives {
   const askDaily = createDailyQuestions(clock);
-  /** Those on the list of a room that this window has put there. */
+  /** The streams that this window has put on the list of a room. */
   const noted = new Map<string, readonly RoomStream[]>();
   const timesForgotten = new Map<string, number>();
   const streamsOf = (roomId: string) => readRecord(store, STREAMS + roomId, readStreams) ?? [];
@@ -61,7 +64,7 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
     else store.remove(STREAMS + roomId);
   }
 
-  /** One that cannot be removed keeps no other from it, and stays on the list. */
+  /** Removes streams. One that cannot be removed does not hold up the others, and stays on the list. */
   async function forget(roomId: string, streams: readonly RoomStream[]): Promise<void> {
     const ends = await Promise.allSettled(
       streams.map(async (stream) => {

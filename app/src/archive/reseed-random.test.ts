@@ -25,7 +25,7 @@ const DAY = 24 * 3600;
 const REQUEST_SECONDS = 14 * DAY;
 
 test.each(SEEDS)(
-  'whatever relays lose, they get back what people have said, and nothing that somebody has deleted (%i)',
+  'relays get back all messages that they lose, and none that its sender has deleted (%i)',
   async (seed) => {
     const random = seededRandom(seed);
     const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;

@@ -118,7 +118,7 @@ test('what must not go out stays here', async () => {
   ]);
 });
 
-test('what somebody has deleted does not come back, whichever relay knows of it', async () => {
+test('a message that its sender has deleted does not come back, whichever relay knows of the deletion', async () => {
   const { clock, has, run, sent, relay } = setUp(all);
   const [first, second] = all as [NostrEvent, NostrEvent];
   has(A, ...all.slice(2));
@@ -154,7 +154,7 @@ test('what was heard to be deleted stays away, also when no relay knows of it an
   ]);
 });
 
-test('whoever was away for long gives back of others only what a relay still has, and the rest never', async () => {
+test('a member who was away for long gives back only those messages of others that some relay still has', async () => {
   const bens = signEvent({ kind: 1460, created_at: START - 900, tags: [['d', ROOM]], content: 'Ben' }, benSk);
   const { clock, has, losesAll, run, sent } = setUp([...all.slice(0, 3), bens], publicKeyOf(benSk));
   has(A, ...all.slice(0, 3), bens);
@@ -206,7 +206,7 @@ test('a relay gets an event every two seconds, whichever room it is from, and no
   expect(times).toEqual([0, 0, 2000, 4000]);
 });
 
-test('nobody waits for ever for a relay that is gone', async () => {
+test('the archive does not wait forever for a relay that is gone', async () => {
   const { clock, run, sent, relay } = setUp(all.slice(0, 1));
   relay(B).isSilent = true;
   await run();

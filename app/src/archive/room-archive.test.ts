@@ -255,7 +255,7 @@ test('a snapshot fails rather than leave out what cannot be opened', async () =>
   await expect(archive.migrationSnapshot([STREAM])).rejects.toThrow('Migration archive record cannot be read');
 });
 
-test('what nobody may ask for is refused', async () => {
+test('the archive refuses requests that no caller may make', async () => {
   const { archive } = start();
   for (const limit of [0, 1.5, Number.NaN]) {
     await expect(archive.read({ ...STREAM, limit })).rejects.toThrow('Use an archive read limit of at least one.');

@@ -13,7 +13,7 @@ import { roomTitle } from '../records/saved-rooms.ts';
 import type { BoardScope } from './board-contexts.ts';
 import type { SharedBoard } from './shared-here.ts';
 
-/** The chats to which somebody's own boards can belong. */
+/** The chats to which the person's own boards can belong. */
 export type BoardChats = {
   projects(): readonly BoardScope[];
   /** All, or those of one project. */
@@ -26,7 +26,7 @@ export type BoardChats = {
   readonly offersRoomSharing: boolean;
   /** The one on screen. */
   current(): BoardScope | null;
-  /** Everybody there can open the board then. Rejects with the sentence to show. */
+  /** Shares a board with a chat, whose members can open it then. Rejects with the sentence to show. */
   shareBoard(chat: BoardScope, board: SharedBoard): Promise<void>;
   /** The person is in that room. */
   entered(here: RoomHere): void;
@@ -43,7 +43,7 @@ type RoomHere = {
 export type BoardChatsNeeds = {
   readonly clock: Clock;
   rooms(): readonly SavedRoom[];
-  /** Those that have some of these rooms. */
+  /** The projects that have some of these rooms. */
   projectsOf(rooms: readonly SavedRoom[]): readonly (BoardScope & { readonly rooms: ReadonlySet<string> })[];
   openSaved(roomId: string): void;
   /** Whatever else is on screen gives way to the rooms. */

@@ -3,7 +3,7 @@ import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { readAllRecords, readRecord, unlessSealed, writeRecord } from '../records/records.ts';
 import type { PersonStore } from '../records/stores.ts';
 
-/** Where a board belongs on this device. It changes nothing of who is on the board. */
+/** The chat to which a board belongs on this device. It changes nothing of who is on the board. */
 export type BoardContext = {
   readonly boardId: string;
   readonly boardName: string;
@@ -24,7 +24,7 @@ export const boardContextKey = (account: string, boardId: string): string =>
 export const readBoardContext = (store: PersonStore, account: string, boardId: string): BoardContext | null =>
   unlessSealed(() => readRecord(store, boardContextKey(account, boardId), readerOf(boardId)), null);
 
-/** By name, as people sort. */
+/** The contexts of all boards, in the order of their names. */
 export function listBoardContexts(store: PersonStore, account: string): readonly BoardContext[] {
   if (!isHexKey(account)) return [];
   return readAllRecords(store, boardContextKey(account, ''), readContext)

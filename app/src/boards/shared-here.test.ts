@@ -34,7 +34,7 @@ test('one board too many hides none of the others', () => {
   expect([boards.length, boards.some(({ name }) => name === 'Tea')]).toEqual([50, true]);
 });
 
-test('whoever shares a board puts it among those of the chat, and says so there', async () => {
+test('a member who shares a board adds it to the boards of the chat, which says so', async () => {
   const said: { readonly text: string }[] = [];
   const [toBoards, toChat] = [vi.fn(async (text: string) => void said.push({ text })), vi.fn(async () => {})];
   const session = {

@@ -56,7 +56,7 @@ test('letting go of Space ends talking, whatever else is pressed or happens', ()
   }
 });
 
-test('Space belongs to whoever answers to it, and does nothing while the microphone is on', () => {
+test('Space belongs to the focused element that answers to it, and does nothing while the microphone is on', () => {
   const { talkWhileHeld, toggleMic } = bind();
   document.body.innerHTML = '<input><button><b>Go</b></button><p tabindex="0"></p><div role="slider"></div>';
   for (const element of document.querySelectorAll('input, b, p, div')) key('keydown', ' ', {}, element);

@@ -11,11 +11,11 @@ import { type CalledPerson, createCalledPerson } from './ring/outgoing-ring.ts';
 import type { RoomCall } from './room-call.ts';
 import type { Speaking } from './speaking/speaking.ts';
 
-/** Everybody on the call that this device is on, wherever they are shown. */
+/** All members on the call that this device is on, wherever they are shown. */
 export type CallPeople = {
   tiles(): readonly CallTile[];
   screens(): readonly SharedScreen[];
-  /** Somebody speaks, came or went, or looks different. */
+  /** The listener is told when a member speaks, came or went, or looks different. */
   onChange(listener: () => void): () => void;
 };
 
@@ -40,7 +40,7 @@ export type CallPeopleNeeds = {
 type Joined = {
   readonly own: OwnCall;
   readonly pictures: CallPictures;
-  /** In a private chat. */
+  /** The other person of a private chat, while they are called. */
   readonly called: CalledPerson | null;
 };
 

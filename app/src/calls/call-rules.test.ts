@@ -81,7 +81,7 @@ test('in a meeting, only those speak whom the person chooses who made the room',
   ]);
 });
 
-test('nobody else can hold a meeting, and what holds already is no news to whoever comes later', async () => {
+test('only the keeper can hold a meeting, and rules that hold already are no news to members who come later', async () => {
   const { ann, ben, clock, relay } = await annAndBen();
   const meeting = { op: 'meeting', on: true, speakers: [ben.me], version: clock.nowMs() } as const;
   const bySomebody = signStatement(meeting, roomId, new Uint8Array(32).fill(9));
@@ -121,7 +121,7 @@ test('who records is known while they do, and doubtful once their program has va
   expect(ann.notices.current?.state).toBe('unconfirmed');
 });
 
-test('beside a version that would not say it, only whoever made the room records, and tells the room', async () => {
+test('beside a version that would not say it, only the room’s maker records, and tells the room', async () => {
   const { ann, ben, clock, relay } = await annAndBen();
   const old = await createIntruder({ clock, relay });
   await old.appears({ call: CALL });

@@ -2,7 +2,7 @@ import type { OpenRoom } from '../open/open-room.ts';
 import { createRoomMeeting, type RoomMeeting, type RoomMeetingNeeds } from './meeting/room-meeting.ts';
 import { followRecordingNotices, type RecordingNotices } from './recording/recording-notices.ts';
 
-/** What holds for everybody on the room's calls: who may speak there, and who records them. */
+/** The rules for all members on the room's calls: who may speak there, and who records them. */
 export type CallRules = {
   readonly meeting: RoomMeeting;
   readonly notices: RecordingNotices;

@@ -33,7 +33,7 @@ const picture = (participant: string, role: CallPicture['role'], videoWidth = 64
 
 const labels = (participant: string) => participant;
 
-test('everybody on the call has a tile, with the pictures that are on, and oneself comes last', () => {
+test('each member on the call has a tile, with the pictures that are on, and the person’s own tile comes last', () => {
   const tiles = callTiles({
     callId: CALL,
     labels,
@@ -73,7 +73,7 @@ test('everybody on the call has a tile, with the pictures that are on, and onese
   ]);
 });
 
-test('a shared screen is nobody’s camera', () => {
+test('a shared screen never counts as a camera', () => {
   const [screen, ...others] = sharedScreens({
     labels,
     participants: [person('Ann'), person('Ben', ['screen'])],

@@ -45,7 +45,7 @@ export type CallTilesNeeds = {
   photoOf(participant: string): StillImage | null;
   checkOf(participant: string): CheckChip | null;
   stateOf(device: string): RouteState | null;
-  /** The device of somebody else on the call who passes it on. */
+  /** The device of another member on the call that passes this one’s media on. */
   helperOf(device: string): string | null;
   /** Relays can carry the call where there is no direct way. */
   readonly hasRelay: boolean;
@@ -76,13 +76,13 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
   const [self] = participants;
   const onCall = participants.filter(({ call }) => call?.id === callId);
 
-  /** To whichever of the person's devices it leads furthest. */
+  /** The best way to any of the person's devices. */
   function wayTo({ call }: Participant): RouteState {
     const states = (call?.devices ?? []).map(({ device }) => stateOf(device));
     return WAYS.find((way) => states.includes(way)) ?? 'connecting';
   }
 
-  /** Names whoever on the call is asked to pass it on. */
+  /** Names the member on the call who is asked to pass media on. */
   function helperTo({ call }: Participant): string | null {
     const [helper] = (call?.devices ?? []).flatMap(({ device }) => needs.helperOf(device) ?? []);
     const person = participants.find(({ devices }) => helper && devices.includes(helper));
@@ -111,7 +111,7 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
         isSelf,
         isSpeaking,
         cameras,
-        // that somebody has unmuted themselves comes over relays, later than their voice
+        // that a member has unmuted themselves comes over relays, later than their voice
         isMuted: !isSpeaking && (!spoken || spoken.muted === true),
         note: noteOn(person, way),
         isUnreached: way === 'relaying' || way === 'resting',

@@ -34,14 +34,14 @@ export function callOnText(names: readonly string[]): string {
 
 const MOST_NAMES = 3;
 
-/** With whom this device is on a call. */
+/** Says with whom this device is on a call. */
 export function onCallWithText(names: readonly string[]): string {
   if (names.length === 0) return 'On the call. Just you.';
   const more = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : '';
   return `On the call with ${names.slice(0, MOST_NAMES).join(', ')}${more}.`;
 }
 
-/** In a private chat, of the other person. */
+/** Says in a private chat how the call to the other person stands. */
 export const calledText = (name: string, ring: OutgoingRing): string =>
   ring === 'ringing' ? `Calling ${name}…` : `${name} did not answer.`;
 
@@ -52,7 +52,7 @@ export function callDuration(start: Seconds, now: Seconds): string {
   return hours ? `${hours}:${clock}` : clock;
 }
 
-/** Where a person speaks and hears who is on the call with several devices. Null when all of it is here. */
+/** Says on which other device the person speaks and hears. Null when all of it is here. */
 export function elsewhereText({ mic, sound }: { readonly mic: boolean; readonly sound: boolean }): string | null {
   if (sound) return mic ? 'Mic and sound are on your other device.' : 'Sound plays on your other device.';
   return mic ? 'Your microphone is on your other device.' : null;
@@ -66,6 +66,6 @@ export const OTHER_BROWSER = 'Open this room in another browser, such as Firefox
 
 export const NO_CALLS_HERE = `This browser cannot join calls. ${OTHER_BROWSER}`;
 
-/** Beside somebody who cannot be reached, or in place of the call. */
+/** Stands beside a member who cannot be reached, or in place of the call. */
 export const NO_RELAY_HERE =
   'No call relay is set up on this device, so this call may not connect on some networks. Set one up in Settings › Calls.';

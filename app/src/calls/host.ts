@@ -14,7 +14,7 @@ type RoomAroundCall = Pick<RoomMeetingNeeds, 'sayToRoom' | 'note'> &
     readonly checks: PeopleChecks;
     /** The conversation in which the person writes now. */
     shown(): Pick<OpenConversation, 'conversation' | 'files'>;
-    /** Of the room, with its projects. */
+    /** The title of the room, with its projects. */
     title(): string;
   };
 

@@ -1,6 +1,6 @@
 import type { DeviceStore } from '../records/stores.ts';
 
-/** With what somebody goes into a room's call, when they have said so at its door. */
+/** The devices with which a person goes into a room's call, when they have chosen at its door. */
 export type JoinChoices = {
   readonly mic: boolean;
   readonly camera: boolean;
@@ -10,7 +10,7 @@ export type JoinChoices = {
 
 const MIC_ON_JOIN = 'quendle.call.micOnJoin';
 
-/** Whether the microphone is on from the start for whoever joins a call. */
+/** Whether the microphone is on from the start when the person joins a call. */
 export function speaksOnJoin(store: DeviceStore): boolean {
   try {
     return store.get(MIC_ON_JOIN) !== 'off';

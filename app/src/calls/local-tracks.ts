@@ -5,7 +5,7 @@ export type LocalDevice = 'mic' | 'camera';
 
 /** What an open device hears of the call, and tells it. */
 export type DeviceUse = {
-  /** Aborts when nobody needs the device any more. */
+  /** Aborts when the device is no longer needed. */
   readonly signal: AbortSignal;
   /** It has gone by itself: another one takes its place while the person wants one. */
   lost(): void;
@@ -32,13 +32,13 @@ export type LocalTracks = {
   /** What its button says: also of one that still starts. */
   isOn(device: LocalDevice): boolean;
   /**
-   * The device follows as soon as it can. A microphone stays open and gives silence while it is off, so that nobody waits
-   * afterwards; the light of a camera goes out.
+   * The device follows as soon as it can. A microphone stays open and gives silence while it is off, so that the person is heard
+   * at once afterwards; the light of a camera goes out.
    */
   turn(device: LocalDevice, isOn: boolean): void;
   /** Opens it anew: the person has chosen another one. */
   renew(device: LocalDevice): void;
-  /** Also what is still being opened. */
+  /** Stops all devices, also those that are still being opened. */
   stop(): void;
 };
 

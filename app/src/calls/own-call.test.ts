@@ -57,7 +57,7 @@ test('two people who start a call in the same moment end up on one', async () =>
   expect([ann.session.calls.current?.id, ben.session.calls.current?.id]).toEqual(['a'.repeat(32), 'a'.repeat(32)]);
 });
 
-test('whoever waits alone is asked once whether they come to a call that others record', async () => {
+test('a member who waits alone is asked once whether they come to a call that others record', async () => {
   const world = createWorld();
   const [ann, ben, cid, dan] = await Promise.all(['Ann', 'Ben', 'Cid', 'Dan'].map((name) => enter(world, name)));
   if (!ann || !ben || !cid || !dan) throw new Error('Somebody is missing.');
@@ -83,7 +83,7 @@ test('whoever waits alone is asked once whether they come to a call that others 
   expect(next.others).toHaveLength(3);
 });
 
-test('nobody who talks with somebody is asked to leave them for a call that others record', async () => {
+test('a member who talks with another one is not asked to leave them for a call that others record', async () => {
   const world = createWorld();
   const people = await Promise.all(['Ann', 'Ben', 'Cid', 'Dan', 'Eve'].map((name) => enter(world, name)));
   for (const [index, { join, rules }] of people.entries()) {
@@ -155,7 +155,7 @@ test('a device that opens after the person has left is closed at once', async ()
   expect([call.tracks.all, ann.session.calls.current]).toEqual([[], null]);
 });
 
-test('whoever may not speak in a meeting is neither heard nor seen, whatever they send', async () => {
+test('a member who may not speak in a meeting is neither heard nor seen, whatever they send', async () => {
   const world = createWorld();
   const ann = await enter(world, 'Ann');
   const sent = (participant: string) => ({ participant, role: 'mic' }) as ReceivedTrack;
@@ -170,7 +170,7 @@ test('whoever may not speak in a meeting is neither heard nor seen, whatever the
   expect(heard()).toEqual(['ben', 'cid']);
 });
 
-test('whoever turns the microphone on and off again and again is soon seen when they turn the camera on', async () => {
+test('a member who has turned the microphone on and off many times is soon seen when they turn the camera on', async () => {
   const world = createWorld();
   const [ann, ben] = [await enter(world, 'Ann'), await enter(world, 'Ben')];
   const call = ann.join('a'.repeat(32));

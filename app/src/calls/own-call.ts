@@ -21,7 +21,7 @@ export type OwnCallNeeds = {
   readonly sound: Pick<CallSound, 'play'>;
   readonly speaking: Pick<FollowedSpeaking, 'follow'>;
   readonly clock: Clock;
-  /** Whoever may not speak is neither heard nor seen. */
+  /** The rules of the meeting: a member who may not speak is neither heard nor seen. */
   readonly meeting: Pick<RoomMeeting, 'maySpeak' | 'onChange'>;
   readonly notices: Pick<RecordingNotices, 'isRecordedOn'>;
   agreesToRecording(): Promise<boolean>;
@@ -33,7 +33,10 @@ export type OwnCallNeeds = {
 
 /** The call that this device is on: what it sends and plays there, beside the person's other devices. */
 export type OwnCall = {
-  /** Whoever turns the microphone on speaks here, and no longer on their other device. */
+  /**
+   * The microphone and camera of this device. A person who turns the microphone on speaks here, and no longer on their other
+   * device.
+   */
   readonly tracks: Omit<LocalTracks, 'stop'>;
   readonly mesh: Pick<
     CallMesh,
@@ -141,7 +144,7 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
 
   const isElsewhere = (holder: string | null) => holder !== null && holder !== device;
 
-  /** Another device whose clock is wrong keeps nobody from speaking here. */
+  /** Claims the microphone. Another device whose clock is wrong does not keep the person from speaking here. */
   function claimMic(): number {
     try {
       return calls.nextRoleClaim('mic');
@@ -150,7 +153,7 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
     }
   }
 
-  /** Nobody wants to hear themselves, or everybody twice. */
+  /** Plays the other members, each once, and never the person themselves. */
   function play(): void {
     const { monitor, participant } = self();
     const all = received();
@@ -163,11 +166,11 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
 
   function follow(): void {
     const [main] = callsAmong(session.participants());
-    // two people may start a call in the same moment: everybody goes to the same one of them
+    // two people may start a call in the same moment: all members go to the same one of the two
     if (main && calls.current && main.id !== calls.current.id && mayGo(calls.current.id, main.id)) {
       calls.setCall({ id: main.id, since: now() });
     }
-    // whoever began it may have gone since
+    // the member who began it may have gone since
     if (main?.id === calls.current?.id) since = Math.min(since, main?.since ?? since);
     const { mic } = self();
     if (mic !== micHolder && isElsewhere(mic)) tracks.turn('mic', false);
@@ -177,7 +180,7 @@ export function joinOwnCall(life: Life, id: string, needs: OwnCallNeeds): OwnCal
 
   function mayGo(from: string, to: string): boolean {
     const { isRecordedOn } = needs.notices;
-    // whoever records a call, or has agreed to be recorded there, stays on it
+    // a member who records a call, or has agreed to be recorded there, stays on it
     if (isRecordedOn(from)) return false;
     if (!isRecordedOn(to) || agreedTo === to) return true;
     if (others().length === 0 && !hasBeenAsked) void ask(to);

@@ -9,7 +9,7 @@ import { openOwnMedia } from './own-media.ts';
 
 vi.mock('./microphone/voice-worklet.ts?worker&url', () => ({ default: '/missing.js' }));
 
-test('whoever wants another voice is heard with none while it cannot be made, and reads why', async () => {
+test('a member who wants another voice is not heard while it cannot be made, and reads why', async () => {
   await userEvent.click(document.body); // before that, engines give no sound
   const life = createLife();
   const onFailure = vi.fn();

@@ -47,24 +47,24 @@ export type RoomCall = {
   readonly own: OwnCall | null;
   /** What the person speaks and hears with there. */
   readonly media: Pick<OwnMedia, 'camera' | 'voice' | 'list' | 'ownView' | 'speaking' | 'sound'> | null;
-  /** How loud somebody is here. Null for whoever is not heard on the call. */
+  /** How loud a member is on this device. Null for members who are not heard on the call. */
   volumesFor(participant: string): PersonVolumes | null;
-  /** Nobody speaks while this device is not on it. */
+  /** Who speaks. Empty while this device is not on the call. */
   readonly speaking: Speaking;
   readonly isStarting: boolean;
   /** Why devices did not start, or are off. */
   readonly problem: string | null;
-  /** Somebody who cannot be reached directly may be reached nevertheless. */
+  /** A relay for calls is there, so members who cannot be reached directly may be reached through it. */
   readonly hasRelay: boolean;
   /** How this device is connected with the others. */
   readonly connections: Pick<CallConnections, 'connectionTo' | 'hidesAddress'> | null;
-  /** Where the person lets this device pass on the calls of others. Null where nobody does that. */
+  /** Tells how this device passes on the calls of other members. Null where the program has no such help. */
   readonly assist: Pick<AssistControl, 'view'> | null;
   leave(): void;
   toggleMic(): void;
   toggleCamera(): void;
   readonly share: RoomShare['own'];
-  /** Shows the screen to everybody on the call, which the person joins for that; or shows it no longer. */
+  /** Shows the screen to all members on the call, which the person joins for that; or shows it no longer. */
   toggleScreenShare(choose?: ChooseShare): void;
   /** Null where this computer offers none. */
   readonly protection: RoomShare['protection'];
@@ -75,9 +75,9 @@ export type RoomCall = {
 
 const TEXT_ONLY = 'Calls and media are unavailable on this text-only Yarnel route.';
 
-/** Whoever has just come may not have heard yet that a call is on. */
+/** A member who has just come in may not have heard yet that a call is on. */
 const HEARD_AFTER_MS = 2500;
-/** By then everybody has answered whoever has just come, also those who record. */
+/** By then all members have answered a newcomer, also those who record. */
 const GREETED_AFTER_MS = 1000;
 
 type Joined = {
@@ -99,7 +99,7 @@ const loadCalls = () =>
     import('./own-media.ts'),
   ]);
 
-/** What somebody has chosen at the door holds while they are in the room. */
+/** The choices that the person has made at the door hold while they are in the room. */
 export function createRoomCall(
   room: OpenRoom,
   windowCall: WindowCall,
@@ -121,7 +121,10 @@ export function createRoomCall(
     onChange: changes.tell,
   });
   let joined: Joined | null = null;
-  /** For the first call alone. Whoever comes from another room's call stays on that one, and chooses anew for the next. */
+  /**
+   * The devices to turn on in the first call. A person who comes from another room’s call stays on that one, and chooses anew
+   * for the next.
+   */
   let first = !windowCall.isOn && (choices?.mic || choices?.camera) ? choices : null;
   let isStarting = false;
 
@@ -212,7 +215,7 @@ export function createRoomCall(
     first = null;
   }
 
-  /** What was said while no relay answered has reached nobody. */
+  /** Repeats what this device says of its call after a break, in which no member heard it. */
   function followRelays(own: OwnCall): () => void {
     let wasConnected = transport.connected;
     return transport.onConnection(() => {
@@ -261,7 +264,7 @@ export function createRoomCall(
               notice,
             });
         const connections = await attempt.step(connecting);
-        // whoever hides their address shows it to nobody who helps, or is helped
+        // a member who hides their address shows it neither to helpers nor to those who are helped
         const isHelping = page.assist && !onNode && !connections.hidesAddress;
         const { createAssistControl } = (isHelping && (await attempt.step(import('./assist/control.tsx')))) || {};
         const assist = createAssistControl?.(life, {

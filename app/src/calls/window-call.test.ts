@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createWindowCall } from './window-call.ts';
 
-test('whoever enters a call leaves the one that they were on, in whichever room', () => {
+test('a member who enters a call leaves the one that they were on, in whichever room', () => {
   const setCallActive = vi.fn();
   const windowCall = createWindowCall({ setCallActive });
   const enter = () => {

@@ -4,7 +4,7 @@ import { type ChatArtItem, chatArtRef, resolveChatArt, searchChatArt } from './c
 const [laugh] = searchChatArt('laugh lol', 'sticker') as [ChatArtItem];
 const [coffee] = searchChatArt('coffee', 'gif') as [ChatArtItem];
 
-test('whoever gets a sticker or a GIF finds the same file', () => {
+test('the recipient of a sticker or a GIF finds the same file', () => {
   for (const item of [laugh, coffee]) expect(resolveChatArt(chatArtRef(item))).toEqual(item);
   expect(chatArtRef(coffee)).toMatchObject({ pack: 'quendle-original-v1', id: 'coffee', kind: 'gif', label: 'Coffee' });
   const { preview, displayPreview, displayUrl } = coffee;

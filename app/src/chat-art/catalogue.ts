@@ -10,7 +10,7 @@ export type ChatArtItem = {
   readonly url: string;
   /** What stands still in its place. */
   readonly preview: string;
-  /** The same two as WebP. */
+  /** The item and its still picture as WebP. */
   readonly displayUrl: string;
   readonly displayPreview: string;
   readonly type: 'image/png' | 'image/gif';
@@ -28,7 +28,7 @@ export function resolveChatArt({ pack, id, kind, sha256 }: ArtworkRef): ChatArtI
   return item.sha256 === sha256 ? item : null;
 }
 
-/** As messages name it. */
+/** The reference by which messages name an item. */
 export function chatArtRef(item: ChatArtItem): ArtworkRef {
   const { slug, type, sha256 } = item;
   const kind = type === 'image/gif' ? 'gif' : 'sticker';
@@ -41,7 +41,7 @@ export function chatArtRef(item: ChatArtItem): ArtworkRef {
 /** What it is called. Its own name is that of a file. */
 export const titleOf = ({ name }: Pick<ChatArtItem, 'name'>): string => name.replace(/\.(gif|png)$/i, '');
 
-/** Those in which every word is found, or all. */
+/** The items whose names contain every word of the query. All, for an empty one. */
 export function searchChatArt(query: string, kind: ArtworkRef['kind']): readonly ChatArtItem[] {
   const words = query.toLocaleLowerCase().split(/\s+/);
   return entries

@@ -3,11 +3,14 @@ import type { DeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { ComposerRequest, ReactionRequest } from './picker/picker-request.ts';
 
-/** Where emoji, stickers and GIFs are chosen. */
+/** The picker in which the person chooses emoji, stickers and GIFs. */
 export interface ChatArtPicker {
-  /** For a message. It stays open until a sticker or a GIF was chosen. The button that opened it closes it as well. */
+  /**
+   * Opens the picker for a message. It stays open until a sticker or a GIF was chosen. The button that opened it closes it as
+   * well.
+   */
   openComposer(request: ComposerRequest): Promise<void>;
-  /** For a reaction: one emoji. */
+  /** Opens the picker for a reaction, which is one emoji. */
   openReaction(request: ReactionRequest): Promise<void>;
   close(): void;
 }
@@ -20,7 +23,7 @@ export type PickerNeeds = {
 
 const NOT_OPENED = 'The emoji could not be opened. Try again.';
 
-/** The window's one picker. Most of it is loaded when somebody first wants it. */
+/** The window's one picker. Most of it is loaded with its first use. */
 export function createChatArtPicker({ store, clock, say }: PickerNeeds): ChatArtPicker {
   let wanted: ReactionRequest | null = null;
   let closeShown = () => {};

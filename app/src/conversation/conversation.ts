@@ -13,53 +13,53 @@ import { isOneself } from './oneself.ts';
 import type { TextLimit } from './send/message-text.ts';
 
 /**
- * Where people write to each other: a room's own chat, a channel beside it, a private chat, the talk beside a board. Whoever
- * shows one, writes in it or sends from it knows no more than this.
+ * A place where people write to each other: a room’s own chat, a channel beside it, a private chat, the talk beside a board.
+ * Code that shows one, writes in it or sends from it knows no more than this.
  */
 export type Conversation = {
-  /** Of what is being written in it on this page. */
+  /** The key of the draft that is being written in it on this page. */
   readonly key: string;
-  /** By which its unsent messages know it: "Chat", or that of the channel. */
+  /** The name by which the outbox knows its messages: "Chat", or that of the channel. */
   readonly name: string;
   /** What it is called on screen. People may rename it. */
   readonly title: string;
   readonly log: ConversationLog;
-  /** As whom the person is in it. */
+  /** The person’s key in it. */
   readonly me: string;
-  /** As whom they wrote in it by name alone, before they signed in. */
+  /** The key with which the person wrote in it by name alone, before they signed in. */
   readonly guest?: string | null;
-  /** Everybody who is there now. The same array until something changes. */
+  /** All people who are there now. The same array until something changes. */
   people(): readonly PersonThere[];
   /** What the person calls others whom they know. The same object until something changes. */
   readonly known?: RoomSession['known'] | undefined;
   /** What they look like. The same object until it changes. */
   photoOf(participant: string): StillImage | null;
-  /** Their Nostr address, once its domain has confirmed it. Absent where nobody has one. */
+  /** A participant’s Nostr address, once its domain has confirmed it. Absent where people have none. */
   addressOf?(participant: string): string | null;
-  /** Somebody came or went, or has another name or photo. */
+  /** The listener is told when a person came or went, or has another name or photo. */
   onPeople(listener: () => void): () => void;
-  /** Of its relays. */
+  /** The connection to its relays. */
   readonly connection: Pick<PoolView, 'connected' | 'onConnection' | 'secondsUntil'>;
   /** Resolves when the device's pass is good for sending now. */
   ensureAccess(wait?: { readonly timeoutMs: number }): Promise<unknown>;
-  /** For an event that was signed on an earlier visit. */
+  /** Publishes an event that was signed on an earlier visit. */
   publish(event: NostrEvent): Promise<unknown>;
   /** Whether the event can be read on one of its relays. Null when none has it, and not all of them say so. */
   isKept(event: NostrEvent): Promise<boolean | null>;
   readonly life: Life;
-  /** Where less can be written at once than elsewhere. */
+  /** The limit of a place that takes shorter texts than others. */
   readonly limit?: TextLimit | undefined;
-  /** For one of several: what it is for, above its first message. */
+  /** What this conversation is for, above its first message. Absent for a room’s own chat. */
   readonly intro?: string | undefined;
-  /** Why nobody can write there now, or null. Absent where they always can. */
+  /** Why the conversation takes no messages now, or null. Absent where it always does. */
   readonly closedNote?: string | null;
-  /** Where agents answer with a model of the writer's choice. */
+  /** The models from which a writer can choose for an agent’s answer. */
   readonly models?: AgentModels | undefined;
 };
 
 export type PersonThere = NamedMember & CalledAgent;
 
-/** Whom a message can call: those who are there, and those who wrote and are away. */
+/** The people whom a message can mention: those who are there, and those who wrote and are away. */
 export function othersIn(conversation: Pick<Conversation, 'me' | 'guest' | 'people' | 'log'>): readonly NamedMember[] {
   const { me: participant, guest, people, log } = conversation;
   const there = people();

@@ -1,8 +1,8 @@
-/** Somebody as their own device knows them. */
+/** The person as their own device knows them. */
 export type Oneself = {
-  /** As whom others in the room know them. */
+  /** The key by which other members know them. */
   readonly participant: string;
-  /** Their key from before they signed in, when they were there by name alone. Nobody else knows that this was them. */
+  /** Their key from before they signed in, when they were there by name alone. Other members do not know that this was them. */
   readonly guest?: string | null | undefined;
 };
 

@@ -29,9 +29,9 @@ export type OpenConversationNeeds = {
   readonly outbox: Outbox;
   readonly delivery: ConversationDelivery;
   readonly notes: Pick<RoomNotes, 'all' | 'onChange'>;
-  /** Null where nobody notes how far people read. */
+  /** What is new to the person. Null where it is not noted how far they read. */
   readonly news: (() => News) | null;
-  /** Null where nobody keeps where they stopped reading. */
+  /** The place where the person stopped reading. Null where it is not kept. */
   readonly place: KeptPlace | null;
   readonly draft: MessageDraft;
   /** Keeps the text of the draft on this device. */
@@ -41,7 +41,7 @@ export type OpenConversationNeeds = {
   readonly receive: ReceiveFile;
   /** False also when the conversation has closed meanwhile. */
   confirm(question: Question): Promise<boolean>;
-  /** Says more of somebody who wrote. */
+  /** Says more about a writer. */
   showPerson: RowActions['showPerson'];
   /** Seconds in which sending can be undone. */
   sendDelay(): number;

@@ -9,7 +9,7 @@ import { roomOfLog } from './host.ts';
 import { createLogScreen } from './log/show-log.ts';
 import { createSearchDialog } from './search/conversation-search-dialog.tsx';
 
-/** Of emoji, stickers and GIFs. */
+/** The picker for emoji, stickers and GIFs. */
 export const chatArtPicker = part('picker', ({ store, clock, showStatus }: Page) =>
   createChatArtPicker({ store, clock, say: showStatus }),
 );

@@ -31,7 +31,7 @@ test('what others said after the read mark is unread, and of programs only what 
   expect(unread(messages, [])).toEqual(['after']);
 });
 
-test('of what somebody said as a guest nothing is unread, and an agent’s answer to that is for them', () => {
+test('a member’s own words as a guest are never unread, and an agent’s answer to those words is for them', () => {
   const guest = 'd'.repeat(64);
   const list = createUnreadList({ participant: me, guest, name: 'Ann' }, undefined);
   const reply = { messageId: 'own', participant: guest };

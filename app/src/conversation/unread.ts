@@ -12,7 +12,7 @@ import { isNamed, type ReadUpTo, unreadLate, unreadSince } from '../records/late
 import { isOneself, keysOf, type Oneself } from './oneself.ts';
 
 export type Reader = Oneself & {
-  /** By which others may call them. */
+  /** The name by which others may mention them. */
   readonly name: string | null;
 };
 
@@ -23,7 +23,7 @@ export type UnreadMessage = {
   isForReader(): boolean;
 };
 
-/** Gives what finds the unread messages of a conversation. `minutes`: agents write there, for everybody. */
+/** Gives a function that finds the unread messages of a conversation. `minutes`: agents write there, for all members. */
 export function createUnreadList(reader: Reader, policy: RoomPolicy | undefined, minutes = false) {
   const judge = createJudge(reader, policy, minutes);
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo) => {

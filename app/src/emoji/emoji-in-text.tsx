@@ -5,7 +5,7 @@ import { Emoji } from './emoji.tsx';
 
 const SHORTCODE = new RegExp(`(${[...COMMUNITY_EMOJI.keys(), ...OWN_EMOJI.keys()].join('|')})`);
 
-/** Also a flag, or a family of many characters. */
+/** Matches one emoji, also a flag, or a family of many characters. */
 const ONE_EMOJI =
   /^(?:\p{RI}{2}|\p{Extended_Pictographic}[\uFE0F\p{EMod}]*(?:\u200D\p{Extended_Pictographic}[\uFE0F\p{EMod}]*)*)$/u;
 

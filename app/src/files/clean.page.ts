@@ -70,7 +70,7 @@ test('a file is cleaned once, and a clean one is left alone', async () => {
   expect(await cleanMetadataOnce(one)).toBe(one);
 });
 
-test('whoever gives up does not stop the cleaning for others', async () => {
+test('a caller that gives up does not stop the cleaning for others', async () => {
   const file = new File(['text'], 'a.txt');
   const given = new AbortController();
   const waiting = cleanMetadataOnce(file, given.signal);

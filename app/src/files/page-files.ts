@@ -26,17 +26,17 @@ import { roomFilesLine } from './where-files-go.ts';
 
 /** The files of one room, until it closes. */
 export type RoomFiles = {
-  /** Those of unsent messages that wait for the group's storage. */
+  /** The files of unsent messages that wait for the group's storage. */
   readonly waiting: WaitingFiles;
-  /** Where they go, in a sentence; null where that is no question. */
+  /** Says in a sentence where files go; null where that is no question. */
   whereTheyGo(): string | null;
   /** The server that the person has chosen for them, where they go to one. */
   uploadServer(): string | null;
   /** The room says something else of that. */
   onChange(listener: () => void): () => void;
-  /** Those that go with a message which is being written. */
+  /** The files of a message that is being written. */
   attach(draft: AttachNeeds['draft']): AttachFlow;
-  /** Those that came. */
+  /** Opens received files. */
   readonly receive: ReceiveFile;
 };
 

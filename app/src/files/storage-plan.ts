@@ -49,7 +49,7 @@ export const RETIRED_STORAGE_TEXT = 'Quendle no longer sends files to Tavrick’
 const CHOICE_KEY = 'quendle.file-storage.v1';
 /** Counts the changes to what people are told about file servers. */
 const DISCLOSURE = 3;
-/** Nobody keeps files there any more, nor on their subdomains. */
+/** Domains of storage that has closed down, with all their subdomains. */
 const RETIRED_STORAGE_DOMAINS = ['files-zero.quendle.invalid'];
 
 export function fileStoragePlan<Node>(terms: StorageTerms<Node>): FileDestination<Node> {
@@ -61,7 +61,7 @@ export function fileStoragePlan<Node>(terms: StorageTerms<Node>): FileDestinatio
   const choice = sharedFileServerChoice(store);
   if (choice?.mode === 'off') return { kind: 'off', reason: 'chosen' };
   const server = defaultFileServer(deployerDefault, publicServers);
-  // whoever took the default agreed to that one server, not to its successor
+  // a person who took the default agreed to that one server, not to its successor
   if (choice && (choice.via !== 'default' || choice.origin === server?.origin)) {
     return { kind: 'server', origin: choice.origin, via: choice.via };
   }
@@ -130,7 +130,7 @@ function readChoice(value: unknown): FileServerChoice | null {
   return VIAS.includes(via) ? { mode, origin, via: via as ServerOrigin } : null;
 }
 
-/** Whether an address lies where nobody keeps files any more. */
+/** Whether an address lies in storage that has closed down. */
 export function isRetired(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const { hostname } = new URL(address);

@@ -2,7 +2,7 @@ import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { PersonStore } from '../records/stores.ts';
 
-/** What this device has put on a file server for a room. Whoever tidies the room up deletes it there. */
+/** A file that this device has put on a server for a room. A tidy-up of the room deletes it there. */
 export type UploadRecord = {
   readonly url: string;
   readonly sha256: string;

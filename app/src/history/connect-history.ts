@@ -22,7 +22,7 @@ import { createHistorySearch, type HistorySearch } from './search.ts';
 
 type AccountHistory = { readonly recovery: Recovery; readonly search: HistorySearch };
 
-/** What whoever acts here may bring home and search. */
+/** The history that the acting account may bring home and search. */
 export interface WindowHistory {
   /** Another object for another account; null while there is none. */
   readonly current: AccountHistory | null;

@@ -7,23 +7,23 @@ import type { HistoryIndexStore, RecordKind, SealedRecord } from './index-store.
 
 /** One message or note that was brought home. */
 export type HistoryDocument = {
-  /** Of the event in which it travelled: for a private message, its gift wrap. */
+  /** The id of the event in which it travelled: for a private message, its gift wrap. */
   readonly id: string;
   readonly sentAt: Seconds;
   readonly text: string;
   readonly room?: string;
   readonly conversation?: string;
-  /** The other one in a conversation, else whoever wrote it. */
+  /** The other person of a conversation, else the writer. */
   readonly participant?: string;
   readonly files?: readonly string[];
-  /** Of the event, when the account itself has signed it. */
+  /** The kind of the event, when the account itself has signed it. */
   readonly accountAuthoredKind?: number;
 };
 
 /** `retired`: it was deleted here, and stays away. */
 export type Added = 'stored' | 'duplicate' | 'retired' | 'full' | 'too-long';
 
-/** What one person can search without asking anybody. */
+/** The history that a person can search on this device, without a question to any server. */
 export interface HistoryIndex {
   /** What became of each, in their order. */
   add(documents: readonly HistoryDocument[]): Promise<readonly Added[]>;
@@ -72,13 +72,13 @@ export function importedIndexSummary(count: number): string {
 
 type Indexed = {
   readonly document: HistoryDocument;
-  /** In which the words are looked for. */
+  /** The text in which words are looked for. */
   readonly words: string;
 };
 
 /** Keeps all texts in memory from the first use on: opening them takes far longer than searching them. */
 export function createHistoryIndex({ store, clock }: HistoryIndexNeeds): HistoryIndex {
-  /** By the key of their record. */
+  /** The documents, by the key of their record. */
   const records = new Map<string, Indexed>();
   /** The ids of what was deleted, in the same way. */
   const receipts = new Map<string, string>();

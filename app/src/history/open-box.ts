@@ -16,7 +16,7 @@ type OpenBoxNeeds = Omit<BoxRelaysNeeds, 'hear'> &
     readonly inbox: Pick<PeopleInbox, 'hear' | 'onAnswer'>;
   };
 
-/** A way to one box, for as long as somebody has something to ask of it. */
+/** A connection to one box, for as long as a caller has requests for it. */
 export interface OpenBox extends Pick<BoxRelays, 'read' | 'close'> {
   /** Asks a second time when the box is silent. Rejects with a `BoxSilentError` after that. */
   ask(operation: BoxOperation): Promise<BoxReply>;

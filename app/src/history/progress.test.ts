@@ -59,7 +59,7 @@ async function press(windows: readonly RecoveryWindow[], seconds: readonly numbe
   return { found, windows: [window] };
 }
 
-test('nothing is missing, however often and seldom somebody brings their history home', async () => {
+test('nothing is missing, however often or seldom the person brings their history home', async () => {
   let seed = 7;
   const random = () => {
     seed = (seed * 16_807) % 2_147_483_647;

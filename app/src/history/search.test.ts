@@ -43,7 +43,7 @@ test.each([
   ['is silent', { node: BOX }, new BoxSilentError()],
   ['no relay leads to', { node: BOX }, new NoRelayReachedError('offline')],
   ['was never heard of again', null, undefined],
-])('a box that %s keeps nobody from deleting here, and hears of it later', async (name, box, failure) => {
+])('a box that %s does not keep the person from deleting here, and hears of it later', async (name, box, failure) => {
   const { index, search, item, untold } = await setUp(name, box, failure && { failure });
   await search.remove(item);
   expect([await index.count(), search.results, await untold()]).toEqual([0, [], [NOTE]]);

@@ -12,7 +12,7 @@ export type AccessNeeds = {
   readonly requests: NodeRequestNeeds;
   readonly node: NodeRoomDescriptor;
   readonly device: EventSigner;
-  /** As this device has it from the last time. */
+  /** The grant as this device has it from the last time. */
   readonly grant: NodeGrant;
   /** Whether the person has the room open: then they hear of everything within seconds. */
   isOpen(): boolean;
@@ -26,7 +26,7 @@ export type AccessNeeds = {
 export interface AccessTracker {
   /** Whether this device may speak to the node. */
   allowed(): boolean;
-  /** With what the node lets it into calls. Null until it has said so. */
+  /** The access with which the node lets this device into calls. Null until the node has said so. */
   readonly access: ActiveNodeAccess | null;
   /** Asks the node now. */
   refresh(): void;

@@ -4,7 +4,7 @@ import type { NodeAsk } from '../../../lib/home-node/ask.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { doorOfWatchedRoom } from './door-of-watched-room.ts';
 
-test('somebody at the door is told until they no longer wait, and whoever knocks again and again once in ten minutes', async () => {
+test('the keeper hears of a guest at the door for as long as the guest waits, and of one who knocks often once in ten minutes', async () => {
   const clock = createFakeClock();
   const told: string[] = [];
   const door = doorOfWatchedRoom(clock, ({ participant }) => {

@@ -28,7 +28,7 @@ test('only what still holds is taken back, also after a restart', () => {
   expect([again.members, again.renew(T + 45 * DAY)]).toEqual([[], []]);
 });
 
-test('a device that carries somebody’s pass makes them no member', () => {
+test('a device that carries a person’s pass makes them no member', () => {
   const ledger = open();
   expect(ledger.take(grantFor(device(1)), EVE, T)).toBe(true);
   expect(ledger.take(grantFor(device(2), {}, 8), EVE, T)).toBe(false);
@@ -36,7 +36,7 @@ test('a device that carries somebody’s pass makes them no member', () => {
 });
 
 test.each([15, 25, 60, 2000])(
-  'a clock that was %i days ahead for a while keeps nobody in whom the room removes, and puts nobody else out',
+  'after a clock was %i days ahead for a while, removed members are out and all others still in',
   (days) => {
     const [before, ahead, after] = [T - 18 * DAY, T + days * DAY, T + 60];
     const ledger = open();

@@ -12,31 +12,31 @@ import { type NostrEvent, readEvent, tagValue } from '../../../lib/nostr/event.t
 /** Whose device may use the room's node, by the word of the room's authority. */
 export type GrantedDevice = { readonly participant: string; readonly grant: NodeGrant };
 
-/** What whoever keeps a room on a node knows of its people. It knows no network. */
+/** What the keeper of a room on a node knows of its members. It knows no network. */
 export interface NodeLedger {
   readonly members: readonly string[];
   learn(people: readonly string[]): void;
   readonly grants: readonly GrantedDevice[];
-  /** Lets a device in, or lets it stay for longer. Throws the sentence for whoever keeps the room. */
+  /** Lets a device in, or lets it stay for longer. Throws the sentence for the keeper. */
   admit(participant: string, device: string, now: Seconds): NodeGrant;
   /** Takes back all that those people had. Gives what the node has to hear. */
   remove(people: readonly string[], now: Seconds): readonly NodeGrant[];
   /** What would soon run out, made to last longer. */
   renew(now: Seconds): readonly NodeGrant[];
   /**
-   * Another computer of the room's owner has let the device in, or put it out. That makes nobody a member: whose device it is, only the
-   * device itself says, and it may carry the pass of somebody else.
+   * Takes a grant by which another computer of the room's owner has let the device in, or put it out. That makes no person a
+   * member: whose device it is, only the device itself says, and it may carry another person's pass.
    */
   take(event: unknown, participant: string, now: Seconds): boolean;
-  /** Somebody else has a grant for the device, of which this ledger knows nothing. */
+  /** Drops a grant that this ledger has made, because another computer of the owner was quicker, whose grant is unknown here. */
   drop(grant: NodeGrant): void;
-  /** To be kept, as JSON has it. */
+  /** The ledger as JSON, to be kept. */
   snapshot(now: Seconds): object;
 }
 
 const MOST_DEVICES = 5;
 const MOST_ENTRIES = 4096;
-/** With fewer, what has run out stays as well: the clock may only be ahead. */
+/** With fewer entries, those that have run out stay as well: the clock may only be ahead. */
 const MANY_ENTRIES = MOST_ENTRIES / 2;
 const RENEWED_BEFORE_SECONDS = 10 * 24 * 60 * 60;
 
@@ -47,7 +47,7 @@ const FULL = 'This room has as many devices as a node can hold.';
 /** Goes on from what `snapshot` gave, which is checked anew. The caller wipes the key. */
 export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Array, kept: unknown): NodeLedger {
   const members = new Set<string>();
-  /** By device. */
+  /** The grants, by device. */
   const granted = new Map<string, GrantedDevice>();
   const endOf = (now: Seconds) => Math.min(now + MONTH_SECONDS, node.endsAt ?? Number.POSITIVE_INFINITY);
   const isActive = ({ grant }: GrantedDevice, now: Seconds) => grant.status === 'active' && grant.expiration > now;
@@ -156,7 +156,7 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
   };
 }
 
-/** As it was while it held. */
+/** Reads a grant as it was while it held. */
 function readGrant(event: NostrEvent, node: NodeRoomDescriptor): NodeGrant | null {
   const access = readRoomAccess(event, node, Math.max(0, Number(tagValue(event, 'expiration')) - 1));
   return access?.type === 'grant' ? access : null;

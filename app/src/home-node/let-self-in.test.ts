@@ -6,7 +6,7 @@ import { adoptNodeRoom, readNodeRoom } from '../records/node-rooms.ts';
 import { personInMemory } from '../records/records-fixture.ts';
 import { letSelfIn } from './let-self-in.ts';
 
-test('whoever opens their room while it lets this computer in has the same leave', async () => {
+test('a keeper who opens their room while it lets this computer in gets the same leave', async () => {
   const { ann, mood, needs: requests, room, pairing } = await nodeWithRoom();
   const records = personInMemory();
   saveNodePairing(records, pairing);

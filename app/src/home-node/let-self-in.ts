@@ -19,7 +19,7 @@ export type LetSelfInNeeds = {
   owner(): EventSigner | null;
 };
 
-/** Whoever has the key of a room's authority needs nobody to let their device in. May be tried again after a failure. */
+/** Lets this device into a room whose authority's key it has. No other device is asked. May be tried again after a failure. */
 export async function letSelfIn(needs: LetSelfInNeeds, record: NodeRoomRecord): Promise<NodeRoomRecord> {
   const { records, requests } = needs;
   const { node, participant, deviceSk, authoritySk } = record;
@@ -46,7 +46,10 @@ export async function letSelfIn(needs: LetSelfInNeeds, record: NodeRoomRecord): 
   return active;
 }
 
-/** Whoever moves a room lets all devices in that are there, also the owner's others. */
+/**
+ * Gets the grant of a device that was let in already: the device that moves a room lets in all that are there, also the owner's
+ * others.
+ */
 async function grantFromElsewhere(
   error: unknown,
   requests: NodeRequestNeeds,

@@ -17,7 +17,7 @@ export type NodeRoomNeeds = {
   readonly records: PersonStore;
   readonly requests: NodeRequestNeeds;
   readonly relays: Omit<NodeRelayNeeds, 'allowed'>;
-  /** By room. */
+  /** The ledgers of the rooms that the person keeps, by room. */
   readonly ledgers: LargeRecords;
   /** Public ones, where a room was that has moved. */
   openRelays(relays: readonly string[]): PoolView;
@@ -49,7 +49,10 @@ export interface NodeRoom {
   attend(): () => void;
 }
 
-/** Takes the keys of the record, and wipes them at the end. `closed` is told when this connection is of no more use to anybody new. */
+/**
+ * Takes the keys of the record, and wipes them at the end. `closed` is told when this connection is of no more use to new
+ * callers.
+ */
 export function openNodeRoom(needs: NodeRoomNeeds, record: NodeRoomRecord, closed: () => void): NodeRoom {
   const { records, requests } = needs;
   const { node, participant, deviceSk, grant } = record;

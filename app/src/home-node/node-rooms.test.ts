@@ -51,7 +51,7 @@ async function twoInRoom() {
 
 const failedWith = (problem: string) => expect.objectContaining({ at: 'failed', problem });
 
-test('somebody is let into a room on a node, and both write', async () => {
+test('a guest is let into a room on a node, and both sides write', async () => {
   const { ann, ben, publicRelay } = await twoInRoom();
   await ann.says('Welcome');
   await ben.says('Hello');
@@ -62,7 +62,7 @@ test('somebody is let into a room on a node, and both write', async () => {
   expect(publicRelay.dials).toBe(0);
 });
 
-test('whoever is declined hears it, and whoever is not answered learns why', async () => {
+test('a guest who is declined hears it, and one who gets no answer learns why', async () => {
   expectWarning('Nobody has answered');
   expectWarning('This room could not be joined');
   const world = await worldWithNode();
@@ -77,7 +77,7 @@ test('whoever is declined hears it, and whoever is not answered learns why', asy
   expect(cem.phase()).toMatchObject({ at: 'failed', problem: expect.stringContaining('Nobody has answered.') });
 });
 
-test('whoever knocks at a room that its keeper does not have open is let in once they open it', async () => {
+test('a guest who knocks at a room that its keeper has closed is let in once the keeper opens it', async () => {
   const { computer, passUntil } = await worldWithNode();
   const [ann, ben, cem] = [await computer(ANN), await computer(BEN), await computer(4)];
   const link = await ann.makesRoom('Choir');
@@ -93,7 +93,7 @@ test('whoever knocks at a room that its keeper does not have open is let in once
   await passUntil(expect.poll(() => [ben, cem].filter((each) => each.phase()?.at === 'joined')).toHaveLength(1));
 });
 
-test('whoever knocks can be let in for as long as they wait', async () => {
+test('a guest who knocks can be let in for as long as they wait', async () => {
   const { clock, passUntil, computer } = await worldWithNode();
   const [ann, ben] = [await computer(ANN), await computer(BEN)];
   await ben.asks(await ann.makesRoom('Choir'));
@@ -118,7 +118,7 @@ async function twoInChat() {
   return { ...world, ann, ben, link };
 }
 
-test('two people have a chat on a node, and whoever was invited needs nobody to open the door', async () => {
+test('two people have a chat on a node, and the invited one comes in without being let in', async () => {
   const { ann, ben, link, computer } = await twoInChat();
   expect([ann.phase(), ben.phase(), ann.knocks.cards]).toEqual([{ at: 'joined' }, { at: 'joined' }, []]);
   await ben.says('Only us');
@@ -128,7 +128,7 @@ test('two people have a chat on a node, and whoever was invited needs nobody to 
   expect(cem.phase()).not.toEqual({ at: 'joined' });
 });
 
-test('whoever wants a chat destroyed that had ended when nobody knew is told so, and both keep it', async () => {
+test('a person who wants a chat destroyed that had already ended is told so, and both people keep it', async () => {
   const { clock, mood, passUntil, ann, ben } = await twoInChat();
   const room = ann.room();
   const end = (destruct: boolean) => passUntil(endRoomForEveryone(room, keysToEndRoom(room), destruct));
@@ -162,7 +162,7 @@ test('a member comes back while the keeper looks at something else, and waits wh
   expect(ben.phase()).toEqual({ at: 'joined' });
 });
 
-test('whoever is removed is out of the room and of the node', async () => {
+test('a removed member is out of the room and of the node', async () => {
   const { node, ann, ben } = await twoInRoom();
   await ann.removes(ben.pubkey);
   expect(ben.stage.shown).toBeNull();
@@ -221,7 +221,7 @@ test('a room that was begun while the node was away decides nothing about the ne
   expect(listRoomRecords(ann.records)).toEqual([expect.objectContaining({ name: 'Choir', endsAt })]);
 });
 
-test('a room ends by no link that somebody else has signed', async () => {
+test('a room ends by no link that another key than its own has signed', async () => {
   expectWarning('room link failed');
   const { clock, computer } = await worldWithNode();
   const ben = await computer(BEN);
@@ -240,7 +240,7 @@ test('a room ends by no link that somebody else has signed', async () => {
   expect([room?.endedAt, room?.destruct]).toEqual([undefined, undefined]);
 });
 
-test('nobody leads a room whose people are fixed to a node that others may enter', async () => {
+test('a room whose members are fixed never moves to a node that others may enter', async () => {
   expectWarning('room link failed');
   const { clock, computer } = await worldWithNode();
   const ben = await computer(BEN);
@@ -277,7 +277,7 @@ test('the owner’s second computer lets members in, removes people whom the fir
   await clock.pass(60_000);
 });
 
-test('after 40 days a member is let in by a new computer of the keeper, and nobody is asked', async () => {
+test('after 40 days a new computer of the keeper lets a member in without a question', async () => {
   const world = await twoInRoom();
   const { clock, ann, ben } = world;
   await ann.says('Hello');
@@ -293,7 +293,7 @@ test('after 40 days a member is let in by a new computer of the keeper, and nobo
   expect(ben.phase()).toEqual({ at: 'joined' });
 });
 
-test('nobody becomes a member by a message that somebody in the room has sent for them', async () => {
+test('a message that a member sends for a guest does not make the guest a member', async () => {
   const { clock, ann, ben: mallory, computer, link } = await twoInRoom();
   const eve = await computer(4);
   const { session, transport, access } = mallory.room();
@@ -357,7 +357,7 @@ test('a node that comes back without its disk hears again who may be there', asy
 test.each([
   ['the answer is lost', true, 0],
   ['the request never arrives', false, 1],
-])('a room ends once for everybody, or goes on: %s', async (_what, arrives, left) => {
+])('a room ends once for all members, or goes on: %s', async (_what, arrives, left) => {
   const { clock, mood, passUntil, ann, ben } = await twoInRoom();
   mood.answer = (path, deed) => {
     if (path !== '/node/v1/close') return deed();
@@ -391,7 +391,7 @@ test('a room whose end never reached its node still lets members in while its ke
   await passUntil(expect.poll(phone.phase).toEqual({ at: 'joined' }));
 });
 
-test('whoever could not end a room, and then wants it to destroy itself, has it so', async () => {
+test('a keeper who could not end a room can still have it destroy itself', async () => {
   const { clock, mood, passUntil, ann, ben } = await twoInRoom();
   const room = ann.room();
   const end = (destruct: boolean) => endRoomForEveryone(room, keysToEndRoom(room), destruct);
@@ -405,7 +405,7 @@ test('whoever could not end a room, and then wants it to destroy itself, has it 
   expect(listRoomRecords(ben.records)).toMatchObject([{ destruct: true }]);
 });
 
-test('whoever tidies up leaves nothing of theirs on the node, whether or not they are still in the room', async () => {
+test('a member who tidies up leaves nothing of theirs on the node, whether or not they are still in the room', async () => {
   const { clock, relay, passUntil, ann, ben } = await twoInRoom();
   await ann.says('Welcome');
   await ben.says('Hello');
@@ -446,7 +446,7 @@ test('who was let in by a computer whose clock is ahead is put out with all othe
   expect([...node.rooms.values()].at(-1)?.reset).toMatchObject({ createdAt });
 });
 
-test('whoever sends the keeper false grants has each of them looked at once', async () => {
+test('the keeper’s device checks each false grant only once', async () => {
   const { clock, ann } = await twoInRoom();
   const { home, session, transport, access } = ann.room();
   const { authoritySk } = keysToEndRoom(ann.room()) ?? {};

@@ -10,13 +10,13 @@ import { type NodeRoom, type NodeRoomNeeds, openNodeRoom } from './node-room.ts'
 export interface NodeRooms {
   /** Null where this device was not let in. It lives until the last share of its connection is closed. */
   open(person: Pick<Person, 'records' | 'account'>, roomId: string, participant: string): NodeRoom | null;
-  /** By room, what this device knows of the people in those that the account keeps. */
+  /** What this device knows of the members of the rooms that the account keeps, by room. */
   ledgersOf(account: string): LargeRecords;
   /** Takes what this device knows of the room's people, if it keeps the room. */
   forget(roomId: string, account: string): Promise<void>;
-  /** A share of the room's only relay, for whoever asks by the room's id. Null for a room that lives elsewhere. */
+  /** A share of the room's only relay, for callers that ask by the room's id. Null for a room that lives elsewhere. */
   pool(roomId: string): PoolView | null;
-  /** For nodes on which this device has no room yet. */
+  /** The relays for nodes on which this device has no room yet. */
   readonly relays: NodeRoomNeeds['relays'];
   readonly requests: NodeRoomNeeds['requests'];
 }

@@ -12,8 +12,8 @@ export const lastWordsOf = ({ events }: Pick<CloseInstruction, 'events'>): reado
   events.filter(({ kind }) => kind === KINDS.ROOM_REKEY);
 
 /**
- * Whoever was away while the room moved looks for it where it was, and whoever may have heard only a part of its end. False for a
- * room that never was elsewhere.
+ * Repeats the room's end where the room was before its move: a member who was away looks for it there, and another may have
+ * heard only a part of its end. False for a room that has never moved.
  */
 export function sayWhereItWas({ movedFrom, needs }: NodeRoom, words: readonly NostrEvent[]): boolean {
   const relays = readLink(movedFrom ?? '')?.relays ?? [];

@@ -9,12 +9,12 @@ import { BOX, deviceSk, ROOM, signer } from './windows-fixture.ts';
 
 beforeEach(() => deleteDB(ROUTES_DATABASE));
 
-test('whoever has no room of this kind waits for no record, and leaves no database behind', async () => {
+test('a person who has no room of this kind waits for no record, and leaves no database behind', async () => {
   const { barrier } = await followRoutes(window, new Promise(() => {}));
   expect([barrier.lists, await mayHaveRoutes()]).toEqual([[NO_ROUTES], false]);
 });
 
-test('the first room that somebody takes from public relays is known to all windows, and to the next start', async () => {
+test('the first room that a person takes from public relays is known to all windows, and to the next start', async () => {
   const storage = Promise.resolve(createMemoryStore());
   const [first, second] = [await followRoutes(window, storage), await followRoutes(window, storage)];
   const permission = {

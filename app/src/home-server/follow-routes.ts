@@ -11,8 +11,8 @@ export type FollowedRoutes = { readonly consents: Pick<Consents, 'put'>; readonl
 const USED = 'quendle.room-routes.v1';
 
 /**
- * What a window has to know before it speaks of any room. Each start waits for it: whoever has no such room waits for a lock, and
- * for no code, record or database.
+ * What a window has to know before it speaks of any room. Each start waits for it: a person without such a room waits for a
+ * lock, and for no code, record or database.
  */
 export async function followRoutes(window: Window, storage: Promise<KeyValueStore>): Promise<FollowedRoutes> {
   const { navigator, quendleDesktop: desktop } = window;

@@ -10,7 +10,7 @@ import { isEventUrl } from './permission.ts';
 
 /** The relays of the person's own: those of paired home servers, and one that stands by itself. */
 export type OwnRelays = {
-  /** Those that can be reached now, home servers first. */
+  /** The relays that can be reached now, home servers first. */
   boxes(): readonly Box[];
   openSocket(box: Box): OpenSocket;
   onChange(listener: () => void): () => void;

@@ -20,7 +20,7 @@ import type { EventSigner } from '../../../lib/nostr/event.ts';
  */
 type PermissionPhase = (typeof PHASES)[number];
 
-/** That a room of an account goes over a relay of the person's own, and over no other. */
+/** Permission for a room of an account to go over a relay of the person's own, and over no other. */
 export type RoomPermission = {
   readonly account: string;
   readonly room: string;
@@ -29,10 +29,10 @@ export type RoomPermission = {
   readonly box: Box;
   /** What the room's events carry as their `d` tag: the room itself, and some of its channels. */
   readonly scopes: readonly string[];
-  /** `lookup:<id>`: under that, too, somebody may look for the room. */
+  /** Other names under which a guest may look for the room, as `lookup:<id>`. */
   readonly aliases: readonly string[];
   readonly phase: PermissionPhase;
-  /** Signed by whoever keeps the relay. Empty for a guest. */
+  /** The grants that the relay’s keeper has signed. Empty for a guest. */
   readonly grants: readonly GrantPair[];
   readonly expires: Seconds;
 };
@@ -118,7 +118,7 @@ type GrantOrder = {
   readonly scope: string;
   readonly devices: readonly Grantee[];
   readonly now: Seconds;
-  /** Those that these take the place of. */
+  /** The grants whose place these take. */
   readonly previous?: readonly GrantPair[];
   /** The earliest end. */
   readonly floor?: number;

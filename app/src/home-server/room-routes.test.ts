@@ -37,7 +37,7 @@ test('a room goes over the relay of its person’s own, in every window, and com
   expect([browser.phase, heard.at(-1)?.what]).toEqual(['retired', 'in public again']);
 });
 
-test('a window that hangs keeps a room from going elsewhere, and everybody else from speaking', async () => {
+test('a window that hangs keeps a room from going elsewhere, and all other windows from speaking there', async () => {
   const browser = createBrowser();
   const { heard, openWindow, during } = browser;
   const [first, second] = [await openWindow(), await openWindow()];
@@ -49,7 +49,7 @@ test('a window that hangs keeps a room from going elsewhere, and everybody else 
   expect([browser.phase, heard]).toEqual(['active', []]);
 });
 
-test('whoever has lost their relay gets the room back when its grants have ended', async () => {
+test('a person who has lost their relay gets the room back when its grants have ended', async () => {
   const browser = createBrowser();
   const { clock, openWindow, during, loseHome } = browser;
   const window = await openWindow();

@@ -21,16 +21,16 @@ export interface RoomRoutes {
   pool(id: string, open: () => PoolView, end: () => void): PoolView;
   /** The rooms that public relays hear nothing of. */
   permissions(): readonly RoomPermission[];
-  /** Why nobody can tell which those are, or null. */
+  /** Why the routes cannot be read, or null. */
   readonly unreadable: string | null;
   selected(room: string): RoomPermission | null;
   /** `everywhere`: resolves only when every window keeps to it. */
   save(permission: RoomPermission, everywhere?: 'everywhere'): Promise<void>;
-  /** Connects with the relay, as whoever acts here. */
+  /** Connects with the relay as the acting account. */
   openScope(box: Box, scope: string): RelayPool;
   /** Whether the event came or went over a relay of the person's own: no public one gets it from this device. */
   isPrivate(event: Pick<NostrEvent, 'id'>): boolean;
-  /** Somebody else acts here, or nobody. */
+  /** Another account acts here, or none. */
   actAs(signer: EventSigner | null): void;
   readonly signer: EventSigner | null;
   onChange(listener: () => void): () => void;
@@ -55,7 +55,7 @@ const HELD = {
   unreachable: 'Open this room or connect its private relay to resume the saved route.',
 };
 
-/** By then an event that came is in the archive. */
+/** The most events that are remembered. An event is in the archive before so many others have come. */
 const MOST_REMEMBERED = 10_000;
 const RESUME_AGAIN_MS = 60_000;
 
@@ -63,7 +63,7 @@ export function createRoomRoutes(needs: RoomRoutesNeeds): RoomRoutes {
   const { barrier, consents, relays, link, clock, random } = needs;
   const changes = createListeners('room routes');
   const connections = new Set<RoutedConnection>();
-  /** By the way that they go. */
+  /** The shared connections, by their route. */
   const shared = new Map<string, { readonly pool: PoolView; holders: number }>();
   const passed = new RecentMap<string, true>(MOST_REMEMBERED);
   let signer: EventSigner | null = null;
@@ -142,7 +142,7 @@ export function createRoomRoutes(needs: RoomRoutesNeeds): RoomRoutes {
     return openRoomScope({ url: box.eventUrl, openSocket: relays.openSocket(box), signer, scope, clock, random });
   }
 
-  /** Whoever has the room open, and whoever only counts what is new there, share their connections. */
+  /** Opens a connection, which the open room and its watch share. */
   function openPrivate(permission: RoomPermission): PoolView {
     const { account, room, box, scopes } = permission;
     const key = JSON.stringify([account, room, box, scopes]);

@@ -9,7 +9,7 @@ import type { RoomPolicy } from '../../../lib/room/access/room-policy.ts';
 import { parseRoomLink, type RoomLink } from '../../../lib/room/links/room-link.ts';
 import { isSamePolicy } from '../home-node/move/match.ts';
 
-/** Somebody has made a room for the two of them. */
+/** The sender has made a room for the two of them. */
 export type ChatInvitation = {
   readonly id: string;
   readonly sender: string;
@@ -19,21 +19,21 @@ export type ChatInvitation = {
   readonly sentAt: Seconds;
 };
 
-/** `onNode` leads to a room on somebody's home node. */
+/** `onNode` leads to a room on a home node. */
 const VERSION = { onRelays: '1', onNode: '2' } as const;
 const LONGEST_LINK = 12_000;
 
-/** Who may enter a private chat: these two, and nobody else. */
+/** The rule that only these two may enter a private chat. */
 export const privateChatPolicy = (one: string, other: string): RoomPolicy => ({
   tier: 'open',
   members: [one, other].sort(),
 });
 
-/** With whom somebody writes in a room, if its link makes it a private chat of theirs. */
+/** The other person of a private chat. Null for links to all other rooms. */
 export const otherInChat = ({ policy }: Pick<RoomLink, 'policy'>, own: string): string | null =>
   policy?.quiet ? null : otherOfTwo(policy, own);
 
-/** The same of a quiet one. The two may have both. */
+/** The other person of a quiet private chat. The two may have a chat of each kind. */
 export const otherInQuietChat = (policy: RoomPolicy | null | undefined, own: string): string | null =>
   policy?.quiet ? otherOfTwo(policy, own) : null;
 
@@ -45,7 +45,7 @@ function otherOfTwo(policy: RoomPolicy | null | undefined, own: string): string 
 
 export type NewInvitation = Omit<ChatInvitation, 'id'>;
 
-/** To be sealed for both. Throws when nobody could read it. */
+/** Gives the invitation, which is to be sealed for both. Throws when neither could read it. */
 export function buildInvitationRumor({ sender, recipient, roomId, link, sentAt }: NewInvitation): Rumor {
   const tags = [
     ['p', recipient],
@@ -57,7 +57,7 @@ export function buildInvitationRumor({ sender, recipient, roomId, link, sentAt }
   return rumor;
 }
 
-/** As one of the two has it, or null for anything else. `rumor` was read from a sealed message. */
+/** Reads an invitation for one of the two, or gives null for anything else. `rumor` was read from a sealed message. */
 export function parseInvitationRumor(rumor: Rumor, account: string): ChatInvitation | null {
   const { id, pubkey: sender, created_at: sentAt, content: link, tags } = rumor;
   const [to, invitation, ...more] = tags;

@@ -7,7 +7,7 @@ import { type ChatInvitation, parseInvitationRumor } from './chat-invitation.ts'
 /** What this device knows of a private chat, from its invitation on. */
 export type ChatRecord = {
   readonly rumor: Rumor;
-  /** The invitation is not sealed yet. Nobody else knows of the room. */
+  /** The invitation is not sealed yet. The other person does not know of the room. */
   readonly isBegun: boolean;
   readonly isDeclined: boolean;
   /** When each of the two was first seen there by the other, or has written there. */
@@ -45,7 +45,7 @@ export const chatRecordReader =
 
 const isUse = (entry: [string, unknown]): entry is [string, number] => isWholeNumber(entry[1]);
 
-/** As it is kept. */
+/** Gives the record in the form in which it is kept. */
 export const writeChatRecord = ({ usedAt, ...record }: ChatRecord): unknown => ({
   ...record,
   usedAt: Object.fromEntries(usedAt),

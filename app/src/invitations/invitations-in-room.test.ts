@@ -94,7 +94,7 @@ test('strangers fill no more than a part of the list, friends find a place, and 
   expect([listed().length, listed().at(-1)]).toEqual([32, 60]);
 });
 
-test('whoever bears the name of somebody in the room shows their key, also in the list', async () => {
+test('a newcomer with the same name as a member is shown with their key, also in the list', async () => {
   const mallory = personWith(9);
   const { invites, notes, names } = setUp([], [{ participant: personWith(1).participant, name: 'Ann' }]);
   await invites(mallory, 'Ann', 1, true);

@@ -5,7 +5,7 @@ import { type ChatRecord, invitationIn } from './chat-record.ts';
 
 /** What this device knows of an account's private chats. */
 export interface KeptChats {
-  /** By room. */
+  /** All private chats, by room. */
   readonly all: ReadonlyMap<string, ChatRecord>;
   save(roomId: string, record: ChatRecord): Promise<void>;
   /** Does nothing when the chat has gone. */
@@ -17,7 +17,7 @@ export type KeptChatsNeeds = {
   readonly account: string;
   readonly records: Pick<KeptMap<ChatRecord>, 'all' | 'set'>;
   savedRooms(): readonly SavedRoom[];
-  /** Whether somebody is more than a stranger. */
+  /** Whether a person is more than a stranger. */
   isKnown(pubkey: string): boolean;
 };
 

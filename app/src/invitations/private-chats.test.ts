@@ -166,7 +166,7 @@ function setUp(random = () => 0.5) {
   return { clock, relays, ann, ben };
 }
 
-test('an invitation arrives whoever else cannot be reached, and leads to one room', async () => {
+test('an invitation arrives though other people cannot be reached, and leads to one room', async () => {
   const { clock, relays, ann, ben } = setUp();
   await ann.open(CAT);
   relays.areGone = true;
@@ -188,7 +188,7 @@ test('an invitation arrives whoever else cannot be reached, and leads to one roo
   expect([ben.chats.invitations, ann.chats.invitations]).toEqual([[], []]);
 });
 
-test('whoever has declined and then wants to write comes where the other one is', async () => {
+test('a person who has declined and then wants to write comes into the chat where the other one is', async () => {
   const { clock, ann, ben } = setUp();
   const room = await ann.open(BEN);
   await clock.pass(1000);
@@ -198,7 +198,7 @@ test('whoever has declined and then wants to write comes where the other one is'
   expect(await ben.open(ANN)).toBe(room);
 });
 
-test('nobody takes the place of a room that the person has by naming it in an invitation', async () => {
+test('an invitation that names a room of the person does not take that room’s place', async () => {
   const { ben } = setUp();
   const policy = { tier: 'open', members: [ANN, BEN, CAT] };
   const links = [chatLink(BEN, CAT), chatLink(BEN, CAT, { policy }), chatLink(BEN, CAT, { policy: null })];
@@ -257,7 +257,7 @@ test('strangers who send hundreds of invitations stand below that of a friend, a
   expect(ben.chats.invitations.slice(0, 2).map(({ sentAt }) => sentAt - T)).toEqual([20, 299]);
 });
 
-test('an invitation that waits reaches nobody who was blocked since', async () => {
+test('an invitation that waits does not reach a person who was blocked since', async () => {
   const { clock, relays, ann } = setUp();
   relays.areGone = true;
   await ann.open(BEN);
@@ -274,7 +274,7 @@ test('an invitation that waits reaches nobody who was blocked since', async () =
   expect(ann.publish.mock.calls.map(([, reader]) => reader)).toEqual([ANN]);
 });
 
-test('an invitation to somebody else who acted here before is left to them', async () => {
+test('an invitation to the persona that acted here before is left to that persona', async () => {
   const { ann } = setUp();
   const invitation = { sender: CAT, recipient: BEN, roomId: roomId(1), link: chatLink(CAT, BEN), sentAt: T };
   expect(await ann.chats.keep(buildInvitationRumor(invitation))).toBe('later');

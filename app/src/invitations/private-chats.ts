@@ -54,12 +54,12 @@ export type PrivateChatsNeeds = {
     /** Settles when it is known who is blocked. */
     readonly ready: Promise<unknown>;
     isBlocked(pubkey: string): boolean;
-    /** Whether somebody is more than a stranger. */
+    /** Whether a person is more than a stranger. */
     isKnown(pubkey: string): boolean;
   };
   readonly rooms: RoomsForTwo & {
     saved(): readonly SavedRoom[];
-    /** The same, as the list has them at hand: a moment old. */
+    /** The rooms that the list has at hand: a moment old. */
     listed(): readonly SavedRoom[];
     /** The person has forgotten it, on any of their devices. */
     isForgotten(roomId: string): boolean;
@@ -159,7 +159,7 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
     decline: (roomId) => kept.change(roomId, { isDeclined: true }),
     async keep(rumor) {
       await opened;
-      // somebody else may have acted here when it came
+      // another person may have acted here when it came
       if (![rumor.pubkey, ...(readersOf(rumor) ?? [])].includes(account)) return 'later';
       const invitation = parseInvitationRumor(rumor, account);
       if (!invitation) return 'unreadable';

@@ -4,7 +4,7 @@ import { sealingSigner } from '../account/sealing-signer.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { keptParticipantKey } from '../records/participant-key.ts';
 
-/** A link that somebody gives to one other person in a room, where all read that there is one. */
+/** A link that a member gives to one other in a room, where all members read that there is one. */
 export type SealedLinks = {
   seal(to: string, link: string): Promise<string>;
   open(from: string, sealed: string): Promise<string>;
@@ -16,7 +16,7 @@ export function sealedLinks({ session, person, page, current }: OpenRoom): Seale
   const { participant: me, roomId } = session;
   const signer = person.pubkey === me ? sealingSigner(me, { ...person, clock: page.clock }) : null;
 
-  /** Of whoever is here by name alone. */
+  /** The key that is shared with another member, for a person who is here by name alone. */
   function keyWith(other: string): Uint8Array {
     const own = keptParticipantKey(person.records, roomId);
     if (!own || publicKeyOf(own) !== me) throw new Error(ON_OTHER_DEVICE);

@@ -86,7 +86,7 @@ test('a refusal is one event, and of no use once the guest has stopped waiting',
   expect(relay.sent).toHaveLength(1);
 });
 
-test('whoever knocks is let in, refused or forgotten, once', async () => {
+test('a guest who knocks is let in, refused or forgotten, once', async () => {
   expectWarning('A refusal could not be sent');
   const clock = createFakeClock();
   const knocks = createKnocks({ clock, onChange() {} });

@@ -28,24 +28,24 @@ import { createLookupRelays } from './link/lookup-relays.ts';
 
 /** All ways by which a room comes on screen. */
 export interface WaysIn {
-  /** By a link, as it was sent or kept. `isWanted`: the person has said already that they want to go in. */
+  /** Opens a room by a link, as it was sent or kept. `isWanted`: the person has said already that they want to go in. */
   open(link: string, title?: string, isWanted?: boolean): void;
-  /** One of the rooms that this device remembers. */
+  /** Opens one of the rooms that this device remembers. */
   openSaved(roomId: string): void;
   /** Opens the link of a room that did not open once more. */
   retry(room: RoomContext): Promise<void>;
-  /** From the door. */
+  /** Goes in from the door. */
   join(room: RoomContext, how: JoinHow): Promise<void>;
-  /** For a room whose key others have come to know. Gives whether it is open again, under another key. */
+  /** Gives a new key to a room whose key others have come to know. Gives whether it is open again under that key. */
   replaceKey(room: RoomContext): Promise<boolean>;
   /** Resolves when the new room exists; the person is then on their way in. */
   start(room: NewRoom, signal: AbortSignal): Promise<void>;
-  /** The same on the home node that the person owns. Hears how it goes. */
+  /** Starts a room on the home node that the person owns. `say` hears how it goes. */
   startOnNode(room: NewRoom, signal: AbortSignal, say: (progress: string) => void): Promise<void>;
 }
 
 type WaysInNeeds = Pick<JoinNeeds, 'blocked' | 'loadParts'> & {
-  /** For somebody who has to knock. */
+  /** Asks for a person who has to be let in. */
   readonly askToJoin: AskToJoin;
 };
 

@@ -14,9 +14,9 @@ export type GivenCode = { readonly code: string; readonly expires: Seconds; read
  */
 export interface MeetingCodeService {
   resolve(code: string): Promise<ResolvedCode>;
-  /** For a link that the service may read. */
+  /** Makes a code for a link that the service may read. */
   create(link: string, expires: Seconds): Promise<GivenCode>;
-  /** For one that it may not: a link is sealed for its code. */
+  /** Makes a code for a link that the service may not read: the link is sealed for its code. */
   allocate(expires: Seconds): Promise<GivenCode & { readonly uploadToken: string }>;
   upload(code: string, uploadToken: string, envelope: SealedMeetingLink): Promise<void>;
   /** True once the code leads nowhere. Otherwise it has to be asked again. */
@@ -40,7 +40,7 @@ async function refuse(): Promise<never> {
   throw new MeetingCodeError('Meeting codes are not available here. Ask for the room link instead.');
 }
 
-/** Where nobody runs one. A code that lies elsewhere is still there. */
+/** Stands in where no such service runs. A code that lies elsewhere is still there. */
 export const unavailableMeetingCodeService: MeetingCodeService = {
   resolve: refuse,
   create: refuse,

@@ -47,7 +47,7 @@ function httpMeetingCodeService(address: string, load: typeof fetch): MeetingCod
       const found = await answerTo('GET', code);
       if (isRecord(found) && typeof found.link === 'string') return { link: found.link };
       if (!isRecord(found) || !isWholeNumber(found.expires)) throw new MeetingCodeError(NOT_UNDERSTOOD);
-      // whoever opens it looks at it closely
+      // the caller that opens it checks it closely
       return { envelope: found.envelope as SealedMeetingLink, expires: found.expires };
     },
     create: async (link, expires) => readGiven(await answerTo('POST', null, { link, expires })),

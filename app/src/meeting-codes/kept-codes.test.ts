@@ -65,7 +65,7 @@ function createWorld() {
 
 const wanted = (of: ReturnType<typeof newLink>) => ({ ...of, roomId: ROOM, endsAt: null, hasPassword: false });
 
-test('whenever the program is killed, no code is left that nobody can find, and none that is wanted goes', async () => {
+test('whenever the program is killed, no code is left that its maker cannot find, and none that is wanted goes', async () => {
   const found = new Set<string>();
   for (let steps = 1; ; steps++) {
     const world = createWorld();

@@ -12,7 +12,7 @@ export type SealedMeetingLink = {
   readonly ciphertext: string;
 };
 
-/** Also for a wrong code or a damaged envelope: nobody learns which it was. */
+/** Thrown also for a wrong code or a damaged envelope, so that a guesser does not learn which it was. */
 export class WrongPasswordError extends Error {
   override readonly name = 'WrongPasswordError';
 
@@ -21,7 +21,7 @@ export class WrongPasswordError extends Error {
   }
 }
 
-/** Whoever has the envelope can try words as fast as their computer does this. */
+/** A person who has the envelope can try words as fast as their computer does this. */
 const ROUNDS = 600_000;
 const SALT_BYTES = 16;
 const NONCE_BYTES = 12;
@@ -31,14 +31,14 @@ const MOST_BYTES = 6144;
 export type SealedCode = {
   readonly envelope: SealedMeetingLink;
   readonly code: string;
-  /** As it was sealed with. */
+  /** The end with which it was sealed. */
   readonly expires: Seconds;
 };
 
 type LinkToSeal = Omit<SealedCode, 'envelope'> & {
   readonly link: string;
   readonly words: string;
-  /** By chance where none are given. */
+  /** The salt. Random where none is given. */
   readonly salt?: Bytes;
   readonly nonce?: Bytes;
 };

@@ -16,7 +16,7 @@ export type MlsAccountView = {
   readonly vault?: VaultResult<VaultOverview | null>;
 };
 
-/** What somebody does with their keys for private groups, as long as the dialog for that is open. */
+/** What a person can do with their keys for private groups, as long as the dialog for that is open. */
 export interface MlsAccount {
   readonly persona: string;
   state(): Promise<MlsAccountView>;

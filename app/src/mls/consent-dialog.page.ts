@@ -40,7 +40,7 @@ test('only a press on "Allow" allows anything, and "Deny" has the focus', async 
   }
 });
 
-test('nobody is asked for somebody else, or when it is over', async () => {
+test('a question for another persona, or after the operation has ended, is declined without being shown', async () => {
   const { life, ask } = newConsent();
   expect(await ask({ ...scope, persona: device })).toBe('deny');
   await life.close();

@@ -96,7 +96,7 @@ test('what cannot be done says why, and leaves nothing behind', async () => {
   await expect(ann.run((ceremony) => runRound(ceremony, 'a'.repeat(64), routeId))).rejects.toThrow(HOLDS.noRoom);
 });
 
-test('a text of which nobody knew whether it was stored goes out once when it is sent again', async () => {
+test('a text that may or may not have been stored goes out once when it is sent again', async () => {
   expectWarning('the witness could not be reached');
   const { world, ann, session } = await withGroup();
   const say = ({ run }: Pick<Person, 'run'>) => run((ceremony) => queueText(ceremony, session, 'hello'));
@@ -110,7 +110,7 @@ test('a text of which nobody knew whether it was stored goes out once when it is
   expect(await textsIn(ann, session)).toEqual(['sent hello', 'sent hello']);
 });
 
-test('what somebody is at ends with their dialog, and the next one can go on', async () => {
+test('an operation ends with its dialog, and the next one can go on', async () => {
   const { ann, routeId, session } = await withGroup();
   const dialog = createLife();
   const closed = ann.openDialog(dialog).run(async (ceremony) => {

@@ -101,7 +101,7 @@ async function leafOf({ view }: Member, { persona }: Member): Promise<string> {
   return members.find(({ identity }) => identity === persona)?.leafId ?? '';
 }
 
-test(`two admins change a group at once, and programs end in the middle of it: nobody falls out, and each text comes once (seed ${SEED})`, async () => {
+test(`two admins change a group at once, and programs end in the middle of it: no member falls out, and each text comes once (seed ${SEED})`, async () => {
   const world = createGroupsWorld();
   const random = seededRandom(SEED);
   const all: Member[] = [];

@@ -36,7 +36,7 @@ async function openDialog() {
   return { world, ann, model, life, press };
 }
 
-test('whoever opens their groups again finds the way to their home server, and what cannot be asked for is said at once', async () => {
+test('a person who opens their groups again finds the way to their home server, and what cannot be asked for is said at once', async () => {
   expectWarning('this could not be done');
   const { world, ann, model, press } = await openDialog();
   expect(await press(({ readRoutes }) => readRoutes())).toBe('0 saved room route(s).');

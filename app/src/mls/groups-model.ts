@@ -37,15 +37,15 @@ export interface GroupsModel {
   readonly isBusy: boolean;
   /** False until it is known what was paired before. */
   readonly isRead: boolean;
-  /** Of the person's own home servers. */
+  /** The routes of the person's own home servers. */
   readonly routes: readonly Box[];
   /** Null until they were checked. */
   readonly rooms: readonly SavedGroup[] | null;
   /** The group that is open. */
   readonly room: RoomView | null;
-  /** What this person tells whoever is to invite them. */
+  /** The details that this person sends to the one who is to invite them. */
   readonly details: GuestDetails | null;
-  /** Of the extension's key. */
+  /** The public half of the extension's key. */
   readonly child: string;
   /** What was pasted here, or came out of the last step. */
   readonly bytes: { [name in PrivateBytes]: string };
@@ -79,7 +79,7 @@ export interface GroupsActions {
 
 type GroupsModelNeeds = {
   readonly sheet: Pick<Sheet, 'current' | 'signal' | 'redraw' | 'stayOpenFor'>;
-  /** Null when nobody is signed in. */
+  /** Null when no account is signed in. */
   readonly controller: MlsDevelopmentController | null;
   readonly ask: DialogQueue['confirmInRoom'];
 };
@@ -106,7 +106,10 @@ export function createGroupsModel(
   let child = '';
   let opened: Promise<void> | null = null;
 
-  /** One thing at a time. `work` gives what to say when it is done. What was there of its `result` before is another's. */
+  /**
+   * Does one thing at a time. `work` gives what to say when it is done. The earlier bytes of its `result` are cleared, because
+   * they belong to another operation.
+   */
   async function act(work: (ceremony: Ceremony) => Promise<string>, result?: PrivateBytes): Promise<void> {
     if (isBusy || !controller) return;
     isBusy = true;
@@ -139,7 +142,7 @@ export function createGroupsModel(
     return read;
   }
 
-  /** In the group that is open, which is looked at again afterwards. */
+  /** Does something in the open group, and reads that group again afterwards. */
   const actInRoom = (work: (ceremony: Ceremony, session: string) => Promise<void>): Promise<void> =>
     act(async (ceremony) => {
       if (!room) throw new Refusal(HOLDS.noRoom);

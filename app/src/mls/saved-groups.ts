@@ -8,11 +8,11 @@ export type SavedGroup = {
   readonly session: string;
   readonly name: string;
   readonly binding: RoomBinding;
-  /** By an invitation of somebody else's. */
+  /** The person has joined by another one's invitation. */
   readonly hasJoined: boolean;
 };
 
-/** All that somebody has in this browser, as their witness confirms it. */
+/** All groups that a person has in this browser, as their witness confirms them. */
 export async function savedGroups(coordinator: PersonaCoordinator, owner: TableOwner): Promise<readonly SavedGroup[]> {
   const found = await readWitnessed(coordinator, owner, async (view) => {
     const saved: SavedGroup[] = [];

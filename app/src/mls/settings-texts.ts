@@ -87,7 +87,7 @@ export const METHODS: Readonly<Record<SigningScope['method'], string>> = {
   'signBoxRequestV1/1': 'Box authentication',
 };
 
-/** What somebody allows, in full. */
+/** The full text of a permission. */
 const scopeText = ({ principal, persona, device, homeBox, method }: SigningScope): string =>
   `App: ${principal}
 Account: ${persona}

@@ -14,7 +14,7 @@ import { type CoordinatedVault, createCoordinatedVault } from '../../../lib/mls/
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createRevisionSignal, type RevisionSignal } from '../../../lib/storage/rendezvous-vault.ts';
 
-/** What a window has for the keys of private groups, whoever acts in it. Nothing of it begins before somebody asks. */
+/** What a window has for the keys of private groups, whichever persona acts in it. It begins with the first use. */
 export type WindowCustody = {
   readonly enrolment: InstallationEnrolment;
   readonly coordinator: PersonaCoordinator;

@@ -12,7 +12,7 @@ import { createRoomEndpoint, type RoomEndpoint } from './link/endpoint.ts';
 import { createOperationForeground, type OperationForeground } from './link/foreground.ts';
 import type { WindowCustody } from './window-custody.ts';
 
-/** What a window has for private groups, whoever acts in it. Nothing of it begins before somebody asks. */
+/** What a window has for private groups, whichever persona acts in it. It begins with the first use. */
 export type WindowGroups = {
   readonly custody: WindowCustody;
   readonly driver: MlsRoomDriver;
@@ -23,7 +23,7 @@ export type WindowGroups = {
   readonly lock: Lock;
   readonly clock: Clock;
   /**
-   * By group, the last text of which nobody knows whether it was stored, and the id under which it would be: so it does not go out
+   * The last text of each group that may or may not have been stored, and the id under which it would be: so it does not go out
    * twice when the person sends it again.
    */
   readonly unconfirmed: Map<string, { readonly text: string; readonly id: string }>;

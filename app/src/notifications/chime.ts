@@ -3,12 +3,12 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 export type Chime = {
   /** To be called when the person presses something: before that, engines play no sound. */
   unlock(): void;
-  /** At most once in a while, unless the person asks for it. */
+  /** Plays the bell, at most once in a while, unless the person asks for it. */
   play(force?: boolean): Promise<void>;
 };
 
 export type RingSound = {
-  /** Two notes. Whoever is called hears them again and again. */
+  /** Plays two notes, which a person who is called hears again and again. */
   ring(): Promise<void>;
 };
 
@@ -60,7 +60,7 @@ export function createChime({ clock, createContext }: ChimeNeeds): Chime & RingS
     return context.state === 'running' ? context : null;
   }
 
-  /** Nobody is to be told that a bell did not ring. */
+  /** Ignores failures: a bell that did not ring is no news. */
   const quietly = (work: Promise<unknown>) =>
     work.then(
       () => {},

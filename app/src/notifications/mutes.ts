@@ -2,19 +2,19 @@ import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { MUTE_LENGTHS } from '../../../lib/menu-commands.ts';
 import type { PersonStore } from '../records/stores.ts';
 
-/** Whoever is not signed in. */
+/** The name of a person who is not signed in. */
 const VISITOR = 'visitor';
 const PREFIX = 'quendle.mute-until.v1.';
 /** The only valid spelling of a time. */
 const SECONDS = /^[1-9]\d{0,15}$/;
 
-/** By the names that the desktop menu has for them. */
+/** The lengths of a mute, by the names that the desktop menu has for them. */
 export const MUTE_SECONDS = { '1h': 3600, '8h': 28_800, '1d': 86_400, '1w': 604_800 } as const satisfies Record<
   (typeof MUTE_LENGTHS)[number],
   number
 >;
 
-/** Choices follow the account, also where everybody here shares a list of rooms. */
+/** The account's name in records. Choices follow the account, also where all people here share a list of rooms. */
 export const accountName = (account: string | null): string => account ?? VISITOR;
 
 const nameOf = (roomId: string, account: string | null) => `${PREFIX}${accountName(account)}.${roomId}`;

@@ -8,7 +8,7 @@ export type NoticeText = { readonly title: string; readonly body: string; readon
 const LONGEST_TITLE = 160;
 const LONGEST_BODY = 400;
 
-/** With this begin the tags of all notices from a room. */
+/** The beginning of the tags of all notices from a room. */
 export const roomTag = (roomId: string) => `quendle:${roomId}:`;
 const tagOf = (roomId: string, about: string) => roomTag(roomId) + about;
 
@@ -19,7 +19,7 @@ export const knockTag = (roomId: string) => tagOf(roomId, 'knock');
 
 type Room = { readonly roomId: string; readonly channel?: string; readonly title: string };
 
-/** `said` is null for somebody who does not want others to read it over their shoulder. */
+/** `said` is null for a person who does not want others to read it over their shoulder. */
 export const messageNotice = (
   { title, ...room }: Room,
   said: { readonly by: string; readonly message: ChatMessage } | null,
@@ -48,5 +48,5 @@ export const destructNotice = ({ roomId, title }: Room, body: string): NoticeTex
   tag: tagOf(roomId, 'destruct'),
 });
 
-/** Whoever sends only a file or a sticker has said something, too. */
+/** The words of a message. One with only a file or a sticker says something, too. */
 const wordsOf = (message: ChatMessage) => messagePlainText(message.text).trim() || replySnippet(message);

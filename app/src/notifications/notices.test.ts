@@ -114,7 +114,7 @@ test('a message is not told again after a restart, but for one whose notice had 
   expect(third.shown).toHaveLength(1);
 });
 
-test('nobody is told what they see, what they do not want to hear, and what is old', async () => {
+test('a person gets no notice of what they see, do not want to hear, or is old', async () => {
   const { unread, shown, room, choose, ofRooms, records, now } = sitDown();
   const choir = ofRooms.in(CHOIR);
   const isTold = (isForReader = false, age = 0) => {
@@ -158,7 +158,7 @@ test('what was said during a break is told unless it was read elsewhere meanwhil
   expect(shown).toHaveLength(1);
 });
 
-test('a guest at the door is told to whoever looks elsewhere, until somebody has answered', () => {
+test('a member who looks elsewhere gets a notice of a guest at the door, until a member has answered', () => {
   const { notices, shown, room, ofRooms } = sitDown();
   const knock = () => notices.knocked({ roomId: CHOIR, title: 'Choir' }, 'Ben');
   const answered = knock();
@@ -173,7 +173,7 @@ test('a guest at the door is told to whoever looks elsewhere, until somebody has
   expect(shown).toEqual([]);
 });
 
-test('that a room will destroy itself is told once to whoever looks elsewhere, and taken back when it is gone', () => {
+test('a member who looks elsewhere gets one notice that a room will destroy itself, which goes with the room', () => {
   const { notices, shown, ofRooms } = sitDown();
   const warn = () => notices.willDestruct({ roomId: CHOIR, title: 'Choir' }, 'Choir self-destructs in 10 minutes.');
   const gone = warn();
@@ -184,7 +184,7 @@ test('that a room will destroy itself is told once to whoever looks elsewhere, a
   expect(shown).toEqual([]);
 });
 
-test('whoever draws muted rooms hears when a mute has ended, also of one that ended while the computer slept', async () => {
+test('listeners hear when a room’s mute has ended, also of one that ended while the computer slept', async () => {
   const { clock, ofRooms } = sitDown();
   const choir = ofRooms.in(CHOIR);
   const told: unknown[] = [];

@@ -12,7 +12,7 @@ import { noteTold, toldMessages } from './told-messages.ts';
 /** What is unread in a room of the person's list, or in a conversation beside its own. */
 export type RoomNews = {
   readonly roomId: string;
-  /** Of the conversation. Absent for the room's own. */
+  /** The channel of the conversation. Absent for the room's own. */
   readonly channel?: string;
   readonly title: string;
   readonly unread: readonly UnreadMessage[];
@@ -25,14 +25,14 @@ type UnreadMessage = {
   isForReader(): boolean;
 };
 
-/** Tells somebody who does not look at the window what is new, as loudly as they asked for. */
+/** Tells a person who looks away from the window what is new, as loudly as they asked for. */
 export type Notices = {
   /**
    * To be called with all rooms whenever something has changed in one, and by an open room with the conversations beside its
    * own: `from` tells apart who knows of what.
    */
   follow(rooms: readonly RoomNews[], from?: object): void;
-  /** Somebody asks to come in. Gives what is to be called when they need no answer any more. */
+  /** A guest asks to come in. Gives what is to be called when they need no answer any more. */
   knocked(room: Pick<RoomNews, 'roomId' | 'title'>, name: string): () => void;
   /** A room will soon destroy itself, as the text says. Gives what is to be called when it is gone: the notice names it. */
   willDestruct(room: Pick<RoomNews, 'roomId' | 'title'>, text: string): () => void;
@@ -40,7 +40,7 @@ export type Notices = {
 
 export type NoticesNeeds = {
   readonly clock: Clock;
-  /** Of whoever acts here. */
+  /** The acting person. */
   readonly person: Pick<Life, 'onClose'> & { readonly pubkey: string | null; readonly records: PersonStore };
   readonly settings: DeviceStore;
   readonly deliver: Deliver;
@@ -50,7 +50,7 @@ export type NoticesNeeds = {
   isOn(): boolean;
   /** Whether the person sees what comes into the conversation now, and so reads it. */
   isReading(roomId: string, channel?: string): boolean;
-  /** Whether the window is in front, and somebody sits there. */
+  /** Whether the window is in front, and the person sits there. */
   isAttended(): boolean;
 };
 

@@ -3,7 +3,7 @@ import { NOTIFY_MODES } from '../../../lib/menu-commands.ts';
 import type { PersonStore } from '../records/stores.ts';
 import { accountName, muteEnd, removeMute } from './mutes.ts';
 
-/** Of what somebody wants to hear. `inherit` is no choice of its own, and never kept. */
+/** How much a person wants to hear of. `inherit` is no choice of its own, and never kept. */
 export type NotificationLevel = (typeof NOTIFY_MODES)[number];
 
 /** What a level was chosen for: one room, those of a project, or all that have none of their own. */
@@ -49,7 +49,7 @@ export function muteState(store: PersonStore, roomId: string, account: string | 
   return until === null ? null : { until };
 }
 
-/** Of several projects, the first of these counts that one of them has. */
+/** The order in which the levels of several projects count: the first that one of them has. */
 const PROJECT_LEVELS = ['off', 'all', 'mentions'] as const;
 
 /** What holds in a room now. `projects`: the keys of those that have it. */

@@ -19,15 +19,15 @@ export type RoomNotifications = {
   readonly level: NotificationLevel;
   readonly mute: MuteState;
   choose(level: NotificationLevel): void;
-  /** For so many seconds from now; null ends it. */
+  /** Mutes the room for so many seconds from now; null ends the mute. */
   muteFor(seconds: Seconds | null): void;
 };
 
 export type PersonNotifications = {
   in(roomId: string): RoomNotifications;
-  /** In all rooms of a project that have no choice of their own. */
+  /** The choice for all rooms of a project that have none of their own. */
   inProject(key: string): Pick<RoomNotifications, 'level' | 'choose'>;
-  /** For lists, which ask again and again. */
+  /** Whether a room is muted. It is quick, because lists ask again and again. */
   isMuted(roomId: string): boolean;
   /** Told when something was chosen for a room, and when a mute has ended. */
   onChange(listener: () => void): () => void;

@@ -67,7 +67,7 @@ export type Page = {
   readonly agentGuide: string | undefined;
   /** The web application in which people can keep their key. What needs it is offered only where there is one. */
   readonly signerApp: string | undefined;
-  /** Whoever has sent sats there wears a ring around their picture. */
+  /** People who have sent sats there wear a ring around their picture. */
   readonly zaps: Endpoints['zaps'];
   /** Whether devices may pass on the calls of others. */
   readonly assist: boolean;

@@ -3,7 +3,7 @@ import type { Clock } from '../../../lib/flow/clock.ts';
 import type { BlockList, SessionPerson } from '../../../lib/session/session-options.ts';
 import type { KeptMap } from '../records/kept-map.ts';
 
-/** Whom an account does not want to hear from on this device. Nobody is told. */
+/** The people from whom an account does not want to hear on this device. They are not told. */
 export interface BlockedPeople {
   has(pubkey: string): boolean;
   /** The latest first. */
@@ -14,11 +14,11 @@ export interface BlockedPeople {
   onChange(listener: () => void): () => void;
 }
 
-/** In milliseconds. */
+/** A block, with its time in milliseconds. */
 export type Block = { readonly blockedAt: number };
 export type BlockedPerson = Block & { readonly pubkey: string };
 
-/** For rooms, which wait until it is known who is blocked. They call the others as the person knows them. */
+/** The blocks as rooms use them, which wait until it is known who is blocked. They call the others as the person knows them. */
 export type RoomBlocks = BlockList & Pick<SessionPerson, 'known'> & { readonly opened: Promise<void> };
 
 const MOST = 2000;

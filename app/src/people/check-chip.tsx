@@ -1,10 +1,10 @@
 import type { CheckLabel } from './check-line.ts';
 
-/** What stands beside the name of somebody in a room about their key. */
+/** The mark beside a member's name that tells about their key. */
 export type CheckChip = CheckLabel & {
   /** There is nothing to do about it: where there is little room, it is left out. */
   readonly isQuiet: boolean;
-  /** Null while nobody can be checked. */
+  /** Opens the comparison of words. Null while it is not possible. */
   readonly compare: (() => void) | null;
 };
 

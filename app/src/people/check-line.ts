@@ -3,7 +3,7 @@ import { formatDate } from '../../../lib/ui/dates.ts';
 import type { CheckRecord } from '../signer-contacts/projection.ts';
 import type { SignerContact, SignerContactsView } from '../signer-contacts/view.ts';
 
-/** Whether somebody's key was checked, as a chip says it. `title` tells the whole of it. */
+/** The text of a chip that says whether a person's key was checked. `title` tells the whole of it. */
 export type CheckLabel = {
   readonly status: VerificationStatus['status'];
   readonly label: string;
@@ -15,7 +15,7 @@ export type CheckNeeds = {
   /** What the signer application says of them. */
   readonly contact: SignerContact | null;
   readonly pubkey: string;
-  /** By words that were compared on this device. */
+  /** The result of comparing words on this device. */
   readonly here: VerificationStatus;
 };
 
@@ -58,7 +58,7 @@ export function contactVerificationLabel({ contacts, contact, pubkey, here }: Ch
   };
 }
 
-/** The same in a line below "Check words together". */
+/** The line below "Check words together". */
 export function contactCheckLine(needs: CheckNeeds): Pick<CheckLabel, 'status'> & { readonly line: string } {
   const { status, label } = contactVerificationLabel(needs);
   const { here } = needs;

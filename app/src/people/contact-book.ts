@@ -9,7 +9,7 @@ import {
 import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import type { KeptMap } from '../records/kept-map.ts';
 
-/** Somebody who has handed this person their card. */
+/** A contact who has handed this person their card. */
 export type Contact = Omit<ContactCard, 'p' | 'boxes'> & {
   readonly boxes: readonly ContactBox[];
   /** When the card was added. */
@@ -36,7 +36,7 @@ export interface ContactBook {
   readonly list: readonly (Contact & { readonly pubkey: string })[];
   /** Takes a card, or a link that ends with one. */
   storeContactCard(text: string): Promise<CardStored>;
-  /** One of their machines has told a newer card of its own: no older one counts any more. */
+  /** Notes that a contact's machine has told a newer card of its own: no older one counts any more. */
   noteNodeCard(pubkey: string, box: string, newer: NewerNodeCard): Promise<void>;
   forget(pubkey: string): Promise<void>;
   onChange(listener: () => void): () => void;
@@ -79,7 +79,7 @@ export function createContactBook(kept: KeptMap<Contact>, clock: Clock): Contact
       const { p: pubkey, boxes, ...card } = answer.card;
       const known = kept.all.get(pubkey);
       if (!known && kept.all.size >= MOST) return refuse(2, 'contact book is full', FULL);
-      // somebody may hand over a card that lay about
+      // a contact may hand over a card that is long out of date
       if (known && known.issued > card.issued) {
         return { ok: true, pubkey, contact: known, isReplaced: false };
       }

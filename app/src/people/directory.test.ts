@@ -101,7 +101,7 @@ test.each<[string, Who, object]>([
   expect(JSON.parse(shown)).toEqual(sections);
 });
 
-test('nobody can call themselves like a friend', () => {
+test('a stranger who takes a friend’s name does not pass for the friend', () => {
   const directory = directoryOf({ cards: { [ANN]: 'Ann' }, follows: [BEN], profiles: { [BEN]: 'ANN ' } });
   const titles = [...directory.people, strangerEntry(CEM, 'ann', directory)].map(titleOf);
   for (const title of titles) expect(title).toMatch(/^ann ? · npub1.*….{4}$/i);
@@ -120,7 +120,7 @@ test('nobody can call themselves like a friend', () => {
   expect(strangerEntry(CEM, 'ann', directory).picture).toBeNull();
 });
 
-test('somebody is found by name, key and what a search found, and rows stay in place while they are held', () => {
+test('people are found by name, by key and by a search, and rows stay in place while they are held', () => {
   const who: Who = { cards: { [ANN]: 'Ann', [BEN]: 'Ben', [CEM]: 'Cem' } };
   const strangers = [strangerEntry(DOT, 'Dot', directoryOf(who)), strangerEntry(ANN, null, directoryOf(who))];
   for (const text of [' BE', npubEncode(BEN).slice(-4)]) {

@@ -4,10 +4,10 @@ import type { InboxThread } from './inbox/threads.ts';
 import type { AccountPeople, KnownPeople } from './known-people.ts';
 import { type ChatWithPerson, NO_TITLE } from './pane/host.ts';
 
-/** Somebody in People, with all that is known of them. */
+/** A person in People, with all that is known of them. */
 export type PeopleEntry = {
   readonly pubkey: string;
-  /** Null for a stranger, and as long as nobody has said it. */
+  /** Null for a stranger, and as long as no name is known. */
   readonly name: string | null;
   readonly section: 'contacts' | 'following' | 'conversations' | 'nostr';
   /** Who says that they are a contact: the signer application, or their own card. */
@@ -15,17 +15,17 @@ export type PeopleEntry = {
   readonly tier: Tier | null;
   /** Like ann@example.com. */
   readonly address: string | null;
-  /** Where their picture lies. */
+  /** The address of their picture. */
   readonly picture: string | null;
   readonly isChecked: boolean;
   readonly hasChat: boolean;
-  /** Somebody else here is called the same, or the letters of the name only look like others. */
+  /** Another person here has the same name, or one whose letters only look like it. */
   readonly hasNamesake: boolean;
   /** What the two have written to each other. */
   readonly thread: EntryThread | null;
-  /** A stranger has written, and nobody has answered. */
+  /** A stranger has written, and has no answer yet. */
   readonly isRequest: boolean;
-  /** By which they are found, in lower case. */
+  /** The words by which they are found, in lower case. */
   readonly words: string;
 };
 
@@ -37,7 +37,7 @@ type EntryThread = {
 };
 
 export type PeopleDirectory = {
-  /** By name; whoever has none comes last. */
+  /** The people by name; those without one come last. */
   readonly people: readonly PeopleEntry[];
   readonly byKey: ReadonlyMap<string, PeopleEntry>;
   /** How the names look that people here bear. */
@@ -56,9 +56,9 @@ export type DirectoryNeeds = Pick<KnownPeople, 'isBlocked'> & {
     readonly profiles: Pick<AccountPeople['profiles'], 'of'>;
   };
   readonly chats: ReadonlyMap<string, Pick<ChatWithPerson, 'title'>>;
-  /** In the order in which they are shown. */
+  /** The conversations in the order in which they are shown. */
   readonly threads: readonly InboxThread[];
-  /** Whether whoever wrote is no stranger. */
+  /** Whether the writer is no stranger. */
   isKnown(pubkey: string): boolean;
 };
 
@@ -69,7 +69,7 @@ const NOTES: Readonly<Partial<Record<AccountPeople['signerContacts']['view']['st
   unavailable: 'Your contacts need attention. Choose Add a contact, then Link Obrin contacts.',
 };
 
-/** Everybody whom the account knows, and who has written to it. Each of them once. */
+/** All people whom the account knows, or who have written to it. Each of them once. */
 export function peopleDirectory(needs: DirectoryNeeds): PeopleDirectory {
   const { people, chats, threads, isKnown, isBlocked } = needs;
   const { account, signerContacts, cards, follows, verified, profiles } = people;
@@ -151,7 +151,7 @@ const compareByName = (a: PeopleEntry, b: PeopleEntry): number =>
   compareText(a.name ?? '', b.name ?? '') ||
   (a.pubkey < b.pubkey ? -1 : 1);
 
-/** Somebody whom a search has found, or whose key was typed. */
+/** The entry of a person whom a search has found, or whose key was typed. */
 export function strangerEntry(
   pubkey: string,
   name: string | null,

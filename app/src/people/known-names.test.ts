@@ -32,7 +32,7 @@ const known = readKnownNames({
   written: new Set([BEN]),
 });
 
-test('whoever has told a room no name is called there as the person knows them', () => {
+test('a member who has told a room no name is called there as the person knows them', () => {
   const label = labelPeople([{ participant: ANN, name: 'Ann from work' }], undefined, () => known);
   expect([ANN, BEN, CEM, DOT, EVE].map((each) => label(each))).toEqual([
     'Ann from work',
@@ -43,7 +43,7 @@ test('whoever has told a room no name is called there as the person knows them',
   ]);
 });
 
-test('nobody passes in a room for somebody whom the person knows from elsewhere', () => {
+test('a member of a room does not pass for another one whom the person knows from elsewhere', () => {
   const people = [EVE, BEN, ME].map((participant) => ({ participant, name: 'Ben' }));
   for (const each of people) {
     const label = labelPeople([each], undefined, () => known);

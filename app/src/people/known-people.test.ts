@@ -48,7 +48,7 @@ function openWindow(largeRecords = createLargeRecordStore(`known-${devices++}`))
   return { clock, largeRecords, known, offers, rules, node, becomes };
 }
 
-test('whoever was blocked is so in rooms from the start, for one account alone', async () => {
+test('a blocked person is blocked in rooms from the start, for one account alone', async () => {
   const first = openWindow();
   await first.known.inRooms.opened;
   await first.known.current?.blocks.block(BEN);
@@ -67,7 +67,7 @@ test('whoever was blocked is so in rooms from the start, for one account alone',
   expect([known.current, known.isBlocked(BEN)]).toEqual([null, false]);
 });
 
-test('contacts that cannot be read keep everybody away from the person, and nobody out of their rooms', async () => {
+test('while contacts cannot be read, no one can write to the person, and the person stays in their rooms', async () => {
   expectWarning('The contacts of the signer application cannot be read');
   const { largeRecords } = openWindow();
   await largeRecords.of(ANN, 'signer-contacts').write(new Map([['state', '{}']]));
@@ -77,7 +77,7 @@ test('contacts that cannot be read keep everybody away from the person, and nobo
   expect(rules.whyCannotMessage(BEN)).toBe('You have blocked this person in Obrin.');
 });
 
-test('only people whom somebody knows can be called, or invited to a room', async () => {
+test('a person can call and invite only people whom they know', async () => {
   const { known, offers, rules, node } = openWindow();
   await known.inRooms.opened;
   const reason = 'Exchange contact cards first.';

@@ -21,9 +21,9 @@ import { createVerifiedPeople, readVerified, type VerifiedPeople } from './verif
 /** What one account knows of other people on this device. */
 export type AccountPeople = {
   readonly account: string;
-  /** On this device alone. */
+  /** The people whom the account has blocked on this device alone. */
   readonly blocks: BlockedPeople;
-  /** With whom words were compared. */
+  /** The people with whom the account has compared words. */
   readonly verified: VerifiedPeople;
   /** Who has handed over a card. */
   readonly cards: ContactBook;
@@ -38,37 +38,40 @@ export type AccountPeople = {
   readonly opened: Promise<void>;
 };
 
-/** The people whom whoever acts here knows. */
+/** The people whom the acting account knows. */
 export interface KnownPeople {
   /** Another object for another account; null while there is none. */
   readonly current: AccountPeople | null;
   /** Whom the account has chosen to know: its contacts, those whom it follows, and the other one of each private chat. */
   isContact(pubkey: string): boolean;
-  /** Everybody while nobody can tell who is. Whoever takes something in for good waits until `current` has opened. */
+  /**
+   * True for all people until the list has been read. A caller that takes something in for good waits until `current` has
+   * opened.
+   */
   isBlocked(pubkey: string): boolean;
-  /** As this person knows somebody. Null for strangers, who could call themselves anything. */
+  /** The name by which the account knows a person. Null for strangers, who could call themselves anything. */
   nameOf(pubkey: string): string | null;
-  /** Where their picture lies that they show in public. Null for strangers as well. */
+  /** The address of the picture that a person shows in public. Null for strangers as well. */
   pictureOf(pubkey: string): string | null;
-  /** To whom the person writes: those are no strangers. Told by whoever keeps their messages. */
+  /** Names the people to whom the account writes: those are no strangers. The inbox calls this. */
   writesTo(pubkeys: ReadonlySet<string>): void;
   /**
    * The same for rooms, where others say who comes in. Only those are blocked there of whom it is known: a damaged record must not
    * empty every room.
    */
   readonly inRooms: RoomBlocks;
-  /** Told when somebody else is known or blocked, and when another account acts here. */
+  /** The listener is told when other people are known or blocked, and when another account acts here. */
   onChange(listener: () => void): () => void;
-  /** Told when somebody may be called otherwise. */
+  /** The listener is told when a person may have another name. */
   onNames(listener: () => void): () => void;
-  /** Told when somebody says something else of themselves. */
+  /** The listener is told when a person’s public profile has changed. */
   onProfile(listener: () => void): () => void;
 }
 
-/** Nobody acts here who could know anybody. */
+/** The names that a visitor knows. */
 const NOBODY: KnownNames = { nameOf: () => null, isOfAnother: () => false };
 
-/** A disk that hangs keeps nobody out of their rooms. */
+/** A disk that hangs does not keep people out of their rooms. */
 const LONGEST_WAIT_MS = 5_000;
 
 type Here = { readonly people: AccountPeople; readonly life: Life; isOpen: boolean };

@@ -46,7 +46,7 @@ function setUp() {
   return { clock, open, store };
 }
 
-test('whoever is blocked in one window is blocked in all, and after a restart', async () => {
+test('a person who is blocked in one window is blocked in all, and after a restart', async () => {
   const { clock, open, store } = setUp();
   const [one, other] = [await open('blocks', readBlock), await open('blocks', readBlock)];
   const [blocks, there] = [one, other].map((kept) => createBlockedPeople(ANN, kept, clock)) as [
@@ -103,7 +103,7 @@ test('the newest card of a contact counts', async () => {
   expect(book.find(BEN)).toBeNull();
 });
 
-test('whoever is blocked while the others are still being read stays blocked', async () => {
+test('a person who is blocked while the list of blocked people is still being read stays blocked', async () => {
   const reads: ((records: ReadonlyMap<string, string>) => void)[] = [];
   const kept = createKeptMap({
     records: {

@@ -37,7 +37,7 @@ test('a picture is cropped, shared as a small square, and can be taken away agai
   await expect.poll(() => again.save.mock.calls).toEqual([[null]]);
 });
 
-test('a photo of somebody is for this device alone', async () => {
+test('a photo that the person sets for another one stays on this device', async () => {
   const { choose, save } = openEditor(null, 'photo');
   await expect.element(page.getByText('This photo stays on this device.')).toBeVisible();
   await choose(await photo(40, 30));

@@ -9,9 +9,12 @@ import { type Crop, drawCrop, encodeCrop, MIDDLE } from './crop.ts';
 import { openImage } from './open-image.ts';
 
 export type LogoEditorOptions = {
-  /** A room’s or project’s logo is for everybody in it, a photo of somebody for this device alone, and one’s own photo for one’s rooms. */
+  /**
+   * A room’s or project’s logo is for all its members, a photo of another person for this device alone, and the person’s own
+   * photo for their rooms.
+   */
   readonly kind: keyof typeof WORDS;
-  /** Of the room or the person. */
+  /** The name of the room or the person. */
   readonly name: string;
   /** What they had until now. */
   readonly image: StillImage | null;

@@ -5,7 +5,7 @@ import { createParticipantPhotos } from './participant-photos.ts';
 
 const [ANN, BEN, CAT] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 
-test('somebody’s photo is there for whoever set it, until it is taken away', () => {
+test('a photo of another participant is there for the person who set it, until they remove it', () => {
   const store = personInMemory();
   const [photos, otherWindow] = [createParticipantPhotos(store), createParticipantPhotos(store)];
   const changed = vi.fn();
@@ -17,7 +17,7 @@ test('somebody’s photo is there for whoever set it, until it is taken away', (
   expect([photos.get(ANN, BEN), changed.mock.calls.length]).toEqual([null, 1]);
 });
 
-test('nobody has a photo of themselves, and nothing else passes for one', () => {
+test('a person sets no photo for themselves, and only a sound photo counts as one', () => {
   const store = personInMemory();
   const photos = createParticipantPhotos(store);
   for (const participant of [ANN, 'Ben']) {

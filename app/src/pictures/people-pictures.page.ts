@@ -105,7 +105,7 @@ test('a server that never stops sending is left after a while, and not asked by 
   expect(later.src).toBe('');
 });
 
-test.each(['signs out', 'leaves public servers'])('nobody is asked any more once the person %s', async (what) => {
+test.each(['signs out', 'leaves public servers'])('no server is asked any more once the person %s', async (what) => {
   const { answers, load, show, pictures, goPrivate } = setUp();
   const images = [show(), show('https://photos.example/ben.png')];
   await asked(load, 2);

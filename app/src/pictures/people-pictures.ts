@@ -5,22 +5,22 @@ import { whenSeen } from '../../../lib/ui/when-seen.ts';
 import type { KeptPictures } from './kept-pictures.ts';
 import { pictureExpiry, readPicture } from './picture-response.ts';
 
-/** Fills an image with somebody's picture. For a `ref`. */
+/** Fills an image with a person’s picture. For a `ref`. */
 export type PersonPicture = ((image: HTMLImageElement | null) => void) & { readonly Ring?: PictureRing | undefined };
 
 /** What lies around the picture of some people. */
 export type PictureRing = FunctionComponent<{ readonly pubkey: string }>;
 
 export interface PeoplePictures {
-  /** The same for the same address until `stop`. Null for an address that nobody should be asked at. */
+  /** The picture at an address: the same function until `stop`. Null for an address that must not be asked. */
   at(address: string): PersonPicture | null;
-  /** What was loaded from there and is still good. Nobody is asked for it. */
+  /** The kept picture of an address, if it is still good. No server is asked for it. */
   kept(address: string): Promise<Blob | null>;
   /** Told when there is one more. */
   onKept(listener: () => void): () => void;
-  /** Whoever was here has gone: what is still loading for them is called off. */
+  /** Calls off what is still loading, because the person has signed out. */
   stop(): void;
-  /** Also forgets what was loaded. */
+  /** Calls off what is still loading, and forgets what was loaded. */
   clear(): void;
 }
 
@@ -43,7 +43,7 @@ export function createPeoplePictures({ kept, clock, load, mayAsk, Ring }: Pictur
   const pictures = new Map<string, PersonPicture>();
   /** Many images may want the same one. */
   let loading = new Map<string, Promise<Blob | null>>();
-  /** Their servers never stopped sending. Nobody asks there again before the next start. */
+  /** Addresses whose servers never stopped sending. They are not asked again before the next start. */
   const endless = new Set<string>();
   let here = new AbortController();
   let cleared: Promise<unknown> = Promise.resolve();

@@ -7,7 +7,7 @@ import { isLinkForAll, type ProjectRoom } from './records/definition.ts';
 /** A room of a project in which the person takes part. */
 export type RoomOfProject = ProjectRoom & { readonly project: ProjectView };
 
-/** Whether everybody in a project may get this link. A room that lists its people is for them alone. */
+/** Whether all members of a project may get this link. A room that lists its people is for them alone. */
 export const mayBeShared = (link: string): boolean => isLinkForAll(link) && !readLink(link)?.policy?.members;
 
 /** Once for each project that has them. A room that lists its people shows only to those. */

@@ -30,7 +30,7 @@ export interface PoolView extends Transport {
 
   /** Resolves with the first relay that takes the event; the others are still tried. */
   publish(event: NostrEvent): Promise<Published>;
-  /** One attempt at one relay, of which nothing is remembered. */
+  /** One attempt at one relay. No failure is remembered. */
   publishQuietly(url: string, event: NostrEvent): Promise<void>;
   /** Whatever has not left when `authorised` says no, or the view closes, does not leave any more. */
   publishGuarded(event: NostrEvent, authorised: () => boolean, options?: GuardedOptions): Promise<void>;

@@ -43,7 +43,7 @@ test('a relay that refuses for good is left alone, and the other is enough', asy
   expect(stillOpen()).toBe(0);
 });
 
-test('a relay that wants to know who writes meets a key of nobody, a new one each time', async () => {
+test('a relay that wants to know who writes gets a key without an owner, a new one each time', async () => {
   const wants = 'auth-required: who is it?';
   const { delivery, attempts } = publish({ [A]: [wants, null], [B]: [wants, 'restricted: not you'] });
   expect(await delivery).toEqual({ accepted: [A], unaccepted: [{ url: B, reason: 'restricted: not you' }] });
@@ -62,7 +62,7 @@ test('it fails when no relay took the message, with the reason of each', async (
   );
 });
 
-test('a message that may no longer go out counts as cancelled, whoever took it', async () => {
+test('a message that may no longer go out counts as cancelled, even if a relay took it', async () => {
   const { delivery, accepted } = publish({ [A]: ['cancel'], [B]: ['gone', null] });
   await expect(delivery).rejects.toThrow('Public message cancelled.');
   expect(accepted).toEqual([]);

@@ -82,7 +82,7 @@ test('a watched room tells what came under many earlier keys, and what is new', 
   expect(relays[0]?.notices).toEqual([]);
 });
 
-test('somebody with many rooms is seen at once in the one that they open', async () => {
+test('a member with many rooms is seen at once in the one that they open', async () => {
   const { clock, relays, openWindow, worldIn, ann } = await createRoom();
   const window = openWindow();
   for (let room = 1; room <= 14; room++) {

@@ -15,7 +15,7 @@ export type RelayScope = string;
 /** A relay that a link or an invitation names: its address, or what it is for as well. */
 export type RelayHint = string | RelayDescription;
 
-/** The relays on which everybody in a room meets. */
+/** The relays on which all members of a room meet. */
 export type RoomRelays = { readonly c: readonly string[]; readonly signed: boolean };
 
 /** `fixed` comes from the room's link or its owner, `added` is what the room announces. */
@@ -56,12 +56,12 @@ export class RelayChoices {
     return withoutRetired(all, shared);
   }
 
-  /** Where a room keeps what its people write. The hints are those of its link. */
+  /** The relays that keep a room’s messages. The hints are those of its link. */
   meetingRelays(roomId: string, hints: readonly string[]): readonly string[] {
     return this.effective(`room:${roomId}`, hints).flatMap(({ url, write }) => (write ? url : []));
   }
 
-  /** The same without those that the room brings along: what the person can change. */
+  /** The relays of a scope that the person can change: all but those that the room brings along. */
   personal(scope: RelayScope, hints: readonly RelayHint[] = []): readonly RelayDescription[] {
     return withoutRetired(this.#ownList(scope, hints), []);
   }
@@ -84,7 +84,7 @@ export class RelayChoices {
     this.#chosen.set(scope, relays);
   }
 
-  /** For a room that is made here: it stays on the defaults of this moment when they change later. */
+  /** Fixes the defaults of this moment for a room that is made here: it stays on them when they change later. */
   inheritDefaults(scope: RelayScope): void {
     const roomId = roomOf(scope);
     if (!isHexKey(roomId)) throw new Error('No room is selected');
@@ -101,7 +101,7 @@ export class RelayChoices {
     return [...new Set([...(this.roomRelays(roomId)?.c ?? []), ...(this.#added.get(roomId) ?? [])])];
   }
 
-  /** True when everybody in the room meets on other relays now, or the list is a signed one now. */
+  /** True when the room's members meet on other relays now, or the list is a signed one now. */
   setRoomRelays(roomId: string, { fixed, signed = false, added }: NamedRoomRelays): boolean {
     if (!isHexKey(roomId)) return false;
     const before = this.sharedRelays(roomId).join();

@@ -158,7 +158,7 @@ test('a room that is forgotten leaves nothing behind, in no window', () => {
   expect(first.configuration(`room:${ROOM}`)).toEqual([both(A)]);
 });
 
-test('a relay learns who somebody is only with their permission, and is left alone once that is gone', async () => {
+test('a relay learns who a person is only with their permission, and is left alone once that is gone', async () => {
   const { open, dialled, clock } = setUp();
   const relays = open();
   const signer = { pubkey: ROOM, signEvent: async () => Promise.reject(new Error('not asked')) };
@@ -271,7 +271,7 @@ test('once a room goes another way, public relays do not even get what was on it
   expect(opened.flatMap((socket) => socket.all('EVENT'))).toEqual([]);
 });
 
-test('those who ask for a probe within one burst get the same', async () => {
+test('callers that ask for a probe within one burst get the same', async () => {
   const { open, clock } = setUp();
   const relays = open();
   const first = relays.probeAll();

@@ -32,7 +32,7 @@ export type RelayConnectionsNeeds = Omit<RelayNeeds, 'onVerdict'> & {
   shownRoom?(): string | null;
   /** Told when relays begin to doubt this computer's clock, and when they no longer do. */
   clockDoubted?(isWrong: boolean): void;
-  /** Whether anybody looks at the page; always, without it. */
+  /** Whether the person sees the page. Absent: always. */
   isVisible?(): boolean;
   /** Whether the relay has proved to be a box of the person's circle. */
   isVerifiedBox?(url: string): boolean;
@@ -79,7 +79,7 @@ export class RelayConnections {
     this.circle = new CircleMarks(store, (url) => needs.isVerifiedBox?.(url) === true);
     this.grants = new IdentityGrants({ choices: this.choices, onChange: (scope) => this.#applyGrants(scope) });
     this.#sharedSockets = new SocketMultiplexer(this.#needs);
-    // before anybody who may open something anew: they need this object for it
+    // before all listeners that may open something anew: they need this object for it
     needs.network?.listen(() => this.#closeAll());
     this.probeAll = createProbeRounds(this.#probeNeeds(), () => this.#probe([...this.#pools.values()]));
   }
@@ -91,7 +91,7 @@ export class RelayConnections {
       .map((relay) => ({ ...relay, ...(this.circle.has(relay.url) && { circle: true }) }));
   }
 
-  /** Callers with the same scope and hints share one pool. Whoever asks closes the view again. */
+  /** Callers with the same scope and hints share one pool. Each caller closes its view again. */
   pool(scope: RelayScope, hints: readonly RelayHint[] = []): PoolView {
     const { network, routeRoom } = this.#needs;
     const open = () =>
@@ -107,7 +107,7 @@ export class RelayConnections {
     await Promise.all(this.#poolsOf(scope).map(({ pool }) => pool.settled()));
   }
 
-  /** For connections that somebody gives up on, or a network that changed under all of them. */
+  /** Connects anew, when a caller gives up on connections, or the network has changed under all of them. */
   reconnect(scope?: RelayScope): void {
     if (scope === undefined) this.#sharedSockets.closeAll();
     for (const { pool } of this.#poolsOf(scope)) pool.reconnect();
@@ -206,7 +206,7 @@ export class RelayConnections {
     }
   }
 
-  /** Also what is still on its way through closed views. */
+  /** Closes all connections, also those with messages that are still on their way through closed views. */
   #closeAll(): void {
     for (const { pool } of this.#pools.values()) pool.close();
     this.#pools.clear();
@@ -215,7 +215,7 @@ export class RelayConnections {
 
   /** A pool whose relays stay the same keeps its connections. */
   #applyChoices(changed?: RelayScope): void {
-    // a relay that nobody chose any more has to be allowed anew when it comes back
+    // a relay that is no longer chosen has to be allowed anew when it comes back
     if (changed === undefined) this.grants.prune();
     // only those that the change can concern: each of them reads the sealed choices anew
     for (const { pool, scope, hints } of this.#poolsOf(changed)) {

@@ -17,7 +17,7 @@ type WaysIntoRoom = Pick<RoomDetailsNeeds, 'asks' | 'keep' | 'replaceKey'> & {
   readonly invite: (() => void) | null;
   /** Brings the link back to relays that have forgotten it. */
   renewLink(): void;
-  /** Copies of the keys that end the room for everybody. Null where the person does not keep it. */
+  /** Copies of the keys that end the room for all members. Null where the person does not keep it. */
   endKeys(): RoomEndKeys | null;
   /** Opens the room in place of this one. */
   reopen(link: string): void;
@@ -27,16 +27,16 @@ export const waysIntoRoom = offer<OpenRoom, WaysIntoRoom>('ways into a room');
 
 /** Its row in the list of rooms. */
 type PlaceInList = Pick<RoomDetailsNeeds, 'appearance'> & {
-  /** In the room's own conversation. */
+  /** What is new in the room's own conversation. */
   news(): News;
-  /** That conversation is on screen, until `shown` ends. `onRead` hears when the person has read on. */
+  /** Notes that the room’s own conversation is on screen, until `shown` ends. `onRead` hears when the person has read on. */
   reads(shown: Life, onRead: () => void): void;
   readonly isPinned: boolean;
   pin(): void;
   onPinned(listener: () => void): () => void;
   /** The next visit begins at the door. */
   leave(): void;
-  /** Asks relays to delete what the person has left in the room. `endRoom` ends it first for everybody. */
+  /** Asks relays to delete what the person has left in the room. `endRoom` ends it first for all members. */
   tidyUp(endRoom?: () => Promise<void>): void;
 };
 

@@ -18,9 +18,9 @@ import type { ShowShellDestination } from '../shell/destinations.tsx';
 
 type SettingsPage = {
   readonly title: string;
-  /** Where "Back" leads; to the main page when nothing is said. */
+  /** The page to which "Back" leads. Absent for the main page. */
   readonly parent?: string;
-  /** For the pages that the main page lists. Those with the same `group` stand on one ground. */
+  /** The row of a page on the main page. Those with the same `group` stand on one ground. */
   readonly row?: { readonly group: number; readonly icon: IconName; readonly line: string };
 };
 
@@ -83,7 +83,7 @@ export type SettingsPageProps = Pick<
   /** The program's own file server. */
   readonly defaultServer: string | undefined;
   readonly version: string;
-  /** To which anything of this window is connected now. */
+  /** The relays to which this window is connected now. */
   connectedRelays(): readonly string[];
   openNetwork(): void;
   openRelays(): void;

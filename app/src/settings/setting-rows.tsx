@@ -10,7 +10,7 @@ type SettingsRowProps = {
   readonly title: string;
   readonly line: ComponentChildren;
   readonly id?: string;
-  /** When it leads to a page of the settings: whoever comes back finds the focus here. */
+  /** The page of the settings to which the row leads. A person who comes back from there finds the focus here. */
   readonly opens?: SettingsPageId;
   onClick(): void;
 };

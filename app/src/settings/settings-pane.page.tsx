@@ -139,7 +139,7 @@ test('every page is reached, used and left by keyboard alone', async () => {
   expect(find('[value=standard]').matches(':checked')).toBe(true);
 });
 
-test('whoever comes for one page goes back by those above it, and is waited for', async () => {
+test('a person who comes for one page of the settings goes back by the pages above it, and the caller waits for that', async () => {
   const left = vi.fn();
   void showSettingsPage('files').then(left);
   expect(focused()).toBe('Where files go');
@@ -152,7 +152,7 @@ test('whoever comes for one page goes back by those above it, and is waited for'
   expect(find('#privacyFiles .row-line').textContent).toBe('Nowhere');
 });
 
-test('in a small window the settings stand alone, and "Back" leads to where somebody came from', async () => {
+test('in a small window the settings stand alone, and "Back" leads to the place before them', async () => {
   await page.viewport(600, 700);
   await tabsTo('Settings');
   await press('{Enter}');
@@ -196,7 +196,7 @@ test('a choice that cannot be kept is shown as it was, and the person hears of i
   expect(showStatus).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ kind: 'problem' }));
 });
 
-test('whoever signs out by keyboard goes on from the title, since the button is gone', async () => {
+test('after signing out by keyboard, the focus is on the title, since the button is gone', async () => {
   person = 'ab'.repeat(32);
   void showSettingsPage('account');
   await tabsTo('Sign out');
@@ -205,7 +205,7 @@ test('whoever signs out by keyboard goes on from the title, since the button is 
   expect(document.activeElement).toBe(find('#settingsTitle'));
 });
 
-test('whoever was blocked can be heard again', async () => {
+test('a blocked person can be unblocked in the settings', async () => {
   void showSettingsPage('privacy');
   await page.getByRole('button', { name: 'Blocked people' }).click();
   await page.getByRole('button', { name: 'Unblock Ben' }).click();

@@ -6,7 +6,7 @@ export type OwnWindow = Life & { readonly window: Window; readonly body: HTMLEle
 export type OwnWindowOptions = {
   readonly title: string;
   readonly features: string;
-  /** By which the desktop knows what the window is for. */
+  /** The address by which the desktop knows what the window is for. */
   readonly address?: `about:blank#${string}`;
 };
 

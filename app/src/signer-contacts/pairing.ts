@@ -31,11 +31,11 @@ const isRelay = (value: unknown): value is string =>
 const tagOf = (purpose: string, text: string): string =>
   toHex(sha256(`obrin:contacts:${purpose}:${text}`)).slice(0, 32);
 
-/** Where the copies of a grant's contacts stand. */
+/** The tag of the copies of a grant's contacts. */
 export const projectionTag = (grantId: string): string => tagOf('proj', grantId);
-/** Where an account leaves what it would like to change. */
+/** The tag under which an account leaves what it would like to change. */
 export const proposalTag = (grantId: string, account: string): string => tagOf('prop', `${grantId}:${account}`);
-/** Where the answer to a pairing stands. */
+/** The tag of the answer to a pairing. */
 export const acknowledgementTag = (challenge: string): string => tagOf('ack', challenge);
 
 export type PairingRequest = {
@@ -80,7 +80,7 @@ export function parsePairingAck(text: string, challenge: string, now: Seconds): 
     : null;
 }
 
-/** As an answer gives it, and as it is kept. */
+/** Reads a pairing, from an answer or as it is kept. */
 export function readPairing(value: unknown): ContactsPairing | null {
   if (!isRecord(value)) return null;
   const { grantId, railPubkey, relay, maxStalenessSeconds, pairedAt } = value;

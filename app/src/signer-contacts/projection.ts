@@ -6,21 +6,21 @@ import { parseJson } from '../../../lib/parse-json.ts';
 import { isShortHex } from './pairing.ts';
 import { BLOCKS, CHECK_RECORDS, CHECKS, DIRECTORY, readScopes, type Scope, TIER } from './scopes.ts';
 
-/** From nobody in particular to family. */
+/** How near a contact is, from `none` to family. */
 export const TIERS = ['none', 'ken', 'kith', 'kin'] as const;
 export type Tier = (typeof TIERS)[number];
 const CHECK_METHODS = ['words', 'in-person', 'nip05', 'app-attested'] as const;
 const VERIFICATIONS = ['unverified', 'proven', 'mutual'] as const;
 export type Verification = (typeof VERIFICATIONS)[number];
 
-/** That somebody made sure of a key. `checkedAt` is in milliseconds. */
+/** A person has made sure of a key. `checkedAt` is in milliseconds. */
 export type CheckRecord = {
   readonly pubkey: string;
   readonly method: (typeof CHECK_METHODS)[number];
   readonly checkedAt: Seconds;
 };
 
-/** Somebody whom the person knows, as far as their application shares it. */
+/** A contact of the person, as far as their application shares it. */
 export type ProjectedContact = {
   readonly contactId: string;
   readonly identities: readonly { readonly pubkey: string; readonly verification: Verification | null }[];
@@ -44,7 +44,7 @@ export type Projection = {
 };
 
 const KEY_BYTES = 32;
-/** What is sealed has one of these lengths, so that relays learn little of how many people somebody knows. */
+/** A sealed text has one of these lengths, so that relays learn little of how many people the account knows. */
 const SIZES: readonly unknown[] = [4096, 8192, 16_384, 32_768, 65_536];
 export const LONGEST_PROJECTION = 100_000;
 

@@ -10,7 +10,7 @@ import {
 } from './projection.ts';
 import { BLOCKS, CHECK_RECORDS, CHECKS, DIRECTORY, type Scope, TIER } from './scopes.ts';
 
-/** Somebody whom the person's signer application knows. */
+/** A contact in the person's signer application. */
 export type SignerContact = {
   readonly pubkey: string;
   readonly name: string | null;
@@ -20,8 +20,8 @@ export type SignerContact = {
 };
 
 /**
- * `unavailable`: what was kept of them cannot be read, so nobody knows who is blocked. `lapsed`: the application has shared
- * nothing new for a month.
+ * `unavailable`: the kept contacts cannot be read, so it is unknown who is blocked. `lapsed`: the application has shared nothing
+ * new for a month.
  */
 export type ContactsStatus = 'disconnected' | 'unavailable' | 'waiting' | 'revoked' | 'lapsed' | 'stale' | 'ready';
 
@@ -38,7 +38,7 @@ export type SignerContactsView = {
 export type ContactsState = {
   readonly pairing: ContactsPairing;
   readonly projection: Projection | null;
-  /** The event that brought it: nobody asks the signer about it again. */
+  /** The event that brought it: the signer is not asked about it again. */
   readonly eventId: string | null;
   /** Stays after the application has withdrawn the grant. */
   readonly blocked: readonly string[];

@@ -15,13 +15,16 @@ import type { PersonStore } from '../records/stores.ts';
  */
 export type DeletionMaterial = {
   readonly roomId: string;
-  /** Whoever comes back after they had forgotten the room is there with another device key. */
+  /** The person’s visits to the room. A person who returns after they had forgotten it is there with another device key. */
   readonly visits: readonly RoomVisit[];
   /** Tells the account's record of how far it has read. Null where the way into the room is not known any more. */
   readonly secret: Uint8Array | null;
-  /** Of the last week, the newest first: under them it may have confirmed messages, and the room may have been ended. */
+  /**
+   * The keys of the last week, the newest first: under them the device may have confirmed messages, and the room may have been
+   * ended.
+   */
   readonly epochs: readonly EpochKey[];
-  /** By which people come in, with the key that signs for it on the device that made it. Old links have no invitation. */
+  /** The invitation by which people come in, with the key that signs for it on the device that made it. Old links have none. */
   readonly link: { readonly invitation: RoomInvitation; readonly inviterSk: Uint8Array | null } | null;
   readonly relays: readonly string[];
   /** The home node on which the room lives, as its keeper names it. It deletes all of the room with its end. */
@@ -30,7 +33,7 @@ export type DeletionMaterial = {
   readonly endsAt: Seconds | null;
   /** Its people delete it then. */
   readonly destruct: boolean;
-  /** From then on nobody waits for ever for a relay that is silent. Null before the first try. */
+  /** When deletion was first tried. A relay that is silent is not waited for forever after that. Null before the first try. */
   readonly triedSince: Seconds | null;
 };
 
@@ -42,7 +45,7 @@ export type RoomVisit = {
   readonly isUnwanted: boolean;
 };
 
-/** One person's, by room. */
+/** One person's material for deletion, by room. */
 export interface DeletionMaterials {
   /** The room is being left, or forgotten, or ends. */
   keep(material: DeletionMaterial): void;
@@ -50,7 +53,7 @@ export interface DeletionMaterials {
   joined(material: DeletionMaterial): DeletionMaterial;
   /** Throws when it cannot be opened. */
   of(roomId: string): DeletionMaterial | null;
-  /** Those that can be opened. */
+  /** The material of all rooms whose record can be opened. */
   all(): readonly DeletionMaterial[];
   /** Gives since when it is tried to delete what they left, or to hear whether that must be. */
   tried(roomId: string, now: Seconds): number;
@@ -94,7 +97,7 @@ export function createDeletionMaterials(store: PersonStore): DeletionMaterials {
   };
 }
 
-/** People delete what they left there: they want it so, or the room has ended and everybody does. */
+/** Whether the person’s own words are to be deleted: the person wants it so, or the room has ended for all members. */
 export const isToBeDeleted = (material: DeletionMaterial, now: Seconds): boolean =>
   hasDestructed(material, now) || material.visits.some(({ isUnwanted }) => isUnwanted);
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { deviceInMemory } from '../records/records-fixture.ts';
 import { dismissSelfDestructed, noteSelfDestructed, recentSelfDestructs } from './recent-self-destructs.ts';
 
-test('the latest fifty of a week are known, until somebody has seen them', () => {
+test('the latest fifty of a week are known, until the person has seen them', () => {
   const store = deviceInMemory();
   const idOf = (index: number) => `${index}`.padStart(32, '0');
   for (let at = 0; at <= 50; at++) noteSelfDestructed(store, at, idOf(at));

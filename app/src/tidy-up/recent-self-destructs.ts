@@ -3,7 +3,7 @@ import type { Seconds } from '../../../lib/flow/clock.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { DeviceStore } from '../records/stores.ts';
 
-/** That a room has destroyed itself. Nothing tells which one it was. */
+/** A room has destroyed itself. Nothing tells which one it was. */
 export type SelfDestructed = {
   readonly id: string;
   readonly at: Seconds;

@@ -26,7 +26,7 @@ function open(endRoom?: () => Promise<void>) {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-test('once the room is left, nobody has to wait for the rest', async () => {
+test('once the room is left, the person need not wait for the rest', async () => {
   const { reports, ended, said, isOpen } = open();
   await button('Leave and tidy up').click();
   await userEvent.keyboard('{Escape}');
@@ -40,7 +40,7 @@ test('once the room is left, nobody has to wait for the rest', async () => {
     .toEqual(['A relay was silent. This device goes on with it by itself while Quendle is open.']);
 });
 
-test('whoever may end the room chooses whether it ends first', async () => {
+test('a person who may end the room chooses whether it ends first', async () => {
   vi.spyOn(console, 'warn').mockReturnValueOnce();
   const endRoom = async () => {};
   const { run, ended } = open(endRoom);

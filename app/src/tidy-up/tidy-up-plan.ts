@@ -24,31 +24,31 @@ import { type TidyUpAccount, type TidyUpResult, type TidyUpRun, tidyUpRoom } fro
 import type { SettledDate } from './settled-date.ts';
 import type { StepOptions } from './tidy-up-steps.ts';
 
-/** How what somebody has left in a room is deleted, from everywhere where it lies. */
+/** How everything that a member has left in a room is deleted, from all places where it lies. */
 export type TidyUpPlan = {
   /** The person is not in the room any more. */
   readonly hasLeft?: boolean;
-  /** Of what it consists. */
+  /** The steps of the plan. */
   readonly steps: Omit<StepOptions, 'end'>;
   run(more?: Pick<TidyUpRun, 'endRoom' | 'progress'>): Promise<TidyUpResult>;
 };
 
 export type TidyUpPlanNeeds = {
-  /** Of whoever has been in the room. */
+  /** The records of the person who has been in the room. */
   readonly records: PersonStore;
   readonly clock: Clock;
-  /** By which rooms end and patience does. */
+  /** The clock by which rooms end and patience does. */
   readonly date: Pick<SettledDate, 'now'>;
   readonly lock: Lock;
   readonly fetch: typeof fetch;
   /** Nothing more is asked for once it aborts. */
   readonly signal: AbortSignal;
   readonly tabs: Pick<RoomTabs, 'leaveOthers'>;
-  /** Those on which the room meets. The hints are those of its link. */
+  /** The relays on which the room meets. The hints are those of its link. */
   relaysOf(roomId: string, hints: readonly string[]): readonly string[];
   /** Resolves when what was said in the room has reached its relays, or is given up. */
   settled(roomId: string): Promise<void>;
-  /** To the relays of the room, to its node, and to the relays of the person. */
+  /** Connects with the relays of the room, its node, and the relays of the person. */
   openPool(
     room: Pick<DeletionMaterial, 'roomId' | 'relays' | 'visits'>,
     node?: NodeRoomDescriptor | null,
@@ -64,7 +64,10 @@ export type TidyUpPlanNeeds = {
 /** Relays and servers that were silent for so long hold up nothing any more. */
 export const PATIENCE_SECONDS = 30 * 24 * 60 * 60;
 
-/** For a room in which the person is, or was and still has it in their list. Null when this device has left nothing there. */
+/**
+ * The plan for a room in which the person is, or was and still has it in their list. Null when this device has left nothing
+ * there.
+ */
 export function tidyUpPlanFromSavedRoom(needs: TidyUpPlanNeeds, roomId: string): TidyUpPlan | null {
   const { records, clock, tabs, leave, forgetRoomData } = needs;
   const relaysOf = (hints: readonly string[]) => needs.relaysOf(roomId, hints);
@@ -95,8 +98,8 @@ export function tidyUpPlanFromSavedRoom(needs: TidyUpPlanNeeds, roomId: string):
       async eraseReadable() {
         material = unwanted(material);
         const forgetting = forgetRoomData(roomId);
-        // from now on it is finished without the person. Not before the room is off their list: whoever was still in it after a
-        // program that ended here would lose what they write next
+        // from now on the plan is finished without the person. It is not kept before the room is off their list: a member who
+        // was still in the room after a program that ended here would lose what they write next
         isKept = keep();
         await forgetting;
       },
@@ -120,14 +123,14 @@ export function tidyUpPlanFromSavedRoom(needs: TidyUpPlanNeeds, roomId: string):
       needs.lock(tidyUpLock(roomId), async () => {
         material = unwanted(material);
         const result = await plan().run(more);
-        // nobody may read that the rest can be finished later when it cannot
+        // the person must not read that the rest can be finished later when it cannot
         if (result.localRetained && !isKept) materials.keep(material);
         return result;
       }),
   };
 }
 
-/** Held by whoever deletes what was left in the room. */
+/** The lock that is held while this device deletes what was left in the room. */
 export const tidyUpLock = (roomId: string): string => `quendle.self-destruct.${roomId}`;
 
 /**
@@ -139,7 +142,7 @@ export function tidyUpPlanFromMaterial(needs: TidyUpPlanNeeds, roomId: string, e
   const kept = createDeletionMaterials(needs.records).of(roomId);
   if (!kept || !isToBeDeleted(kept, now)) return null;
   const hasEnded = hasDestructed(kept, now);
-  // whoever has come back since keeps their place in the room, and the link that they gave to others
+  // a member who has come back since keeps their place in the room, and the link that they gave to others
   const isBack = !hasEnded && loadSavedRoom(needs.records, roomId) !== null;
   const visits = kept.visits.filter(({ isUnwanted }) => hasEnded || isUnwanted);
   const material = { ...kept, visits, ...(isBack && { link: null, secret: null }) };
@@ -154,7 +157,7 @@ export function tidyUpPlanFromMaterial(needs: TidyUpPlanNeeds, roomId: string, e
 }
 
 type Leaving = Pick<TidyUpRun, 'isOver' | 'isKeyLost' | 'leaveOtherTabs' | 'leaveHere' | 'eraseReadable'> & {
-  /** Once everybody has left, they have all that was shared. */
+  /** The visits to the room. Once all people here have left it, they have all that was shared. */
   visits(): readonly RoomVisit[];
 };
 

@@ -133,7 +133,7 @@ test('a relay cannot have anything deleted that was not looked for', async () =>
   expect(done.at(-1)).toBe('cleared');
 });
 
-test('a silent relay keeps the keys here and nothing else, until it answers or nobody waits for it any more', async () => {
+test('a silent relay keeps the keys here and nothing else, until it answers or is no longer waited for', async () => {
   const { good, bad, now, keep, done, tidyUp } = setUp();
   keep(said(3, now() - 100), good, bad);
   bad.isSilent = true;

@@ -5,7 +5,7 @@ import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { createDonorRing } from './donor-ring.tsx';
 import { ann, annSk, ben, benSk, zap, zapServices } from './zap-fixture.ts';
 
-test('whoever has sent enough has a ring around their picture, and everybody together costs one question', async () => {
+test('a person who has sent enough has a ring around their picture, and all people together cost one question', async () => {
   const clock = createFakeClock();
   const services = zapServices([zap(annSk, 'lnbc10u'), zap(benSk, 'lnbc900n')]);
   const load = vi.fn(services.load);

@@ -62,7 +62,7 @@ test.each([
   [proposal({ title: '  ' }), 'Invalid agent proposal text'],
   [proposal({ dueDate: '2026-02-30' }), 'Invalid agent proposal date'],
   ['x'.repeat(6001), 'Result evidence is too long'],
-])('a proposal that nobody can follow is refused: %s', (evidence, message) => {
+])('a proposal that cannot be followed is refused: %s', (evidence, message) => {
   expect(() => parseResultEvidence(evidence)).toThrow(message);
 });
 

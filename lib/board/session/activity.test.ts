@@ -90,7 +90,7 @@ describe('nothing is sent', () => {
   });
 });
 
-test('the keeper goes on writing while they remove somebody', async () => {
+test('the keeper goes on writing while they remove a member', async () => {
   const { inspect } = await createSender({ counters: { keeperRekeyHold: { epoch: 1, intentId: 'a', keep: [] } } });
   expect(await inspect()).toMatchObject({ epoch: 0 });
 });

@@ -83,7 +83,7 @@ test('a page that knows no signer application refuses the age check at once', as
   expect(await result).toMatchObject({ verified: false, error: 'verifier-check-unavailable' });
 });
 
-test('whoever cancels has shown nothing', async () => {
+test('a person who cancels has shown nothing', async () => {
   const verifying = verifyAge(
     '18+',
     {},

@@ -26,7 +26,7 @@ async function signerOf(personKey: string): Promise<RemoteSigner> {
   return signer;
 }
 
-test('a sign-in by a remote signer comes back at every start, until the signer speaks for somebody else', async () => {
+test('a sign-in by a remote signer comes back at every start, until the signer speaks for another account', async () => {
   expectWarning('reconnected bunker pubkey mismatch');
   const remote = await signerOf(SECRET_1);
   const link = `${remote.link}&name=My%20Signer`;

@@ -101,7 +101,7 @@ test('a picture comes to a card once the board is shared, can be looked at, and 
   await expect.element(button('Add file')).toHaveFocus();
 });
 
-test('what one server refuses goes to the next one when somebody presses its name, a list of boards and a file', async () => {
+test('what one server refuses goes to the next one when the person presses its name, a list of boards and a file', async () => {
   const { fetch } = window;
   vi.spyOn(window, 'fetch').mockImplementation((...request) => {
     const isRefused = String(request[0]).startsWith('https://first.example');
@@ -140,7 +140,7 @@ test('what is dropped on a card waits for a board without a file server, and goe
   await expect.element(page.getByText('tea.png attached.')).toBeInTheDocument();
 });
 
-test('a board comes with its files, which stay on this device until somebody shares them, and goes with them', async () => {
+test('a board comes with its files, which stay on this device until the person shares them, and goes with them', async () => {
   const saved = watchSaving();
   await startTestBoards('files that were imported');
   const read = async () => new Blob(['twelve bytes']);

@@ -18,7 +18,7 @@ export interface AccountNetwork extends PublicNetwork {
   readonly nostr: boolean;
   /** False while a choice could not be saved. Until then this window stays private. */
   readonly persisted: boolean;
-  /** Looks whether another window has chosen, and tells those who listen. */
+  /** Looks whether another window has chosen, and tells the listeners. */
   refresh(): void;
   /** Throws the sentence that is shown. */
   choose(mode: NetworkMode): void;
@@ -26,14 +26,14 @@ export interface AccountNetwork extends PublicNetwork {
   current(): () => boolean;
   /** Throws the sentence that is shown. */
   requireNostr(): void;
-  /** For public web addresses. */
+  /** Fetches from public web addresses, as far as the choice allows it. */
   readonly fetch: typeof fetch;
 }
 
 export type AccountNetworkNeeds = {
   readonly store: DeviceStore;
   readonly load: typeof fetch;
-  /** Until somebody chooses. */
+  /** The mode that holds until the person chooses one. */
   readonly byDefault?: NetworkMode;
 };
 

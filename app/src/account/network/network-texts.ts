@@ -6,7 +6,7 @@ export type NetworkChoice = Pick<AccountNetwork, 'nostr'>;
 export const networkLabel = ({ nostr }: NetworkChoice): string =>
   `Account network: ${nostr ? 'Nostr' : 'private invitations'}`;
 
-/** Without public relays there is no account to follow, only somebody who signs. */
+/** The button that signs in. Without public relays there is no account to follow, only a signer to connect. */
 export const signInLabel = ({ nostr }: NetworkChoice): string => (nostr ? 'Sign in' : 'Connect signer');
 
 /** What the choice means for the person. */
@@ -17,7 +17,7 @@ export const networkStatus = ({ nostr }: NetworkChoice): string =>
     : `${SYNC.paused.text} Contacts, public profiles and ordinary relay rooms are paused. Your signer, private groups ` +
       'and paired nodes remain available.';
 
-/** To somebody whose room has just gone from the screen. */
+/** Tells a person why their room has just gone from the screen. */
 export const roomClosed = ({ nostr }: NetworkChoice): string =>
   nostr
     ? 'Account network changed. Reopen this room to reconnect. Drafts and pending changes are kept.'

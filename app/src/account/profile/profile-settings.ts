@@ -3,7 +3,7 @@ import type { DeviceStore } from '../../records/stores.ts';
 
 /** What the person lets this device ask about people in public. */
 export interface LookupSettings {
-  /** On until the person switches it off, and off when nobody can tell. */
+  /** On until the person switches it off, and off when the choice cannot be read. */
   readonly profiles: boolean;
   /** Whether domains are asked about their people. Off until the person switches it on. */
   readonly addresses: boolean;

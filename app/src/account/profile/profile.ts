@@ -2,7 +2,7 @@ import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import { readProfileContent } from '../../../../lib/room/wire/roster-profile.ts';
 
-/** What people say of themselves in public. Nobody has checked any of it but the address. */
+/** What people say of themselves in public. Only the address has been checked. */
 export type Profile = {
   readonly name: string | null;
   /** An http or https address. */
@@ -11,7 +11,7 @@ export type Profile = {
   readonly nip05: string | null;
 };
 
-/** `claim` is the address that the event names, before anybody has asked its domain. */
+/** `claim` is the address that the event names, before its domain has been asked. */
 export type SaidProfile = { readonly profile: Profile; readonly claim: string | null };
 
 const WEB_ADDRESS = /^https?:\/\//i;

@@ -14,13 +14,13 @@ import { type KeptContext, openKeptContext } from './kept-context.ts';
 export type ContextPanel = {
   readonly roomId: string;
   readonly me: string;
-  /** Where the person sends files of this room. Null where they send none. */
+  /** The server to which the person sends files of this room. Null where they send none. */
   readonly server: string | null;
   readonly collections: KeptContext['collections'];
   readonly backup: KeptContext['backup'];
-  /** Those of the person, and of this room. */
+  /** The texts of the person, and those of this room. */
   listed(): readonly ContextView[];
-  /** Of the people who can be given access. */
+  /** The people who can be given access. */
   people(): readonly Participant[];
   nameOf: PersonLabel;
   now(): Seconds;
@@ -63,7 +63,7 @@ export async function openContextPanel(
     servers: server ? [server] : [],
     fetch: (...request) => window.fetch(...request),
     clock,
-    // apart from what goes with a persona: whoever adds it again finds them
+    // apart from what goes with a persona: a person who adds the persona again finds them
     records: largeRecords.of('context', pubkey),
     lock,
   });

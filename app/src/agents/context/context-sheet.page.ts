@@ -48,7 +48,7 @@ async function create(title: string) {
   await press('Create collection');
 }
 
-test('what somebody writes for their agents is there again, with those who may read it', async () => {
+test('a text that a member writes for their agents is there again, with the list of agents that may read it', async () => {
   const { room } = openRoom();
   openContextSheet(room, null);
   await create('The hall on Saturday');

@@ -87,7 +87,7 @@ function openPage(chats: Partial<BoardChats> = {}) {
   };
 }
 
-test('whoever is signed in is handed to the boards page, for as long as they are and may use public relays', () => {
+test('the boards page gets the signed-in person, for as long as they are signed in and may use public relays', () => {
   const { place, look, signIn, mayUse, loads, firstToDo } = openPage();
   expect(place.childElementCount).toBe(0);
   look();
@@ -125,7 +125,7 @@ test('keys that the menu has taken reach the boards page only while it is on scr
   expect(searched()).toBe(1);
 });
 
-test('a link waits until somebody is signed in and the page has come, and never stands in its address', () => {
+test('a link waits until the person is signed in and the boards page has loaded, and never stands in its address', () => {
   const { boards, place, signIn, loads, firstInvitation, opened } = openPage();
   boards.open('https://boards.example/#one');
   expect(place.textContent).toContain('Sign in');

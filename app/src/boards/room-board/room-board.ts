@@ -9,7 +9,7 @@ import type { OpenRoom } from '../../open/open-room.ts';
 import { roomCollection } from '../../records/room-collections.ts';
 import type { RoomBoardPanel } from './panel.tsx';
 
-/** The one board that everybody in a room shares. */
+/** The one board that all members of a room share. */
 export type RoomBoard = {
   readonly isOpen: boolean;
   toggle(): void;
@@ -24,7 +24,7 @@ export type RoomBoardNeeds = {
   showChat(): void;
   /** Makes a task of a card. */
   assign(card: CardSummary): void;
-  /** Null where nobody else can come in. */
+  /** Invites people into the room. Null where no others can come in. */
   readonly invite: (() => void) | null;
   /** Where a room has no board, its people have their own. */
   showOwnBoards(): void;
@@ -38,7 +38,7 @@ export function followRoomBoard(room: OpenRoom, needs: RoomBoardNeeds): RoomBoar
   const { session, page, say } = room;
   const { roomId, participant } = session;
   const { place, files, composer, showChat, invite } = needs;
-  // a quiet room shows its relays nothing that somebody does there, and a board would
+  // a quiet room does not show its relays when members do something, and a board would
   const isAllowed = !room.access?.policy?.quiet;
   // it goes with the room: see `createRoomForgetting`
   const records = roomCollection(page.largeRecords, 'board', roomId, participant);

@@ -29,7 +29,7 @@ export type HostedRelay = {
   /** Null on a computer that can run no relay. */
   readonly state: RelayHostState | null;
   readonly isOn: boolean;
-  /** By this pairing the participant's rooms use the relay while it runs. */
+  /** The pairing by which the participant's rooms use the relay while it runs. */
   pairingOf(participant: string): LocalRelayPairing | null;
   readonly check: OutsideCheck | null;
   readonly room: CheckRoom | null;

@@ -35,7 +35,7 @@ export type PairedNode = {
   readonly isBusy: boolean;
   /** The account can bring the pairing to the person's other devices. */
   readonly maySync: boolean;
-  /** By this pairing the participant's rooms use the node. */
+  /** The pairing by which the participant's rooms use the node. */
   pairingOf(participant: string): NodePairing | null;
   failed(): void;
   /** Pairs the node after the person has agreed. `fragment` is the part of the node's link from the "#" on. */

@@ -21,7 +21,7 @@ function callWithAgents(...names: readonly string[]) {
   return { hearing: followAgentHearing(room, call), session, store, speak, follow: own.mesh.follow, people };
 }
 
-test('whoever speaks while agents are there is asked once a call', () => {
+test('a member who speaks while agents are there is asked once a call', () => {
   const { hearing, session, speak, people } = callWithAgents('Robin');
   expect(hearing.question).toBeNull();
   speak(true);

@@ -31,7 +31,7 @@ export type AgentHearing = {
 
 type HeardCall = { readonly own: Pick<OwnCall, 'tracks' | 'mesh'> | null; onChange(listener: () => void): () => void };
 
-/** Whoever speaks while agents are there is asked once a call whether those may listen. */
+/** A member who speaks while agents are there is asked once a call whether those may listen. */
 export function followAgentHearing(room: OpenRoom, call: HeardCall): AgentHearing {
   const { session, page } = room;
   const { store } = page;

@@ -33,7 +33,7 @@ test.each([
   ['no pictures', { callPane: 'controls' }],
   ['a call that fills a phone', { callPane: 'live', mobileView: 'call' }],
   ['the chat that fills it', { callPane: 'live', mobileView: 'chat' }],
-])('whoever knocks, what agents ask and what has happened can be read over a call: %s', (_, state) => {
+])('a guest’s knock, an agent’s question and the status line can be read over a call: %s', (_, state) => {
   for (const name of ['callPane', 'callChat', 'mobileView']) delete root.dataset[name];
   Object.assign(root.dataset, state);
   const say = createStatusLine(find('#status'), systemClock, () => {});

@@ -30,7 +30,7 @@ export function createCameraEffects(
   let report: CameraReport | null = null;
   let pipeline: CameraPipeline | null = null;
 
-  /** Whoever wants less to move on screen sees the sea, and no fish. */
+  /** A person who wants less to move on screen sees the sea, and no fish. */
   const calm = document.defaultView?.matchMedia('(prefers-reduced-motion: reduce)');
   const forCamera = () => ({ ...choices, fish: choices.fish && !calm?.matches });
 

@@ -34,11 +34,11 @@ type NumberedChoices = { readonly number: number; readonly choices: CameraChoice
 /** What became of a frame: it went out as it is, with the person cut out, as the backdrop alone, or blurred as a whole. */
 export type CameraPath = 'passthrough' | 'composite' | 'cover' | 'blur-all';
 
-/** Of what tells the person from the room. */
+/** The state of the part that tells the person from the room behind them. */
 export type CutOutStatus = 'idle' | 'loading' | 'ready' | 'degraded';
 
 export type CameraReport = {
-  /** Of the choice that holds: a frame made by it has gone out, and none follows that was made before. */
+  /** The number of the choice that holds: a frame made by it has gone out, and none follows that was made before. */
   readonly number: number;
   readonly choices: CameraChoices;
   readonly status: CutOutStatus;

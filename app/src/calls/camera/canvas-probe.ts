@@ -46,7 +46,7 @@ export function neighbourContrast(pixels: ArrayLike<number>, width: number, heig
   return largest;
 }
 
-/** The same one for as long as it has the size. */
+/** Gives the same canvas for as long as it has the size. */
 export function fittedCanvas(
   createCanvas: CreateCanvas,
   kept: ScratchCanvas | null,

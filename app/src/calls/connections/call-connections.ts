@@ -15,7 +15,7 @@ import type { RoomRelays } from './room-relays.ts';
 export type CallConnectionsNeeds = {
   readonly store: DeviceStore;
   readonly clock: Clock;
-  /** For public web addresses. */
+  /** Fetches from public web addresses. */
   readonly load: typeof fetch;
   /** The servers of the room's link, and the program's own. */
   readonly link: readonly string[];
@@ -24,7 +24,7 @@ export type CallConnectionsNeeds = {
   readonly roomRelays: RoomRelays;
   /** Others on the call do not learn where this device is. */
   readonly hidesAddress: boolean;
-  /** From 0 to below 1. */
+  /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
   /** Tells the person how a relay does that they have chosen. */
   notice(text: string): void;
@@ -33,11 +33,11 @@ export type CallConnectionsNeeds = {
 /** The connections of one call, with the servers that help them. */
 export type CallConnections = {
   openConnection(tier: RouteTier, device?: string): RTCPeerConnection;
-  /** That leads to this device, or with null to whoever passes the media on. The one that stands, or else the last. */
+  /** The connection to this device, or with null to the one that passes the media on. The one that stands, or else the last. */
   connectionTo(device: string | null): RTCPeerConnection | null;
   /** The next way that this one finds may lead over relays. */
   allowRelays(connection: RTCPeerConnection): void;
-  /** Somebody who cannot be reached directly may be reached nevertheless. */
+  /** A relay for calls is there, so members who cannot be reached directly may be reached through it. */
   readonly hasRelay: boolean;
   /** Others do not learn where this device is. */
   readonly hidesAddress: boolean;
@@ -48,13 +48,13 @@ export type CallConnections = {
 /** A login is asked for again long before the shortest one ends. */
 const REFRESH_MS = 2_400_000;
 
-/** Throws the sentence that is shown when the call could reach nobody. */
+/** Prepares the connections of a call. Throws the sentence to show when the call could reach no member. */
 export async function prepareConnections(life: Life, needs: CallConnectionsNeeds): Promise<CallConnections> {
   const { store, clock, load, link, defaults, random, notice, roomRelays } = needs;
   const chosen = { own: loadCallRelayServer(store), stun: readStunOverride(store), hidesAddress: needs.hidesAddress };
   const opened = new Map<RTCPeerConnection, RouteTier>();
   const devices = new WeakMap<RTCPeerConnection, string>();
-  /** Of the program's own relay, if there is one, and of the public one that the person has chosen. */
+  /** The login of the program's own relay, if there is one, or of the public one that the person has chosen. */
   let login: TimedLogin | null = null;
   let publicLogin: TurnLogin | null = null;
   /** How members' relays are reached. Some networks let nothing else through than TCP. */
@@ -91,7 +91,7 @@ export async function prepareConnections(life: Life, needs: CallConnectionsNeeds
 
   const hasRelay = () => chosen.own !== null || roomRelays.logins.length > 0 || lent() !== null;
 
-  /** Those that stand go on as they are, and look for their next way with the new servers. */
+  /** Gives the new servers to all connections. Those that stand go on as they are, and look for their next way with them. */
   function apply(): void {
     for (const [connection, tier] of standing()) configure(connection, tier);
   }

@@ -2,7 +2,7 @@ import type { DeviceStore } from '../../records/stores.ts';
 
 const HIDE_ADDRESS = 'quendle.hide-ip.v1';
 
-/** Whether others on a call learn where this device is. One choice for everybody here. */
+/** Whether other members on a call are kept from learning where this device is. One choice for all people here. */
 export function hidesAddress(store: DeviceStore): boolean {
   try {
     return store.get(HIDE_ADDRESS) === '1';

@@ -52,7 +52,7 @@ test('each connection takes one place at a member’s relay, however many ways l
   expect(oneAddress({ urls: ['turn:a.example'], ...login }, 'tcp').urls).toEqual(['turn:a.example']);
 });
 
-test('whoever hides their address connects over relays alone, and over the standby when the first one fails', () => {
+test('a member who hides their address connects over relays alone, and over the standby when the first one fails', () => {
   const hidden = { ...NOTHING, hidesAddress: true };
   expect(() => iceConfiguration({ ...hidden, link: ['stun:a.example'] }, 'turn')).toThrow('no usable TURN relay');
   const own = { ...relay, standby };

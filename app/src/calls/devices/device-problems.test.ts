@@ -30,7 +30,7 @@ test.each([
   expect(problems.text).toBe(text);
 });
 
-test('whoever goes on without a microphone reads of it again when the camera fails as well', () => {
+test('a member who goes on without a microphone reads of it again when the camera fails as well', () => {
   const problems = createDeviceProblems();
   problems.add('mic', named('NotFoundError'));
   problems.pressed('camera');

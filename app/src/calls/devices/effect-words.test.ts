@@ -24,7 +24,7 @@ const report = (changes: Partial<CameraReport>, mode: CameraReport['choices']['m
   ...changes,
 });
 
-test('whoever is not seen as they believe reads what others see', () => {
+test('a member whose camera effect does not work reads what others see', () => {
   const notices = [
     report({}),
     report({ path: 'cover' }, 'replace'),

@@ -1,4 +1,4 @@
-/** To whoever would turn something on. */
+/** Tells a member why they cannot turn a device on. */
 export const ONLY_SPEAKERS =
   'This call is in meeting mode: only speakers can use a microphone, camera or screen share. Raise your hand to ask to speak.';
 
@@ -18,7 +18,7 @@ export function meetingNoticeText({ isHost, isSpeaker, isHandUp, raised }: Meeti
   return 'Meeting mode: only speakers can talk or show video.';
 }
 
-/** What was taken from somebody who was on the call. */
+/** Says which devices were turned off for a member who was on the call. */
 export function turnedOffText(devices: readonly string[]): string {
   if (devices.length === 0) return 'You were sending nothing.';
   return `Your ${devices.join(', ')} ${devices.length === 1 ? 'was' : 'were'} turned off.`;

@@ -14,12 +14,12 @@ import { turnedOffText } from './meeting-words.ts';
 export type RoomMeeting = {
   readonly isOn: boolean;
   isSpeaker(participant: string): boolean;
-  /** Always, while the room holds no meeting. Whoever may not is neither heard nor seen. */
+  /** Whether a member may speak. True for all while the room holds no meeting. The others are neither heard nor seen. */
   maySpeak(participant: string): boolean;
   /** Since when hands are up. */
   readonly hands: ReadonlyMap<string, Seconds>;
   raiseHand(isUp: boolean): void;
-  /** Null for whoever did not make the room. */
+  /** Null for members who did not make the room. */
   readonly host: MeetingHost | null;
   readonly readers: {
     meeting(operation: OperationOf<'meeting'>, said: Said): void;
@@ -37,7 +37,7 @@ export type MeetingHost = {
 export type Said = Pick<ChatMessage, 'participant' | 'sentAt'>;
 
 export type RoomMeetingNeeds = {
-  /** Whose word counts. Null in a room that nobody keeps. */
+  /** The key whose word counts. Null in a room without a keeper. */
   readonly authority: string | null;
   sayToRoom(operation: ControlOperation): Promise<void>;
   /** Says something between the room's messages. */
@@ -46,11 +46,11 @@ export type RoomMeetingNeeds = {
   silence(): readonly string[];
 };
 
-/** What was said before is history for whoever hears it now. */
+/** An older change is history for a member who hears it now, and makes no note. */
 const NEWS_SECONDS = 60;
 const HAND_NEWS_SECONDS = 30;
 const HAND_SECONDS = 900;
-/** Whoever has come meanwhile under another key of the room has not heard it. */
+/** The meeting is announced again after this time, for members who have come meanwhile under another key of the room. */
 const REPEAT_MS = 30 * 60_000;
 
 const NONE: Meeting = { on: false, speakers: [], version: 0 };
@@ -67,7 +67,7 @@ export function createRoomMeeting(room: OpenRoom, needs: RoomMeetingNeeds): Room
   /** When each person last raised or lowered their hand. */
   const heardAt = new Map<string, number>();
   const hands = new Map<string, number>();
-  /** As everybody can check it. */
+  /** The meeting as signed by the keeper, which all members can check. */
   let signed: OperationOf<'meeting'> | null = null;
   const inTurn = createTurns();
 
@@ -116,7 +116,7 @@ export function createRoomMeeting(room: OpenRoom, needs: RoomMeetingNeeds): Room
     void tryTo(() => sayToRoom({ op: 'hand', up: isUp }));
   }
 
-  /** One after the other: each change begins where the one before has led. */
+  /** Changes the meeting. Changes run one after the other: each begins where the one before has led. */
   function change(next: (from: Meeting) => Meeting, text: string | null = null): void {
     const work = inTurn(async () => {
       const { on, speakers, version } = next(meeting());

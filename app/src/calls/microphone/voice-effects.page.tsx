@@ -15,7 +15,7 @@ async function loudnessOf(address: string): Promise<number> {
   return Math.sqrt(samples.reduce((sum, sample) => sum + sample ** 2, 0) / samples.length);
 }
 
-test('somebody chooses a voice, and hears it while others hear nothing', async () => {
+test('a member chooses a voice, and hears it while others hear nothing', async () => {
   const store = deviceInMemory();
   const renew = vi.fn();
   const voice = createVoice({ store, clock: systemClock, renew });

@@ -59,7 +59,7 @@ export function createVoice({ store, clock, renew }: VoiceNeeds): Voice {
     },
     async mask(microphone, use) {
       const { signal } = use;
-      /** Whoever has turned the microphone off or chosen another voice hears nothing of it. */
+      /** Reports a failure, but not to a person who has turned the microphone off or chosen another voice since. */
       function fail(error: unknown): void {
         if (!signal.aborted) become({ at: 'failed', reason: messageOf(error) });
         use.failed(error);

@@ -15,7 +15,7 @@ import { type PublicRelayLogin, requestRelayCredentials } from './relay-login.ts
 export type PublicCallRelaysNeeds = {
   readonly store: DeviceStore;
   readonly clock: Clock;
-  /** For public web addresses. */
+  /** Fetches from public web addresses. */
   readonly load: typeof fetch;
   /** Asks the person's Nostr relays. */
   search(now: Seconds): Promise<readonly NostrEvent[]>;
@@ -32,16 +32,16 @@ export type ListedRelay = {
   readonly privacy?: string | undefined;
   /** It was the last that worked here. */
   readonly isLastGood: boolean;
-  /** That one had the same address, and another key. */
+  /** The kept relay had the same address, and another key. */
   readonly hasNewKey: boolean;
 };
 
-/** Call relays that strangers run for everybody. Nothing is asked of anybody before the person has turned this on. */
+/** Call relays that strangers run for everyone. No server is asked before the person has turned this on. */
 export type PublicCallRelays = {
   readonly isOn: boolean;
   /** Forgets everything, also when it is turned on. */
   turn(on: boolean): void;
-  /** By the steady clock. Null when nobody has looked since this was turned on. */
+  /** The time of the last search, by the steady clock. Null when there was none since this was turned on. */
   readonly searchedAt: number | null;
   /** Looks for relays. Two who ask at once get one answer. */
   discover(): Promise<readonly ListedRelay[]>;
@@ -50,7 +50,7 @@ export type PublicCallRelays = {
   readonly chosen: string | null;
   select(key: string): void;
   forgetChoice(): void;
-  /** With which relays a call may try, the chosen one first. */
+  /** The relays that a call may try, the chosen one first. */
   candidates(): readonly string[];
   isKnown(key: string): boolean;
   /** A login of the relay: the one that it has given, unless a fresh one is asked for. */

@@ -2,7 +2,7 @@ import type { Seconds } from '../../../../lib/flow/clock.ts';
 import type { Page } from '../../open/page.ts';
 import type { PublicCallRelays } from './public-call-relays.ts';
 
-/** There is one for the window, which loads when somebody asks for it. */
+/** The window's public call relays, whose code loads with the first call of this. */
 export type WindowPublicRelays = () => Promise<PublicCallRelays>;
 
 export function windowPublicRelays({ store, clock, network, relays }: Page): WindowPublicRelays {

@@ -75,7 +75,7 @@ test('a picture is there from its first frame on, stays while another camera beg
   expect(videos()).toEqual([]);
 });
 
-test('what nobody sees rests, and goes on when it has a place', async () => {
+test('a picture that is out of sight rests, and goes on when it has a place', async () => {
   pictures = createCallPictures({ document, clock: systemClock, onChange });
   const camera = openCamera();
   camera.isOn(true);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { createPlaybackGain } from './playback-gain.ts';
 
-test('whoever is to be louder is heard from the element until the louder sound is there', async () => {
+test('a member who is to be louder is heard from the element until the louder sound is there', async () => {
   await userEvent.click(document.body); // before that, engines give no sound
   const source = new AudioContext();
   const [track] = new MediaStreamAudioDestinationNode(source).stream.getAudioTracks() as [MediaStreamTrack];

@@ -11,7 +11,7 @@ import type { RunningRecording } from './start-recording.ts';
 /** The recording that this device makes of the room's call. */
 export type CallRecording = {
   readonly running: Omit<RunningRecording, 'pause' | 'resume' | 'stop'> | null;
-  /** Begins, once the person has chosen what to record and everybody knows; or stops. */
+  /** Begins, once the person has chosen what to record and all members on the call know; or stops. */
   toggle(): void;
   togglePause(): void;
   onChange(listener: () => void): () => void;
@@ -20,7 +20,7 @@ export type CallRecording = {
 export type CallRecordingNeeds = CallRules & {
   readonly call: RoomCall;
   readonly kept: KeptRecording;
-  /** Of the room, with its projects. */
+  /** The title of the room, with its projects. */
   title(): string;
 };
 

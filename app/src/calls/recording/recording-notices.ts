@@ -11,7 +11,7 @@ import { type FollowedRoomNotice, followRoomNotice, type RoomNoticeNeeds } from 
 
 /** What others record of the room's call. */
 export type RecordingNotice = {
-  /** Whoever records may also be gone. */
+  /** Whether the recording goes on, as far as is known: the member who records may also be gone. */
   readonly state: Exclude<RecordingState, 'off'>;
   readonly since: Seconds;
   readonly heardAt: Seconds;
@@ -20,11 +20,11 @@ export type RecordingNotice = {
 };
 
 export type RecordingNotices = {
-  /** Null while nobody else records. */
+  /** Null while no other member records. */
   readonly current: RecordingNotice | null;
-  /** By others, or here. */
+  /** Whether the call is recorded, by others or here. */
   isRecordedOn(callId: string): boolean;
-  /** Tells everybody that this device is about to record. Rejects with the sentence to show when that is not possible. */
+  /** Tells all members that this device is about to record. Rejects with the sentence to show when that is not possible. */
   announce(capture: Capture): Promise<AnnouncedRecording>;
   /** Why it is not, or null. */
   readonly refusal: string | null;
@@ -38,15 +38,15 @@ type Heard = Pick<LiveRecording, 'isOn' | 'capture' | 'since' | 'heardAt'> & {
   readonly name?: string | undefined;
 };
 
-/** A notice becomes doubtful by itself when nobody confirms it. */
+/** A notice that is not confirmed becomes doubtful by itself. */
 const LOOK_MS = 30_000;
 
 const JOIN_FIRST = 'Join the call to record it.';
 const NOT_SHOWN = 'Everyone on this call needs a current Quendle version to see participant recording warnings.';
 
 /**
- * Each device says for itself that it records. While one of an older version is on the call, which would not show that, only
- * whoever keeps the room can record: what they say to the whole room, all versions show.
+ * Each device says for itself that it records. While one of an older version is on the call, which would not show that, only the
+ * room's keeper can record: what they say to the whole room, all versions show.
  */
 export function followRecordingNotices(
   room: OpenRoom,
@@ -61,7 +61,7 @@ export function followRecordingNotices(
   let isOwnOn = false;
   const roomNotice = followRoomNotice(room, { authority, sayToRoom, note, onChange: changes.tell });
 
-  /** Those that are not over, as far as anybody knows. */
+  /** The recordings that are not known to be over. */
   function going(): readonly (Heard & Pick<RecordingNotice, 'state'>)[] {
     const callIds = new Set(session.participants().map(({ call }) => call?.id));
     const live = recordings.heard().filter(({ call }) => callIds.has(call));

@@ -143,7 +143,7 @@ test('two windows ring as one, and either can end it', async () => {
   expect([rings.length, shown.length, calls.isRinging(CHAT)]).toEqual([2, 0, false]);
 });
 
-test('whoever calls again and again is not heard for long, until the person has spoken with them', async () => {
+test('a caller who calls again and again is not heard for long, until the person has spoken with them', async () => {
   const { calls, clock, rings } = sitDown();
   async function callsAnew(from: number): Promise<number> {
     const before = rings.length;

@@ -18,7 +18,7 @@ function call() {
   return { clock, ben, ends, setOthers };
 }
 
-test('somebody is called for a minute, and then has not answered', async () => {
+test('a member is called for a minute, and then has not answered', async () => {
   const { clock, ben, ends, setOthers } = call();
   await clock.pass(59_000);
   expect([ben.ring(), ends.length]).toEqual(['ringing', 0]);
@@ -28,7 +28,7 @@ test('somebody is called for a minute, and then has not answered', async () => {
   expect(ben.ring()).toBeNull();
 });
 
-test('whoever has been there and left is not called again', async () => {
+test('a member who has been on the call and left is not called again', async () => {
   const { clock, ben, ends, setOthers } = call();
   setOthers('Robot');
   expect(ben.ring()).toBe('ringing');

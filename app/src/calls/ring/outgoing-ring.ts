@@ -2,7 +2,7 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { OwnCall } from '../own-call.ts';
 import { RING_SECONDS } from './ring-decider.ts';
 
-/** How it stands with somebody who is called, and has not come. */
+/** The state of a member who is called and has not come. */
 export type OutgoingRing = 'ringing' | 'unanswered';
 
 /** Follows whether the other person of a private chat comes to the call. */
@@ -10,7 +10,7 @@ export type CalledPerson = {
   readonly participant: string;
   /** Null from the moment that they have come. */
   ring(): OutgoingRing | null;
-  /** Somebody came or went. */
+  /** To be called when a member came or went. */
   follow(): void;
   close(): void;
 };

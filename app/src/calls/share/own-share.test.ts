@@ -21,7 +21,7 @@ const SOURCE = { stop() {} };
 const share = () => createOwnShare({ ownCaptureIds: () => Promise.reject(new Error('No desktop.')), onChange() {} });
 const roles = ({ tracks }: ReturnType<typeof share>) => tracks.map(({ role }) => role);
 
-test('what is chosen after the person has left is shown to nobody', async () => {
+test('a screen that is chosen after the person has left is not shared', async () => {
   const own = share();
   const { picture, sound, stream } = capture();
   let choose = (_: MediaStream) => {};

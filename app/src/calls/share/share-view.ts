@@ -1,7 +1,7 @@
 import type { Participant } from '../../../../lib/session/people-view.ts';
 import type { CallTile, SharedScreen } from '../call-tiles.ts';
 
-/** A shared screen as it is now, for whoever looks at it alone. */
+/** A shared screen as it is now, for a window that shows it alone. */
 export type ShareView = {
   /** What is drawn on it goes by that. */
   readonly shareId: string;
@@ -20,7 +20,7 @@ export type ShareSurroundings = {
   readonly roomTitle: string;
 };
 
-/** The owner may stop and share again: it is the same screen to whoever looks. */
+/** The screen that a viewer looks at. Its owner may stop and share again: to the viewer it is the same screen. */
 export function shareViewNow(opened: SharedScreen, surroundings: ShareSurroundings): ShareView {
   const { tiles, screens, roomTitle } = surroundings;
   const { participant, device } = opened.picture;

@@ -5,7 +5,7 @@ import { createLife } from '../../../../lib/flow/life.ts';
 import { createAudioSamples } from './audio-samples.ts';
 import { createSpeaking } from './create-speaking.ts';
 
-test('whoever is heard speaks, also with the second of their devices, until they are silent', async () => {
+test('a member who is heard counts as speaking, also with their second device, until they are silent', async () => {
   await userEvent.click(document.body); // before that, engines give no sound
   const life = createLife();
   const context = new AudioContext();

@@ -20,7 +20,7 @@ test('speaking begins loud, and ends only after a longer silence', () => {
   for (const [now, level, speaks] of steps) expect([now, gate.update(level, now)]).toEqual([now, speaks]);
 });
 
-test('people are told apart, and whoever has gone no longer speaks', () => {
+test('people are told apart, and a member who has gone no longer speaks', () => {
   const tracker = new SpeakingTracker();
   const changes = [
     [{ ann: 0.1, ben: 0 }, 0],

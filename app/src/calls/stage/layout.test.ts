@@ -71,7 +71,7 @@ test('small pictures give way until all are in sight, as long as one sees who it
   ]);
 });
 
-test('with one other person, one’s own picture floats in a corner of theirs', () => {
+test('with one other member, the person’s own picture floats in a corner of theirs', () => {
   const solo = (more: Partial<StageContent>) => layoutCall(content({ mode: 'solo', ...more }));
   const { people, floating, featured } = solo({ people: [person('a'), person('me')], width: 1020, height: 596 });
   expect([floating, featured, people.get('a'), people.get('me')]).toEqual([

@@ -1,6 +1,6 @@
 import { clamp } from '../../../../lib/clamp.ts';
 
-/** In CSS pixels. */
+/** A place in CSS pixels. */
 export type Rect = { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
 
 export const CALL_VIEWS = ['gallery', 'speaker', 'share'] as const;
@@ -25,14 +25,14 @@ export type StageContent = {
   readonly mode: LayoutMode;
   readonly width: number;
   readonly height: number;
-  /** In a gallery: those of the page in sight. */
+  /** The people with a picture. In a gallery, those of the page in sight. */
   readonly people: readonly StagedPerson[];
   readonly shares: readonly StagedShare[];
   readonly featured: string | null;
   readonly selfCorner: Corner;
-  /** Whoever stands first among the small pictures. */
+  /** The people who stand first among the small pictures. */
   readonly stripFirst: readonly string[];
-  /** Where the small pictures stand now. */
+  /** The side on which the small pictures stand now. */
   readonly stripSide: StripSide | null;
   /** How far the small pictures are scrolled. */
   readonly scroll: { readonly x: number; readonly y: number };
@@ -53,7 +53,7 @@ const GAP = 14;
 const MARGIN = 10;
 const SMALLEST_TILE = 160;
 const LARGEST_STRIP_TILE = 256;
-/** Of the longer side. */
+/** The part of the longer side that the small pictures take. */
 const STRIP_PART = 0.21;
 const MOST_ON_PAGE = 9;
 /** A note below the pictures makes the stage a little lower for a moment: nothing changes sides for that. */

@@ -27,7 +27,7 @@ test('the large picture stays for a moment while people talk over each other', (
   expect(chooser.update(new Set(), [], 3300).current).toBeNull();
 });
 
-test('whoever speaks for longer than a word comes to the front of the small pictures, behind whom the person holds', () => {
+test('a member who speaks for longer than a word comes to the front of the small pictures, behind the pinned ones', () => {
   const order = new StripOrder();
   const heard = [
     [0, 'a'],

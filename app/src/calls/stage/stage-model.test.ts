@@ -34,7 +34,7 @@ function call({ people = ['a', 'b', 'c', 'me'], speaking = '', shares = '', now 
 
 const open = (store = createDeviceStore(createMemoryStore())) => createStageModel(viewSettings(store));
 
-test('somebody’s new screen is shown once; then the person decides', () => {
+test('a member’s new screen is shown once; then the person decides', () => {
   const stage = open();
   const modeWith = (shares: string) => stage.place(call({ shares })).mode;
   expect(['o', 'os'].map(modeWith)).toEqual(['gallery', 'share']);
@@ -42,7 +42,7 @@ test('somebody’s new screen is shown once; then the person decides', () => {
   expect(['os', 'ost', ''].map(modeWith)).toEqual(['gallery', 'share', 'gallery']);
 });
 
-test('whoever is pinned is large until they leave', () => {
+test('a pinned member is large until they leave', () => {
   const stage = open();
   stage.pin('c');
   expect(stage.place(call({ speaking: 'a' }))).toMatchObject({ mode: 'speaker', featured: 'c', pinned: 'c' });
@@ -52,7 +52,7 @@ test('whoever is pinned is large until they leave', () => {
   expect(stage.place(call({ now: 20 })).pinned).toBeNull();
 });
 
-test('what the person hides stays hidden on the next call, and never everybody', () => {
+test('the choice to hide pictures holds on the next call, and never hides all of them', () => {
   const store = createDeviceStore(createMemoryStore());
   const stage = open(store);
   expect(stage.place(call({ people: ['a', 'me'] })).mode).toBe('solo');
@@ -67,7 +67,7 @@ test('what the person hides stays hidden on the next call, and never everybody',
   expect([...next.place(call({ people: ['B', 'me'] })).people.keys()]).toEqual(['B', 'me']);
 });
 
-test('in a call of 25, nobody changes places more than once in a second and a half, whoever talks', () => {
+test('in a call of 25, no member changes places more than once in a second and a half, whatever they say', () => {
   const people = [...Array.from({ length: 24 }, (_, index) => String.fromCharCode(97 + index)), 'me'];
   const stage = open();
   stage.choose('speaker');

@@ -90,7 +90,7 @@ beforeEach(async () => {
   document.body.replaceChildren(root);
 });
 
-test('whoever is pinned comes to the front, and no picture stops for it', async () => {
+test('a pinned member comes to the front, and no picture stops for it', async () => {
   open(['ann', 'ben', 'me']);
   const video = find('[data-participant="ben"] video') as HTMLVideoElement;
   await expect.poll(() => video.paused).toBe(false);
@@ -117,7 +117,7 @@ test('a large gallery is turned by buttons and keys', async () => {
   expect(namesSeen()[0]).toBe('person 0');
 });
 
-test('one’s own picture is pulled into another corner', async () => {
+test('the person pulls their own picture into another corner', async () => {
   open(['ann', 'me']);
   const place = () => find('[data-floating]').getBoundingClientRect();
   const before = place();
@@ -165,7 +165,7 @@ test('nothing lies over a screen that would show itself', () => {
   ]);
 });
 
-test('whoever is called has not come yet, and their name says so', () => {
+test('the name of a member who is being called says that they have not come yet', () => {
   open(['ann', 'me'], [], { called: 'ringing', cameras: [], hasCamera: false });
   expect(find('.called h3').textContent).toBe('Calling ann…');
 });

@@ -13,7 +13,7 @@ export type EmojiChoice = {
   /** What is written or sent. */
   readonly emoji: string;
   readonly name: string;
-  /** By which it is found. Its name is among them. */
+  /** The words by which it is found. Its name is among them. */
   readonly words: string;
   readonly category: string;
 };
@@ -44,7 +44,7 @@ const more: readonly EmojiChoice[] = EMOJI_NAMES.split('\n').map((line) => {
   return { emoji, name, words, category: guessEmojiCategory(emoji, name) };
 });
 
-/** With a query, whatever matches in all collections, and each emoji once. */
+/** The emoji to show. With a query, those that match in all collections, each once. */
 export function findEmoji({ collection, query, category, tone, recents }: EmojiSearch): readonly EmojiChoice[] {
   const wanted = query.trim().toLocaleLowerCase();
   const familiar = FAMILIAR_EMOJI.map((definition) => ({
@@ -65,7 +65,7 @@ export function findEmoji({ collection, query, category, tone, recents }: EmojiS
   );
 }
 
-/** Of an emoji that was chosen earlier. None for what the picker does not know. */
+/** Describes an emoji that was chosen earlier. Null for one that the picker does not know. */
 export function describeEmoji(emoji: string): EmojiChoice | null {
   const definition = familiarPicture(emoji) ? familiarDefinition(emoji) : undefined;
   if (definition) return { ...choiceOf(definition), emoji };

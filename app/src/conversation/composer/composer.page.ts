@@ -96,7 +96,7 @@ test('a "^" at the beginning offers the models with which agents answer', async 
   expect(box.value).toBe('@Max Lee ^deep sow');
 });
 
-test('somebody is called by an "@" and the beginning of their name, without leaving the keyboard', async () => {
+test('a writer mentions a member by "@" and the beginning of their name, without leaving the keyboard', async () => {
   const { composer, sent, show, box } = openComposer();
   const draft = show('workshop');
   composer.focus();

@@ -21,7 +21,7 @@ import { writeAtCaret } from './write-at-caret.ts';
 /** The page's message box, with what is being written in each conversation. */
 export interface Composer {
   /**
-   * Somebody else writes from now on. They have drafts of their own, in the same rooms too; those of `before` wait for their
+   * Another person writes from now on. They have drafts of their own, in the same rooms too; those of `before` wait for their
    * return. Null is a visitor. Call it while no conversation is on screen.
    */
   writeAs(writer: string | null, before: string | null): void;
@@ -29,13 +29,13 @@ export interface Composer {
   draft(conversation: string): MessageDraft;
   /** Puts a conversation's draft into the box, and says what can be done with it there. */
   show(conversation: string, work: ComposerWork): void;
-  /** What was left in a conversation on an earlier visit is there from now on, also before somebody looks at it. */
+  /** Brings back the draft of an earlier visit, before the person looks at the conversation. */
   bringBack(conversation: string, store: DraftStore): void;
-  /** Somebody has begun to write there, or an answer. */
+  /** Whether the person has begun a message or an answer in the conversation. */
   hasDraft(conversation: string): boolean;
   /** Told whenever that has changed for some conversation. */
   onDrafts(listener: () => void): () => void;
-  /** With its files, and without a question. */
+  /** Discards a draft with its files, without a question. */
   discard(conversation: string): void;
   focus(): void;
   /** Nothing of what was being written in the room comes back. Call it while the room is not on screen. */
@@ -50,17 +50,17 @@ export type ComposerWork = {
   editLatest?(): void;
   /** Whom a message can call by name. */
   others?(): readonly NamedMember[];
-  /** With which models agents there can answer. */
+  /** The models with which agents there can answer. */
   models?(): AgentModels | undefined;
-  /** Without it, a message carries no files. */
+  /** Uploads the files of a message. Without it, a message carries none. */
   readonly files?: AttachFlow;
-  /** Without it, what is written ends with the page. */
+  /** Keeps drafts. Without it, a draft ends with the page. */
   readonly store?: DraftStore;
-  /** Where somebody writes, when the place has a name. */
+  /** The name of the place in which the person writes, when it has one. */
   readonly place?: string | undefined;
   /** Why nothing can be written there now. What was begun stays to be copied. */
   readonly closedNote?: string | null;
-  /** Where less can be written at once than elsewhere. */
+  /** The limit of a place that takes shorter texts than others. */
   readonly limit?: TextLimit | undefined;
 };
 

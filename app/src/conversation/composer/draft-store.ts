@@ -31,7 +31,7 @@ export interface DraftStore {
 
 export type DraftPlace = {
   readonly roomId: string;
-  /** The key as whom somebody is in the room. */
+  /** The key with which the person is in the room. */
   readonly account: string;
   /** This device's own key for the room. Stays the caller's. */
   readonly deviceSk: Uint8Array;
@@ -53,7 +53,7 @@ export function createDraftStore(
   const prefix = prefixOf(roomId, account);
   const key = hkdfSha256(deviceSk, prefix);
   const name = prefix + toHex(hkdfSha256(key, JSON.stringify([channel ?? null])).subarray(0, 16));
-  /** As this window last read or wrote it. */
+  /** The draft as this window last read or wrote it. */
   let known: { readonly plain: string; readonly stored: string | null } | null = null;
 
   function open(stored: string): string {

@@ -18,7 +18,7 @@ function start(store: ReturnType<typeof personInMemory>, more = {}, retained = (
   return drafts;
 }
 
-test('a text and what it answers are there at the next start, and nobody can read them on the disk', () => {
+test('a text and the message that it answers are there at the next start, and lie sealed on the disk', () => {
   const store = personInMemory();
   const drafts = start(store);
   drafts.change('here', { text: 'Me, with biscuits', subject: reply });

@@ -39,7 +39,7 @@ test('the menu offers what can be meant at the caret', () => {
   expect(['^deep ', 'So ^d', 'Hello'].flatMap(offered)).toEqual([]);
 });
 
-test('an agent under somebody else’s name, or run by another program, offers nothing', () => {
+test('an agent under another member’s name, or run by another program, offers nothing', () => {
   const hosts = [hostOf('Robin', [deep]), hostOf('Wren', [deep], 'another')];
   expect(agentModels(hosts, [...people, person('robin', false, 'eve')]).shortcuts).toEqual([]);
 });

@@ -9,7 +9,7 @@ import { type NamedMember, plainName } from '../../../../lib/chat/mentions.ts';
 export type ModelShortcut = {
   readonly id: string;
   readonly label: string;
-  /** By name, and by key. */
+  /** The agent that answers, by name and by key. */
   readonly agent: string;
   readonly participant: string;
 };
@@ -17,7 +17,7 @@ export type ModelShortcut = {
 /** What can be chosen in a conversation. */
 export type AgentModels = {
   readonly shortcuts: readonly ModelShortcut[];
-  /** Of everybody whom a shortcut may follow. Other words before a "^" are words. */
+  /** The names of all agents whom a shortcut may follow. Other words before a "^" are words. */
   readonly names: readonly string[];
 };
 

@@ -29,7 +29,7 @@ test.each<[string, Partial<RelayEvidence>[], number, string]>([
   expect(judge({ pending, relays: relays.map(relay) })).toBe(state);
 });
 
-test('a message that no relay kept is asked for once more before anybody says so, and can be sent again', async () => {
+test('a message that no relay kept is asked for once more before the mark says so, and can be sent again', async () => {
   const clock = createFakeClock();
   const event = { id: 'e1' } as NostrEvent;
   let relays = [relay({})];

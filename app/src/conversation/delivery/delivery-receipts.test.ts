@@ -88,7 +88,7 @@ test('a writer learns who has a message, also after a restart, and quiet people 
   expect(receipts()).toHaveLength(1);
 });
 
-test('nobody learns from receipts that somebody has blocked them', async () => {
+test('a member does not learn from receipts that another one has blocked them', async () => {
   const { world, enter } = createPlace();
   const mallory = await enter('Mallory');
   await mallory.session.chat.send('Before Ben came');

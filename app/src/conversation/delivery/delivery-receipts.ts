@@ -6,18 +6,18 @@ import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { readRecord, writeRecord } from '../../records/records.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
-/** Somebody has a message on one of their devices. */
+/** A recipient has a message on one of their devices. */
 export type Delivery = {
   readonly participant: string;
   /** A program, not a person. */
   readonly agent: boolean;
-  /** When they first said so. */
+  /** When the recipient first confirmed it. */
   readonly at: Seconds;
 };
 
 /** Who has received what this person wrote in one room. */
 export interface DeliveryReceipts {
-  /** From when on the room's receipts are worth reading. */
+  /** The time from which the room's receipts are worth reading. */
   since(): Seconds;
   /** Messages of this person. What others said about them before counts from now on. */
   own(messages: readonly Pick<ChatMessage, 'id' | 'sentAt'>[]): void;
@@ -29,7 +29,7 @@ export interface DeliveryReceipts {
 }
 
 export type DeliveryReceiptsNeeds = {
-  /** Of whoever is in the room. */
+  /** The records of the person who is in the room. */
   readonly store: PersonStore;
   readonly roomId: string;
   /** This person, whose own devices confirm nothing. */
@@ -37,7 +37,7 @@ export type DeliveryReceiptsNeeds = {
   readonly clock: Clock;
 };
 
-/** By `receiptIdHash`: receipts name messages by nothing else. */
+/** The deliveries by `receiptIdHash`: receipts name messages by nothing else. */
 type Deliveries = Map<string, readonly Delivery[]>;
 
 const OVERLAP_SECONDS = 600;

@@ -31,7 +31,7 @@ export type FollowDeliveryNeeds = {
   isUnsent(messageId: string): boolean;
   /** Settings of this device. */
   readonly settings: DeviceStore;
-  /** Of whoever is in the room. */
+  /** The records of the person who is in the room. */
   readonly records: PersonStore;
   readonly clock: Clock;
   random(): number;

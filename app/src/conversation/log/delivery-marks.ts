@@ -11,9 +11,9 @@ import type { PersonLabel } from './person-label.ts';
 /** What its writer sees beside a message: how far it has come. */
 export type DeliveryMark = {
   readonly state: CheckState | 'delivered';
-  /** Who has it, once somebody does. */
+  /** The recipients who have it, once there are any. */
   readonly audience: AudienceView | null;
-  /** The same in words, under the newest message. */
+  /** The mark in words, under the newest message. */
   readonly line: string | null;
 };
 
@@ -21,7 +21,7 @@ export type AudienceView = {
   readonly label: string;
   readonly people: readonly Confirmation[];
   readonly agents: readonly Confirmation[];
-  /** Members who have not confirmed it. Null where nobody knows who belongs to the room. */
+  /** Members who have not confirmed it. Null where the room's members are unknown. */
   readonly waiting: readonly string[] | null;
 };
 
@@ -30,22 +30,22 @@ export type Confirmation = { readonly name: string; readonly at: number };
 type Audience = {
   readonly people: readonly Delivery[];
   readonly agents: readonly Delivery[];
-  /** Those beside the writer. */
+  /** The members beside the writer. */
   readonly members: readonly string[] | null;
 };
 
-/** Everybody beside the writer who may have the message. */
+/** All who may have the message, beside the writer. */
 type Recipients = { readonly people: ReadonlySet<string>; readonly agents: ReadonlySet<string> };
 
 type Known = Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered'>;
 
-/** By the keys of their rows. */
+/** The marks, by the keys of their rows. */
 export type DeliveryMarks = ReadonlyMap<string, DeliveryMark>;
 
 /** Before that, a missing confirmation would look as if something were wrong. */
 const CONFIRMED_WITHIN_SECONDS = 10;
 
-/** For some of the rows of a conversation. */
+/** The marks for some of the rows of a conversation. */
 export function deliveryMarks(
   rows: readonly MessageRow[],
   { newest, receivers }: OwnMessages,
@@ -67,7 +67,7 @@ export function deliveryMarks(
     const received = audienceOf(delivery.delivered(messageIdOf(row)), recipients, members);
     const audience = received && viewOf(received, recipients, reader.label);
     const state = audience ? 'delivered' : delivery.stateOf(messageIdOf(row));
-    // whether such an old one has arrived, nobody can find out any more
+    // whether such an old one has arrived cannot be found out any more
     if (!state || (state === 'sent' && row.sentAt < reader.nowMs / 1000 - RECEIPT_LIFE_SECONDS)) continue;
     marks.set(row.key, { state, audience, line: row.key === newest ? lineOf(row, state, audience) : null });
   }

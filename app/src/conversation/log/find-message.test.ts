@@ -3,7 +3,7 @@ import { refOf } from '../../../../lib/chat/message.ts';
 import { findMessage } from './find-message.ts';
 import { ANN, createSpokenConversation, said } from './log-fixture.ts';
 
-test('a message is found that comes with the first answer, or lies further back, and nobody looks behind its date', async () => {
+test('a message is found that comes with the first answer, or lies further back, and no older ones are asked for', async () => {
   const [older, wanted, newest] = [said(ANN, 'Older', 1), said(ANN, 'Wanted', 5), said(ANN, 'Newest', 9)];
   const where = { ...refOf(wanted), sentAt: wanted.sentAt };
 

@@ -2,7 +2,7 @@ import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import { type MessageRef, messageKey, refOf } from '../../../../lib/chat/message.ts';
 import type { Seconds } from '../../../../lib/flow/clock.ts';
 
-/** A message as somebody knows it who reads elsewhere. */
+/** A message as another part of the program refers to it. */
 export type SentMessage = MessageRef & { readonly sentAt: Seconds };
 
 /** Further back, people look by themselves. */

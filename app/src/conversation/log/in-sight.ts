@@ -1,6 +1,6 @@
 const NEAR_THE_END_PX = 48;
 
-/** Whether somebody can see what comes into the conversation that scrolls there. */
+/** Whether the person can see what comes into the conversation that scrolls there. */
 export function isLookedAt(viewport: HTMLElement): boolean {
   const { ownerDocument: document, clientHeight } = viewport;
   return document.visibilityState === 'visible' && document.hasFocus() && clientHeight > 0;
@@ -9,7 +9,7 @@ export function isLookedAt(viewport: HTMLElement): boolean {
 export const isEndInSight = ({ scrollHeight, clientHeight, scrollTop }: HTMLElement): boolean =>
   scrollHeight - clientHeight - scrollTop <= NEAR_THE_END_PX;
 
-/** Where an element in it begins, from its upper edge. */
+/** The distance of an element from the upper edge of the conversation. */
 export const topIn = (viewport: HTMLElement, element: Element): number =>
   element.getBoundingClientRect().top - viewport.getBoundingClientRect().top;
 

@@ -83,7 +83,7 @@ test('an agent is marked, with the person for whom it speaks, and so is whose sp
   expect(shown[0]?.worksFor?.title).toBe('The person it works for calls it Robin, and signed to say so.');
 });
 
-test('whoever signed in later reads their words as a guest as their own, and can change only those of now', () => {
+test('a member who signed in later sees their words as a guest as their own, and can change only those from after it', () => {
   const guest = '9e'.repeat(32);
   const people = [MAX, guest, ANN].map((participant) => ({ participant, name: participant === ANN ? 'Ann' : 'Max' }));
   const asGuest = said(guest, 'Hello', NOON);

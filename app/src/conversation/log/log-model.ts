@@ -43,7 +43,7 @@ export type MessageRow = {
   readonly sentAt: Seconds;
   /** How it came here. Undefined until a relay has it. */
   readonly lane: ChatMessage['lane'];
-  /** Of the day. */
+  /** The time of day at which it was sent. */
   readonly time: string;
   /** What it answers. */
   readonly quote: Quote | null;
@@ -75,7 +75,7 @@ export type ReactionMark = {
 
 /** Whose screen it is. */
 export type LogReader = Oneself & {
-  /** Everybody who is here or has written. */
+  /** All people who are here or have written. */
   readonly people: readonly NamedMember[];
   readonly label: PersonLabel;
   readonly nowMs: number;
@@ -181,7 +181,7 @@ function quoteOf(
   };
 }
 
-/** As everybody knows it: a correction may stand in for a message that is not held here. */
+/** The message as all members know it: a correction may stand in for a message that is not held here. */
 export const asFirstSent = (message: ChatMessage): ChatMessage =>
   message.replaces === undefined ? message : { ...message, id: message.replaces };
 

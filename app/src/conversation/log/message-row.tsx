@@ -20,7 +20,7 @@ import { Reactions, type WhoIs } from './reactions-view.tsx';
 const RETRACTED =
   'Retracted by its author. Every device that already received it still holds it, and the relays hold it encrypted; it is marked, not erased.';
 
-/** Somebody as the log names them. */
+/** A writer as the log names them. */
 export type Writer = Pick<MessageRow, 'participant' | 'name'>;
 
 export type RowActions = {
@@ -33,17 +33,17 @@ export type RowActions = {
   /** Shows the whole of a long message, or its beginning alone. */
   toggle(key: string): void;
   jumpTo(key: string): void;
-  /** Says more of somebody. */
+  /** Says more about a writer. */
   showPerson(person: Writer): void;
   readonly whoIs: WhoIs;
 };
 
 /** How the log stands at this message. */
 export type RowLook = GroupPlace & {
-  /** Of whoever wrote it, where their name stands over it. */
+  /** The writer’s photo, where their name stands over the message. */
   readonly photo: StillImage | null;
   readonly isOpen: boolean;
-  /** Somebody was just led here. */
+  /** The person was just led to this message. */
   readonly isTarget: boolean;
   /** The keyboard comes to the messages by this one. */
   readonly isEntrance: boolean;
@@ -172,7 +172,7 @@ export class Message extends Component<MessageProps, MessageState> {
   }
 }
 
-/** By which way a message came. */
+/** The names of the ways by which a message can come. */
 const LANES: Readonly<Record<NonNullable<MessageRow['lane']>, { readonly name: string; readonly note: string }>> = {
   public: { name: 'public relay', note: 'A relay operator could see who this was for and when.' },
 };
@@ -193,7 +193,7 @@ type SenderProps = Pick<GroupPlace, 'continues'> & {
   readonly photo?: RowLook['photo'];
   /** Absent where nothing more is known of them. */
   readonly show?: RowActions['showPerson'];
-  /** By the keyboard. */
+  /** Whether the keyboard reaches the row. */
   readonly isReachable?: boolean;
 };
 

@@ -9,12 +9,12 @@ import type { Oneself } from '../oneself.ts';
 /** How a person is called in the room; with the name that a message gave them, in case the room knows none. */
 export type PersonLabel = (participant: string, said?: string) => string;
 
-/** As this person is called by the program. */
+/** The program’s own word for the person. */
 const YOU = lookOf('You').seen;
 
 /**
- * Anybody can call themselves anything: where two names look the same, or one pretends to be another, the key stands beside it.
- * Whoever reads need not be told from the guest that they were. People without a name here are called as the reader knows them.
+ * People choose their names freely: where two names look the same, or one pretends to be another, the key stands beside it. The
+ * reader’s own key as a guest is not told apart from them. People without a name here are called as the reader knows them.
  */
 export function labelPeople(
   people: readonly NamedPerson[],
@@ -25,7 +25,7 @@ export function labelPeople(
   let known: ReturnType<typeof bearersAmong> | null = null;
   return (person, said) => {
     const participant = (person === guest && me) || person;
-    // many are listed of whom nobody is named
+    // many people are listed whose name is never asked for
     known ??= bearersAmong(guest ? people.filter((each) => each.participant !== guest) : people);
     const names = acquaintances?.();
     const { text, seen, isDisguised } = lookOf(
@@ -60,13 +60,13 @@ type PeopleOfRoom = {
   readonly known?: RoomSession['known'] | undefined;
 };
 
-/** By the messages of a room. Calls are drawn several times a second. */
+/** The labels made last, by a room’s messages. Calls are drawn several times a second. */
 const made = new WeakMap<
   readonly ChatMessage[],
   { readonly here: readonly NamedPerson[]; readonly guest: Oneself['guest']; readonly label: PersonLabel }
 >();
 
-/** How everybody in a room is called, there and on its calls. Somebody may bear the name of one who has written and is away. */
+/** How people are called in a room and on its calls. A newcomer may bear the name of a member who has written and is away. */
 export function labelsInRoom({ participants, chat, reader, known }: PeopleOfRoom): PersonLabel {
   const [here, messages] = [participants(), chat.messages()];
   const guest = reader?.guest ?? null;

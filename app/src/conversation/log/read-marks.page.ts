@@ -43,7 +43,7 @@ function openChat(messages: readonly Read[] = []) {
   return { viewport, log, clock, onRead, onSeen, hasFocus, end, arrive, comesLate };
 }
 
-test('only what stands in sight of somebody who looks is read', async () => {
+test('only messages in sight of a person who looks count as read', async () => {
   const { viewport, log, clock, onRead, hasFocus, end, arrive } = openChat();
   await clock.pass(1000);
   expect(onRead).not.toHaveBeenCalled();

@@ -12,20 +12,20 @@ export type ReadMarkNeeds = {
   readonly attendance: Attendance;
   /** The newest message that was seen, by the second in which it was sent, with the ids of that second. */
   onRead(at: number, ids: readonly string[]): void;
-  /** Those of the conversation that nobody has seen yet. They may stand anywhere in it. */
+  /** The late messages of the conversation that the person has not seen yet. They may stand anywhere in it. */
   late(): readonly LateMessage[];
   onSeen(late: readonly LateMessage[]): void;
 };
 
 /**
- * Nobody reads while they scroll, or while messages pour in: the newest come first, and the end that is in sight now may be far
- * below in a moment.
+ * The pause before messages in sight count as read. People do not read while they scroll, or while messages pour in: the newest
+ * come first, and the end that is in sight now may be far below in a moment.
  */
 const LOOK_AFTER_MS = 500;
-/** Where people write without a pause, it cannot wait for one. */
+/** The longest wait, for conversations in which people write without a pause. */
 const LOOK_AT_LEAST_AFTER_MS = 2000;
 
-/** Whether somebody sees what comes into the conversation now. */
+/** Whether the person sees what comes into the conversation now. */
 export const isReadingLatest = (viewport: HTMLElement, attendance: Attendance): boolean =>
   attendance.isThere && isLookedAt(viewport) && isEndInSight(viewport);
 

@@ -1,6 +1,6 @@
 import { isEndInSight, topIn } from './in-sight.ts';
 
-/** Where somebody reads in a log whose lines come and go above and below. */
+/** The place where the person reads in a log whose lines come and go above and below. */
 export interface ReadingPosition {
   /** Whether the newest lines are in sight. */
   readonly isAtLatest: boolean;

@@ -11,11 +11,11 @@ export type LogPicture = LogLinesNeeds & {
   photoOf: Conversation['photoOf'];
   /** Long messages that are shown whole. */
   readonly open: ReadonlySet<string>;
-  /** The message to which somebody was just led. */
+  /** The message to which the person was just led. */
   readonly target: string | null;
-  /** Somebody wrote below what is being read. */
+  /** There are new messages below the one that is being read. */
   readonly hasUnseen: boolean;
-  /** Nobody knows yet whether something has been said. */
+  /** It is not known yet whether the conversation has messages. */
   readonly isWaiting: boolean;
   /** What the conversation is for. A room's own needs none. */
   readonly intro: string | undefined;
@@ -23,7 +23,7 @@ export type LogPicture = LogLinesNeeds & {
 
 export type LogActions = RowActions & {
   invite(): void;
-  /** Who can come into the room, as a sentence. Null where nobody else can. */
+  /** Says who can come into the room. Null where no one else can. */
   joinRule(): string | null;
   /** Who else can read a private chat, as a sentence. */
   readers(): string | null;

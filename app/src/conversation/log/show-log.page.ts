@@ -169,7 +169,7 @@ const topOfLog = () => document.querySelector('.chat-viewport')?.getBoundingClie
 /** What stands below the line. */
 const firstNew = () => unreadLine()?.nextElementSibling?.querySelector('.words')?.textContent;
 
-test('whoever comes back goes on where they stopped reading, and nothing below counts as seen', async () => {
+test('a member who comes back goes on where they stopped reading, and nothing below counts as seen', async () => {
   const log = await openLog(500);
   log.viewport.scrollTop = 4000;
   await nextFrame();
@@ -234,7 +234,7 @@ test('a conversation opens where the new messages begin, also when the newest co
   expect(log.fromEnd()).toBeLessThanOrEqual(1);
 });
 
-test('while nobody looks, the log goes along only until the first new message would leave the sight', async () => {
+test('while the person looks away, the log follows only until the first new message would leave the sight', async () => {
   const log = await openLog(100);
   const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
   log.read(nowSeconds(log.clock));
@@ -378,7 +378,7 @@ test('by the keyboard, one goes from message to message and to what can be done 
   await expect.element(panel).not.toBeInTheDocument();
 });
 
-test('whoever wrote is there with their photo, and more of them a press away', async () => {
+test('each message has its writer’s photo, and a press on it shows more about them', async () => {
   const showPerson = vi.fn();
   const log = await openLog(2);
   log.show({ ...log, conversation: { ...log.conversation, photoOf: () => GREY_DOT } }, { ...NOTHING, showPerson });
@@ -387,7 +387,7 @@ test('whoever wrote is there with their photo, and more of them a press away', a
   expect(showPerson).toHaveBeenCalledExactlyOnceWith({ participant: ANN, name: 'Ann' });
 });
 
-test('whoever retracts a message is still there afterwards', async () => {
+test('a member who retracts a message is still among the writers afterwards', async () => {
   const message = {
     reply: vi.fn(),
     edit: vi.fn(),

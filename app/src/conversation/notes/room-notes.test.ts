@@ -10,7 +10,7 @@ import { createRoomNotes } from './room-notes.ts';
 const ann = { participant: 'ann' };
 const ben = { participant: 'ben' };
 
-test('whoever is back within half a minute has neither left nor come', () => {
+test('a member who is back within half a minute has neither left nor come', () => {
   const tracker = createArrivalTracker(false);
   expect(tracker.update([ann], 0, true)).toEqual([]);
   expect(tracker.update([ann, ben], 1000, true)).toEqual([{ person: ben, arrived: true }]);
@@ -92,7 +92,7 @@ test('tells who comes and leaves once it is known who was there', async () => {
   expect([room.arrivals, own.arrivals]).toEqual([['Bot (agent) came in.'], ['Ann came in.']]);
 });
 
-test('nobody leaves because this device has lost its connection', async () => {
+test('no member counts as gone because this device has lost its connection', async () => {
   const room = openRoom(false);
   room.come('Ann');
   await room.clock.pass(25_000);

@@ -17,7 +17,7 @@ export type RoomNote = {
 
 /** Who came and who left while the room was open here, and what became of its key. */
 export type RoomNotes = {
-  /** In order of time. */
+  /** All notes, in order of time. */
   all(): readonly RoomNote[];
   onChange(listener: () => void): () => void;
   /** Tells of something else, at its time. */
@@ -30,11 +30,11 @@ export type RoomNotesNeeds = {
   readonly transport: Pick<PoolView, 'connected' | 'onConnection'>;
   readonly clock: Clock;
   readonly startedHere: boolean;
-  /** Somebody came in. */
+  /** Told when a member came in. */
   onArrival?(text: string): void;
 };
 
-/** People say within this time that they are here. Nobody can tell before who was there all along. */
+/** Members who are present say so within this time. Before, there is no telling who was there all along. */
 const SETTLING_MS = 25_000;
 const MOST_NOTES = 200;
 
@@ -71,14 +71,14 @@ export function createRoomNotes({ session, transport, clock, startedHere, onArri
   }
 
   function tellOfLock(news: LockNews): void {
-    // whoever was removed is not there any more, and has written
+    // a removed member is not there any more, and their name comes from what they have written
     tell(lockLines(news, labelsInRoom(session)), news.at);
   }
 
   const endings = [
     session.onChange(look),
     session.onLockNews(tellOfLock),
-    // without a connection everybody seems to leave
+    // without a connection all members seem to leave
     transport.onConnection(() => {
       settledAt = clock.nowMs() + SETTLING_MS;
     }),

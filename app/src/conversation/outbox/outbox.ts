@@ -12,9 +12,12 @@ import type { SavedMessages } from './saved-messages.ts';
 export interface Outbox {
   /** How many messages no relay has taken yet. */
   readonly pending: number;
-  /** In the order in which they came: all, or those of one conversation. Without those that it shows, unless they need help. */
+  /**
+   * The messages in the order in which they came: all, or those of one conversation. Without those that it shows, unless the
+   * person has to decide about them.
+   */
   messages(channel?: string): readonly PendingRecord[];
-  /** Whether it still has the message in hand, and nobody needs to help. */
+  /** Whether it still has the message in hand, and the person need not decide anything. */
   isUnsent(id: string): boolean;
   onChange(listener: () => void): () => void;
 

@@ -19,7 +19,7 @@ export type PendingMessage = {
   readonly renew?: Renew | undefined;
   /** The person may take it back into the message box. */
   readonly editable?: boolean | undefined;
-  /** Its files wait for the room's own storage. Until they are there, nobody hears of it. */
+  /** Its files wait for the room's own storage. Until they are there, the message is not sent. */
   readonly storage?: boolean | undefined;
   /** What can be done about them here. */
   readonly held?: HeldFiles | undefined;

@@ -17,7 +17,7 @@ export type SavedMessage = {
   readonly editable?: true;
   /** Its files wait for the room's own storage, in the window that sent it. */
   readonly storage?: true;
-  /** Until then another window may still undo it. Of one that is `unknown`: when the last window began to send it. */
+  /** Until this time another window may still undo it. Of a message that is `unknown`: when the last window began to send it. */
   readonly holdUntil?: number;
 };
 
@@ -26,11 +26,11 @@ type SavedState = (typeof SAVED_STATES)[number];
 
 /** The unsent messages that one room keeps on this device. Every window of the program writes to the same record. */
 export type SavedMessages = {
-  /** From now on this window answers for these messages too. */
+  /** Reads messages for which this window answers from now on. */
   read(most: number): Promise<readonly SavedMessage[]>;
   /**
    * Writes this window's messages, and leaves those of others as they are. First `others` hears what has become of them
-   * elsewhere; `own` is asked after that, and nobody else writes in between.
+   * elsewhere; `own` is asked after that, and no other window writes in between.
    */
   write(own: () => readonly SavedMessage[], others?: OtherWindows): Promise<void>;
 };
@@ -39,7 +39,7 @@ export type SavedMessages = {
 export type OtherWindows = {
   /** It has left for good: sent, deleted, or taken back into the message box. */
   gone(id: string): void;
-  /** One has begun to send it, so a relay may have it. This is how it is saved now. */
+  /** Another window has begun to send the message, so a relay may have it. This is how it is saved now. */
   begun(message: SavedMessage): void;
 };
 

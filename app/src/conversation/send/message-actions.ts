@@ -23,11 +23,11 @@ export type MessageActions = {
   react(key: string, emoji: string): Promise<void>;
   /** Makes a task of it, or of summarising it. Null where there are none. */
   readonly giveTask: ((key: string, summarise: boolean) => void) | null;
-  /** Where whoever runs the agent that wrote it takes sats. Null where nobody does. */
+  /** Sends sats to the person who runs the agent that wrote the message. Null where they take none. */
   zapFor?(participant: string): (() => void) | null;
 };
 
-/** Takes a message of which somebody makes a task. */
+/** Makes a task of a message. */
 export type GiveTask = (source: MessageSource, summarise: boolean) => void;
 
 export type MessageSource = {
@@ -35,7 +35,7 @@ export type MessageSource = {
   readonly participant: string;
   /** "chat" for the room's own conversation. */
   readonly channel: string;
-  /** As the person reads them. */
+  /** The writer’s name as the person reads it. */
   readonly author: string;
   readonly text: string;
 };

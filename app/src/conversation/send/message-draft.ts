@@ -3,12 +3,12 @@ import type { PickedNames } from '../../../../lib/chat/mentions.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import type { FileTray } from '../../files/attach/file-tray.ts';
 
-/** The message that somebody is answering or correcting. */
+/** The message that the writer is answering or correcting. */
 export type DraftSubject = {
   readonly kind: 'reply' | 'edit';
-  /** As it was first sent: others know it by that. */
+  /** The message as it was first sent: others know it by that. */
   readonly message: Pick<ChatMessage, 'id' | 'participant' | 'thread' | 'reply'>;
-  /** With its newest correction. */
+  /** The message with its newest correction. */
   readonly shown: Pick<ChatMessage, 'text' | 'attachments' | 'artwork'>;
   readonly author: string;
 };

@@ -7,11 +7,11 @@ const SUMMARY_LENGTH = 600;
 /** What is sent of the message box. */
 export const messageText = (written: string): string => written.trim();
 
-/** For places that take less than usual, and where a longer text cannot go as a file. */
+/** The limit of a place that takes shorter texts than usual, and where a longer one cannot go as a file. */
 export type TextLimit = {
   readonly most: number;
   lengthOf(text: string): number;
-  /** The sentence for whoever sends more. */
+  /** The sentence for a writer who sends more. */
   readonly refusal: string;
 };
 

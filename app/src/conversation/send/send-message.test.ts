@@ -339,7 +339,7 @@ test('A message that waited for more than a day is written anew when the person 
   expect(outbox.pending).toBe(0);
 });
 
-test('Somebody else’s unsent message on this device is never sent in this person’s name', async () => {
+test('another person’s unsent message on this device is never sent in this person’s name', async () => {
   const world = createWorld();
   const first = await start(world);
   first.network.connected = false;

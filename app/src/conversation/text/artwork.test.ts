@@ -20,7 +20,7 @@ test('a message says everything once: in words, as a picture, or by the name of 
   expect(said('Sticker: Laugh')).toEqual(['Sticker: Laugh']);
 });
 
-test('whoever corrects a sticker finds no words that they did not write', () => {
+test('a writer who corrects a sticker finds no words that they did not write', () => {
   expect(writtenWords({ text: 'Sticker: Laugh', artwork: [laugh] })).toBe('');
   expect(writtenWords({ text: 'Sticker: Laugh', artwork: [] })).toBe('Sticker: Laugh');
 });

@@ -167,7 +167,7 @@ test('a file that one server refuses goes to the next one as soon as the person 
   expect(await refuse()).toBeUndefined();
 });
 
-test('whoever stops an upload or leaves the room has the other files still, and nothing comes back late', async () => {
+test('a writer who stops an upload or leaves the room keeps the other files, and nothing comes back late', async () => {
   const { flow, uploads, room, states, problem, draft } = writeMessage();
   flow.add([text('a.txt'), text('b.txt')]);
   const sent = flow.finish();

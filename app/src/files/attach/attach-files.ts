@@ -39,7 +39,7 @@ export type AttachNeeds = {
   /** The person has pressed the button with its name: from now on files go there. */
   chooseNamed(origin: string): void;
   readonly upload: UploadFile;
-  /** Those that wait for the group's storage. */
+  /** The files that wait for the group's storage. */
   readonly waiting: Pick<WaitingFiles, 'isLost' | 'drop'>;
   readonly lostServer: boolean;
   /** Lets the person choose where files go. Resolves when they are done. */
@@ -57,7 +57,7 @@ export interface AttachFlow {
   readonly destination: FileDestination;
   add(files: readonly File[]): void;
   addExisting(): Promise<void>;
-  /** Also stops it, when it is on its way. */
+  /** Removes a file, and stops its upload. */
   remove(source: TrayFile['source']): void;
   /** The server that the person had chosen keeps no files any more. */
   readonly lostServer: boolean;
@@ -67,7 +67,10 @@ export interface AttachFlow {
   /** Sends the files to this server, which the person has seen named, and keeps it as their choice. Gives what `finish` does. */
   sendTo(origin: string): Promise<boolean>;
   chooseServer(): Promise<void>;
-  /** For a text too long for a message. `finish` uploads it with the other files. False when it has no place there. */
+  /**
+   * Adds a text that is too long for a message as a file. `finish` uploads it with the other files. False when it has no place
+   * there.
+   */
   addText(text: string): boolean;
   /**
    * Uploads what is not up yet. True when the message can go: its files are on their server, or wait for the group's. Otherwise
@@ -143,7 +146,7 @@ export function createAttachFlow(needs: AttachNeeds): AttachFlow {
       onProgress: (progress: UploadProgress) => signal.aborted || change(source, { state: 'uploading', progress }),
     };
     const putBack = () => change(source, { state: 'chosen' });
-    // at once: by the time that the upload has ended, the draft may be somebody else's
+    // at once: by the time that the upload has ended, the draft may be another person's
     signal.addEventListener('abort', putBack);
     try {
       const uploaded = await untilAborted(() => upload(source as File, place, order), signal);

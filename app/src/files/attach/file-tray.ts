@@ -15,7 +15,7 @@ export type TrayFile = {
   /** Stays the same from when the file is chosen until its message is sent. */
   readonly source: File | AttachmentRef;
   readonly name: string;
-  /** In bytes, or null where nobody said. */
+  /** The size in bytes, or null where it is unknown. */
   readonly size: number | null;
   /** What was written, when the file was made of a text too long for a message. */
   readonly ofText?: string | undefined;

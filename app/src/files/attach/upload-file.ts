@@ -11,7 +11,7 @@ import { UPLOADS_OFF_TEXT } from '../storage-plan.ts';
 export type UploadProgress = {
   /** What is being done, in the person's words. */
   readonly step: string;
-  /** How much of this step is done, from 0 to 1; null where nobody can tell. */
+  /** How much of this step is done, from 0 to 1; null where it is unknown. */
   readonly done: number | null;
 };
 
@@ -25,9 +25,9 @@ export type SealNeeds = {
 
 export type UploadNeeds = SealNeeds & {
   readonly clock: Clock;
-  /** With this device's key for the room. */
+  /** Signs with this device's key for the room. */
   sign(event: UnsignedEvent): NostrEvent;
-  /** On the relays of the room. Null where these are not to hear of files. */
+  /** Publishes on the relays of the room. Null where these are not to hear of files. */
   readonly publish: ((event: NostrEvent) => Promise<unknown>) | null;
   /** Null for a room without an end. */
   readonly endsAt: Seconds | null;
@@ -88,13 +88,13 @@ export function createUpload(needs: UploadNeeds): SendToServer {
         expiresAt: endsAt ?? undefined,
         signal,
       }).catch((error) => {
-        // whoever stops listening never hears that the server has it all the same
+        // after the person has stopped the upload, the server may have the file all the same
         if (!error.status) needs.remember({ url: `${origin}/${sha256}`, sha256 });
         throw error;
       });
     }
 
-    /** Gives the id of the file's event. Whoever has the message opens the file without it, too. */
+    /** Gives the id of the file's event. Recipients of the message open the file without it, too. */
     async function announce(upload: { url: string; sha256: string; size: number }): Promise<string | null> {
       if (!needs.publish) return null;
       onProgress({ step: 'Announcing', done: null });

@@ -36,7 +36,7 @@ export type FileDeletionReport = {
   readonly deleted: number;
   /** No address from which anything could be deleted. */
   readonly refused: number;
-  /** Still there, as far as anybody knows. */
+  /** The number of files that may still be there. */
   readonly pending: number;
   /** Why, in sentences for the person. */
   readonly details: readonly string[];
@@ -78,7 +78,7 @@ export async function deleteUploadedFiles(
 const RETRY_AFTER_MS = 10_000;
 const RETRY_AGAIN_MS = 60 * 60 * 1000;
 
-/** As long as the person is here, servers that were away are asked again. Gives the end of that. */
+/** Asks servers that were away again, as long as the person is here. Gives the end of that. */
 export function keepDeletingFiles(needs: FileDeletionNeeds): () => void {
   const retry = () =>
     void retryFileDeletions(needs).catch((error) => console.warn('Files could not be asked for again:', error));
@@ -123,7 +123,7 @@ function permission({ url, sha256, deviceSk }: Target, now: Seconds): FileDeleti
 
 function createAttempts(needs: FileDeletionNeeds) {
   const { clock, fetch } = needs;
-  /** Nobody waits for a server twice. */
+  /** Servers that did not answer. They are not waited for twice. */
   const silent = new Set<string>();
   const failures = new Map<string, { readonly count: number; readonly detail: string }>();
   const notes = new Set<string>();

@@ -159,7 +159,7 @@ describe('a file', () => {
     expect(await storage.upload(envelope, hash)).toMatchObject({ status: 'held', reason: 'refused' });
   });
 
-  test('can be cancelled, also while the node keeps everybody waiting', async () => {
+  test('can be cancelled, also while the node keeps all members waiting', async () => {
     const { storage, closing } = createRoom({ [one]: () => new Promise(() => {}) });
     const stop = new AbortController();
     const upload = storage.upload(envelope, hash, { signal: stop.signal });
@@ -182,7 +182,7 @@ describe('access', () => {
     expect(asked[0]?.slice(2)).toEqual(retry);
   });
 
-  test('that nobody has granted yet, or that was taken back, is told apart', async () => {
+  test('that was not granted yet, or was taken back, is told apart', async () => {
     const { storage, grants, grant, clock, troubles } = createRoom({}, []);
     expect(await storage.upload(envelope, hash)).toMatchObject({ status: 'held', reason: 'no-grant' });
     const at = nowSeconds(clock);
@@ -192,7 +192,7 @@ describe('access', () => {
     expect(troubles).toEqual(['no-grant', 'locked-out']);
   });
 
-  test('waits for a clock that is wrong, until somebody has set it', async () => {
+  test('waits while the clock is wrong, until the person has set it', async () => {
     const { storage, device, clock, asked, troubles } = createRoom({}, [one]);
     device.offMs = -600_000;
     const held = { status: 'held', reason: 'clock' };

@@ -10,7 +10,7 @@ import type { PersonStore } from '../../records/stores.ts';
 export type StorageNodeList = {
   readonly nodes: readonly string[];
   readonly version: number;
-  /** Of the room's authority. An invitation brings the list without it. */
+  /** The signature of the room's authority. An invitation brings the list without it. */
   readonly sig?: string | undefined;
 };
 
@@ -27,8 +27,8 @@ export const saveRoomStorageNodes = (
 ): void => writeRecord(store, keyOf(roomId), { nodes, version, sig });
 
 /**
- * The list to save when another one has come; null when that tells nothing new. Whoever brings an invitation back to the relays
- * may not have heard of the newest list: what nobody has signed never takes the place of what the authority did.
+ * The list to save when another one has come; null when that tells nothing new. A member who brings an invitation back to the
+ * relays may not have heard of the newest list: an unsigned list never takes the place of one that the authority has signed.
  */
 export function mergeStorageNodeList(
   current: StorageNodeList | null,

@@ -16,7 +16,7 @@ export type UploadHold = {
  */
 export type UploadHolds = {
   get(sha256: string): UploadHold | null;
-  /** Of a file that is held already, the first envelope stays and this one goes. */
+  /** Holds a file. When it is held already, the first envelope stays and this one goes. */
   hold(sha256: string, hold: UploadHold): Promise<void>;
   release(sha256: string): Promise<void>;
   /** Lets go of the files of all other rooms. */

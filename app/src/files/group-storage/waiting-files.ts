@@ -8,7 +8,7 @@ import type { UploadHolds } from './upload-holds.ts';
 export type WaitingFiles = {
   /** Null for one that does not wait here. */
   reason(sha256: string): HoldReason | null;
-  /** One that had to wait, and is neither here any more nor on one of the group's computers. */
+  /** Whether a file that had to wait is neither here any more nor on one of the group's computers. */
   isLost(sha256: string): boolean;
   /** Brings those that wait here to the group's computers. Rejects with `GroupStorageError`. */
   bring(hashes: readonly string[], signal: AbortSignal): Promise<void>;

@@ -58,7 +58,7 @@ test('a picture that can stand in its message opens no window before it is press
   expect(resolveObjectURL(picture.address)).toBeUndefined();
 });
 
-test('whoever presses twice does not stop what they have just opened', async () => {
+test('a second press does not stop the file that the first one has just opened', async () => {
   const { received, clock } = receive(
     { bytes: PNG, name: 'cat.png', type: 'image/png' },
     () => new Promise(() => {}) as never,

@@ -13,7 +13,7 @@ import type { AttachmentViewer, OpenedAttachment } from './viewer.ts';
 
 export type ReceivedFileNeeds = {
   readonly fetch: typeof fetch;
-  /** For a file on one of the group's own computers; null for any other. */
+  /** Fetches a file from one of the group's own computers; null for a file that lies elsewhere. */
   fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal): Promise<Blob> | null;
   readonly viewer: AttachmentViewer;
   readonly decodePicture: DecodePicture;
@@ -44,9 +44,9 @@ export type ReceivedFileState =
   | { readonly at: 'closed'; readonly problem: string | null }
   | {
       readonly at: 'opening';
-      /** From 0 to 1; null where the server does not say how much is to come. */
+      /** The part that has come, from 0 to 1; null where the server does not say how much is to come. */
       readonly done: number | null;
-      /** Most files are there before anybody could want to. */
+      /** Whether the person can stop it. Most files are there before they could want to. */
       readonly canStop: boolean;
     }
   | {
@@ -62,25 +62,25 @@ export type ReceivedFileState =
 
 export type ShownText = { readonly text: string; readonly isWhole: boolean; readonly canCopy: boolean };
 
-/** A file that somebody sent, from the moment that its message is on screen. */
+/** A file that was sent, from the moment that its message is on screen. */
 export interface ReceivedFile {
   readonly state: ReceivedFileState;
   /** Fetches, opens and judges it, and shows it when that is harmless: in the message, or in the viewer. */
   open(): Promise<void>;
-  /** Of the opening. */
+  /** Stops the opening. */
   stop(): void;
   view(): Promise<void>;
   /** Asks first where the judgement says so. */
   save(): Promise<void>;
   /** All of a text. */
   copy(): Promise<void>;
-  /** On the person's own server. */
+  /** Keeps a copy on the person's own server. */
   keep(): Promise<void>;
-  /** Nobody will look at it any more. */
+  /** To be called when the file's message is gone from the screen for good. */
   close(): void;
 }
 
-/** More text would be slow to lay out, and nobody reads it in a message. */
+/** The most text of a file that a message shows. More would be slow to lay out, and is not read there. */
 const SHOWN_TEXT_BYTES = 65_536;
 const MOST_COPIED_BYTES = 4 * 1_048_576;
 const STOP_AFTER_MS = 300;

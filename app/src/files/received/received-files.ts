@@ -11,7 +11,7 @@ export type ShownFile = { readonly file: ReceivedFile; leave(): void };
 
 type KeptFile = { readonly file: ReceivedFile; readonly listeners: Listeners };
 
-/** The files of a room. What somebody has begun to open stays open while they read elsewhere in the conversation. */
+/** The files of a room. A file that the person has begun to open stays open while they read elsewhere in the conversation. */
 export function createReceivedFiles(create: (sent: SentFile, onChange: () => void) => ReceivedFile) {
   const files = new Map<string, KeptFile>();
 

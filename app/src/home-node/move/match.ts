@@ -23,7 +23,10 @@ export const nodeDestinationMatches = (
   existing.destruct === terms.destruct &&
   isSamePolicy(existing.policy, terms.policy);
 
-/** Two devices of the owner may each have moved the room to the same node. Then everybody goes by the same descriptor. */
+/**
+ * Whether both lead to the same node. Two devices of the owner may each have moved the room there, and then all members go by
+ * the same descriptor.
+ */
 export const isSameMove = (node: NodeRoomDescriptor, other: NodeRoomDescriptor): boolean =>
   [node, other].every(({ existing }) => existing !== undefined) &&
   node.room === other.room &&
@@ -37,7 +40,7 @@ export const isNewerNode = ({ event }: NodeRoomDescriptor, { event: before }: No
 export const isSamePolicy = (one: RoomPolicy | null | undefined, other: RoomPolicy | null | undefined): boolean =>
   spell(one) === spell(other);
 
-/** In one spelling, however its link or descriptor is written. */
+/** Spells a policy in one way, however its link or descriptor is written. */
 function spell(policy: RoomPolicy | null | undefined): string {
   if (!policy) return '';
   const { tier, admitted, members, agents, quiet = false } = policy;

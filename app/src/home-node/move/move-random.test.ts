@@ -18,7 +18,7 @@ const orPaused = (work: Promise<void>) =>
     if (!error.wasPaused) throw error;
   });
 
-test.each(RUNS)('whatever happens around a move, everybody ends up together and nothing is lost (%i)', async (seed) => {
+test.each(RUNS)('whatever happens around a move, all members meet again and nothing is lost (%i)', async (seed) => {
   const random = seededRandom(seed);
   const { clock, mood, relay, forgetsRooms, ann, join } = await roomOnRelay();
   const second = await join(ANN);

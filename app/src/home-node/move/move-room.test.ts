@@ -18,7 +18,7 @@ import { ownerOf, roomOnRelay } from '../people-on-node-fixture.ts';
 
 const [ANN, BEN, CEM, DAN] = [2, 3, 4, 5];
 
-test('a room moves with its history, and everybody follows: at once, after a call, and after a while', async () => {
+test('a room moves with its history, and all members follow: at once, after a call, and after a while', async () => {
   const { ann, join } = await roomOnRelay();
   const [ben, cem, dan] = [await join(BEN), await join(CEM), await join(DAN)];
   const words = Array.from({ length: 40 }, (_, index) => `Word ${index}`);
@@ -42,7 +42,7 @@ test('a room moves with its history, and everybody follows: at once, after a cal
 test.each([
   ['away', false],
   ['on a call', true],
-])('whoever was %s during the move, and then away for five weeks, follows all the same', async (_where, isOnCall) => {
+])('a member %s during the move, then away for five weeks, follows all the same', async (_where, isOnCall) => {
   const { clock, ann, join } = await roomOnRelay();
   const ben = await join(BEN);
   if (isOnCall) ben.isOnCall(true);
@@ -60,7 +60,7 @@ test.each([
   expect(ann.knocks.cards).toEqual([]);
 });
 
-test('whoever cannot read their own archive any more follows all the same', async () => {
+test('a member who cannot read their own archive any more follows all the same', async () => {
   expectWarning('without bringing what it has kept');
   const { ann, join } = await roomOnRelay();
   const ben = await join(BEN);
@@ -73,7 +73,7 @@ test('whoever cannot read their own archive any more follows all the same', asyn
   expect([ben.isOnNode(), ben.texts()]).toEqual([true, ['Here first']]);
 });
 
-test('whoever was removed stays behind, and whoever missed that follows under the new key', async () => {
+test('a removed member stays behind, and a member who missed the removal follows under the new key', async () => {
   const { ann, join } = await roomOnRelay();
   const [ben, cem, dan] = [await join(BEN), await join(CEM), await join(DAN)];
   await dan.turnsOff();
@@ -107,7 +107,7 @@ test('a node that alters one message gets no room, which goes on where it was', 
 test.each([
   ['one of the owner’s two devices', 1],
   ['both of them at once', 2],
-])('a move by %s brings everybody to the same place', async (_who, movers) => {
+])('a move by %s brings all members to the same place', async (_who, movers) => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue(); // that a device may have to ask, which depends on who is first
   onTestFinished(() => warned.mockRestore());
   const { ann, join } = await roomOnRelay();
@@ -145,7 +145,7 @@ test.each([true, false])('a room that has moved destroys itself only when its ke
   }
 });
 
-test('whoever has a room destroyed that had ended without an answer still reaches those who were there', async () => {
+test('a keeper who has a room destroyed that had ended without an answer still reaches its members', async () => {
   const { clock, mood, passUntil, publicRelay, ann, join } = await roomOnRelay();
   const ben = await join(BEN);
   await ann.movesRoom();

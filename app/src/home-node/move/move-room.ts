@@ -28,13 +28,13 @@ export type MoveProgress = {
   readonly copied: { readonly done: number; readonly all: number } | null;
 };
 
-/** A room on relays may move to the node of whoever keeps it. */
+/** A room on relays may move to its keeper's node. */
 export type RoomMove = {
   /** Null where the person cannot move it. */
   readonly choice: { readonly line: string | undefined; readonly isMoving: boolean; start(): void } | null;
   /** While the person moves it from here, how far that is. */
   readonly progress: MoveProgress | null;
-  /** Why messages wait: this device is about to follow, and whoever is there already would not hear them here. */
+  /** Why messages wait: this device is about to follow, and members who are on the node already would not hear them here. */
   waitsFor(): string | null;
   onChange(listener: () => void): () => void;
   callChanged(): void;
@@ -59,7 +59,7 @@ const RETRY_SECONDS = [15, 30, 60, 120, 300] as const;
 /** A question to the owner is repeated every 30 seconds. When the node does not take it, messages go out as before. */
 const HEARD_MS = 45_000;
 
-/** Goes where the room goes, and lets whoever keeps it say where. */
+/** Follows the room to its node, and lets its keeper move it. */
 export function followMove(room: MovingRoom, needs: RoomMoveNeeds): RoomMove {
   const { session, access, page, person, say } = room;
   const { clock } = page;

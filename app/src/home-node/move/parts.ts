@@ -37,7 +37,7 @@ export function announcementOf(event: NostrEvent): readonly ControlOperation[] {
 
 type PartSet = { readonly sender: string; readonly total: number; readonly at: Seconds; readonly data: string[] };
 
-/** Puts events together again, of several people at once. Whoever sends nonsense keeps nobody else from it. */
+/** Puts events together again, of several people at once. A member who sends nonsense does not hold up the others. */
 export function createPartCollector() {
   const open = new Map<string, PartSet>();
   const done = new Map<string, number>();

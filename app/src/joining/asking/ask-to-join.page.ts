@@ -45,7 +45,7 @@ test('a request names the person, and waits for the signer that proves it', asyn
   }
 });
 
-test('a room’s owner hears of nobody whose account is not connected', async () => {
+test('a room’s owner does not hear of a guest whose account is not connected', async () => {
   const { asked, request, openPool, signer, atDoor } = ask('ab'.repeat(32));
   atDoor().ask('Ann');
   signer.resolve({ participant: ANN.pubkey, identity: null });
@@ -53,7 +53,7 @@ test('a room’s owner hears of nobody whose account is not connected', async ()
   expect([request.mock.calls.length, openPool.mock.calls.length]).toEqual([0, 0]);
 });
 
-test('whoever gives up is told apart by whether the room may have heard of them', async () => {
+test('a guest who gives up is told whether the room may have heard of them', async () => {
   const [looked, waited] = [ask(), ask()];
   looked.atDoor().cancel();
   await expect(looked.asked).rejects.toMatchObject({ name: 'AbortError', requested: false });

@@ -17,9 +17,9 @@ export type AskToJoinNeeds = AskAtDoorNeeds & {
 export type PersonalLink = {
   readonly invitation: RoomInvitation;
   readonly relays: readonly string[];
-  /** At its door the person asks. */
+  /** The room at whose door the person asks. */
   readonly room: Pick<RoomContext, 'show'>;
-  /** Whoever made the link says that they own a room that this device knows otherwise. Anybody who was ever there can say so. */
+  /** The link's maker says that they own a room that this device knows otherwise. Every former member can say so. */
   readonly newOwner?: boolean;
 };
 
@@ -30,12 +30,12 @@ export type AskToJoin = <Admission>(
   request: (options: AdmissionOptions & { readonly participant: string }) => Promise<Admission>,
 ) => Promise<Admission>;
 
-/** After that nobody answers a request any more. */
+/** After this time no device answers a request any more. */
 const LONGEST_WAIT_MS = 90_000;
 
 const NOT_CONNECTED = 'Reconnect the selected account before asking to join this room.';
 
-/** For links that open nothing by themselves: somebody in the room has to let the person in. */
+/** Asks to be let in. Some links open nothing by themselves: a member has to let the person in. */
 export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
   const { clock } = needs;
 
@@ -43,7 +43,7 @@ export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
     const asksOwner = invitation.ownerApprovedRoom !== undefined;
     const lead = LEADS[newOwner ? 'newOwner' : asksOwner ? 'owner' : 'member'];
     return askAtDoor(needs, attempt, { room, lead }, async ({ name, participant, identity, signal, show }) => {
-      // the owner would approve somebody who cannot go in
+      // the owner would approve a guest who cannot go in
       if (asksOwner && !identity) throw new Error(NOT_CONNECTED);
       const latest = clock.nowMs() + LONGEST_WAIT_MS;
       const transport = admissionRequestTransport(needs.openPool(relays), {

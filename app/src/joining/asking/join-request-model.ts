@@ -9,7 +9,7 @@ export const STEP_TEXTS: Readonly<Record<JoinStep, string>> = {
   reconnecting: 'Checking the connection and retrying the same request. This does not create another request.',
 };
 
-/** Whoever owns the link could lead people into a room of their own, so with it they are reminded of whose it is. */
+/** The words that remind a guest of whose link it is, because its owner could lead them into a room of their own. */
 export const LEADS = {
   member: 'A room member with permission can let you in.',
   owner:

@@ -70,7 +70,7 @@ test('a new room opens by its link, for others at once and for its maker without
   expect(await maker.load(link)).toMatchObject(access);
 });
 
-test('a room with an end tells it to everybody whom its link lets in', async () => {
+test('a room with an end tells it to all guests whom its link lets in', async () => {
   const { clock, device } = setUp();
   const [maker, guest] = [device(), device()];
   const { access, link } = await maker.create({ name: 'Choir', asks: false, lifetime: 3600 });

@@ -35,15 +35,15 @@ export type NewRoom = {
   readonly lifetime: Seconds | null;
   /** Then its people delete it. */
   readonly destruct?: boolean;
-  /** For a private chat. Its link names nobody: to each of the two it is called like the other one. */
+  /** The rules and relays of a private chat. Its link has no name: to each of the two it is called like the other one. */
   readonly chat?: { readonly policy: RoomPolicy; readonly relays: readonly string[] };
 };
 
 export type CreatedRoom = { readonly access: RoomAccess; readonly link: string };
 
 /**
- * Makes a room. Its link works also while nobody of it is online, unless its maker wants to be asked. Until its invitation is
- * out, nothing shows the room; when that fails or is called off, nothing of it stays on this device.
+ * Makes a room. Its link works also while none of its members is online, unless its maker wants to be asked. Until its
+ * invitation is out, nothing shows the room; when that fails or is called off, nothing of it stays on this device.
  */
 export function createRoomFlow({ store, clock, relays, base, stunServers = () => [] }: CreateRoomNeeds) {
   return async (
@@ -56,7 +56,7 @@ export function createRoomFlow({ store, clock, relays, base, stunServers = () =>
     const scope = `room:${roomId}`;
     const now = nowSeconds(clock);
     const endsAt = lifetime === null ? null : now + lifetime;
-    // everybody must be able to do both where the room meets
+    // all members must be able to do both where the room meets
     const shared =
       chat?.relays ??
       relays.choices

@@ -21,7 +21,7 @@ function openSheet(start: NewRoomSheetNeeds['start'], needsName = false) {
 const button = () => document.getElementById('create') as HTMLButtonElement;
 const focusedId = () => document.activeElement?.id;
 
-test('Whoever has no name is asked for one before the room starts', async () => {
+test('a person without a name is asked for one before the room starts', async () => {
   const start = vi.fn(async () => null);
   const { isOpen } = openSheet(start, true);
   expect(focusedId()).toBe('roomName');

@@ -46,7 +46,7 @@ test('who was asked at the door keeps the form while they join, and who was not 
   });
 });
 
-test('nobody becomes somebody else unasked, and they read why', () => {
+test('a person never goes in under another key unasked, and reads why', () => {
   const model = doorModel({ ...atDoor, way: 'otherDevice', pairingRanOut: true });
   expect(model).toMatchObject({
     lead: 'This device’s pass for this room has run out. Ask your other device for a new one.',
@@ -54,13 +54,13 @@ test('nobody becomes somebody else unasked, and they read why', () => {
   });
 });
 
-test('whoever was there as a guest reads that others will not know them', () => {
+test('a person who was there as a guest reads that others will not know them', () => {
   const leadTo = (way: DoorState['way']) => doorModel({ ...atDoor, way, wasGuest: true, name: 'Ada' }).lead;
   expect(leadTo('signedIn')).toBe('You were here as a guest. Others will see you as somebody new.');
   expect(leadTo('name')).toBe('You have been invited to this room.');
 });
 
-test('whoever left a room is not invited to it', () => {
+test('a member who left a room does not read that they are invited', () => {
   expect(doorModel({ ...atDoor, hasLeft: true }).lead).toBe('You left this room.');
 });
 

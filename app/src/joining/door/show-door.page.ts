@@ -63,7 +63,7 @@ test('a name is typed and joins with the keyboard alone, whatever is redrawn mea
   expect(find('#displayName')?.value).toBe('  Ann');
 });
 
-test('the account comes back first, and whoever has no name yet is asked for it', async () => {
+test('the account comes back first, and a person without a name is asked for it', async () => {
   const { visitor, room, find, signIn, join } = openDoor({ remembered: true });
   await userEvent.keyboard('{Enter}');
   expect(signIn).toHaveBeenCalledTimes(1);
@@ -89,7 +89,7 @@ test('a name in place of the account is a choice that the person confirms', asyn
   expect(find('#displayName')?.value).toBe('Ann');
 });
 
-test('whoever wants to be heard or seen at once says so at the door, and it holds through a failure', async () => {
+test('a person who wants to be heard or seen at once says so at the door, and it holds through a failure', async () => {
   const { room, find, join } = openDoor({ name: 'Ann', signedIn: true });
   find('.door-call summary')?.click();
   for (const id of ['#joinMic', '#joinRelayOnly']) find(id)?.click();
@@ -117,14 +117,14 @@ test('after eight seconds the person may give up, and the next room starts afres
   expect([element.hidden, element.innerHTML]).toEqual([true, '']);
 });
 
-test('the door takes the focus from nobody', () => {
+test('the door does not take the focus from a field in which the person types', () => {
   const search = document.body.appendChild(document.createElement('input'));
   search.focus();
   openDoor();
   expect(document.activeElement).toBe(search);
 });
 
-test('whoever is several people here can go in as another one', async () => {
+test('a person with several personas can go in as another one', async () => {
   const { find, switchPersona, room } = openDoor({
     signedIn: true,
     switchPersona: 'Switch persona · Work was last used here',
@@ -136,7 +136,7 @@ test('whoever is several people here can go in as another one', async () => {
   expect(find('#doorPersonas')).toBeNull();
 });
 
-test('whoever came from another room can go back there when the next one does not open', () => {
+test('a person who came from another room can go back there when the next one does not open', () => {
   const { show, find, room, goBack } = openDoor();
   const failed = { at: 'failed', problem: 'No relay answers.', isFinal: false } as const;
   room.show(failed);

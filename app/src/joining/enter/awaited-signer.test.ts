@@ -7,7 +7,7 @@ import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import type { Account } from '../../account/account-context.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 
-test('whoever has to find their signer is told so, and can stop the wait without losing the room', async () => {
+test('a person who has to find their signer is told so, and can stop the wait without losing the room', async () => {
   const clock = createFakeClock();
   const { ways, stage, person } = openWindow({ clock, relay: createMemoryRelay() });
   const { pubkey, signEvent } = localIdentity(newSecretKey());

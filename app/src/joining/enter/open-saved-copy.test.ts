@@ -45,7 +45,7 @@ async function comeBack() {
   };
 }
 
-test('whoever cannot go back in reads what this device has kept, and is in the room once their signer is back', async () => {
+test('a member who cannot go back in reads what this device has kept, and is in the room once their signer is back', async () => {
   const { clock, account, ann, stage, opens } = await comeBack();
   const phase = await opens();
   if (phase?.at !== 'saved') throw new Error(`The room stands at ${phase?.at}.`);
@@ -58,7 +58,7 @@ test('whoever cannot go back in reads what this device has kept, and is in the r
   expect(stage.shown?.joined?.session.chat.messages().map(({ text }) => text)).toEqual(['Bring the score']);
 });
 
-test('nobody else at this device reads it', async () => {
+test('another person at this device cannot read the saved copy', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const { account, opens } = await comeBack();
   await account.resume(accountOf());

@@ -62,7 +62,7 @@ async function setUp() {
   };
 }
 
-test('a paired device comes back as the same person, or as nobody until somebody chooses', async () => {
+test('a paired device comes back as the same person, or waits at the door until the person chooses who they are', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const { clock, phone, ann, roomId, pairs, comesBack, participant } = await setUp();
   const ranOut = () => hasPairingRunOut({ store: phone.records, clock }, roomId);
@@ -88,7 +88,7 @@ test('a paired device comes back as the same person, or as nobody until somebody
   expect([await comesBack(), participant(), ranOut()]).toEqual(['joined', visitor, false]);
 });
 
-test('nobody who is signed in becomes somebody else by a link', async () => {
+test('a signed-in person does not become another one by a link', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const { phone, ann, pairs, participant } = await setUp();
   phone.person.account.recall({ pubkey: publicKeyOf(newSecretKey()), method: 'bunker' });
@@ -101,7 +101,7 @@ test('nobody who is signed in becomes somebody else by a link', async () => {
   expect(participant()).toBe(ann);
 });
 
-test('whoever is not signed in speaks for somebody else only if they made the link', async () => {
+test('a visitor speaks for another person only by a link that this person made', async () => {
   const { phone, ann, roomId, pairs, comesBack, participant } = await setUp();
   const asked = vi.spyOn(phone.page.dialogs, 'confirmInRoom').mockResolvedValue(false);
   await pairs();

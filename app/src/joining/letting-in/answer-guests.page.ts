@@ -59,7 +59,7 @@ function openRoomWithUnknown() {
   return { clock, element, stage, letIn, knocked, answered, asks };
 }
 
-test('somebody whom nobody has let in gets the room’s newer keys once a member says so', async () => {
+test('a guest who has the room’s secret without being let in gets newer keys once a member agrees', async () => {
   const { element, stage, letIn, knocked, answered, asks } = openRoomWithUnknown();
   // devices ask again and again
   for (const participant of [DOT, ANN, BOB, ANN, BOB]) asks({ participant, device: 'ab'.repeat(32) });
@@ -145,7 +145,7 @@ function openRoomThatAsks() {
   return { element, room, stage, people, removed, session, records, invitation, asks };
 }
 
-test('nobody asks a second time about whoever was let in and did not come, or was invited by name', async () => {
+test('members are not asked again about a guest who was let in and did not come, or was invited by name', async () => {
   const { stage, people, removed, session, records, asks: asksAs } = openRoomThatAsks();
   const ann = localIdentity(newSecretKey());
   const asks = (identity = ann) => asksAs(identity);

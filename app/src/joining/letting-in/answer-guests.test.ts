@@ -17,7 +17,7 @@ test.each([
   ['may let others in', 1, 0, 1],
   ['no longer may', 1, 43_200, 0],
   ['are the last in the row', 16, 0, 0],
-])('whoever was let in comes back into the room, also when they %s', (_who, depth, secondsAgo, listening) => {
+])('a guest who was let in comes back into the room, also when they %s', (_who, depth, secondsAgo, listening) => {
   const clock = createFakeClock();
   const { invitation, inviterSk } = createRoomInvitation();
   const secret = generateRoomSecret();

@@ -5,14 +5,14 @@ import type { PersonStore } from '../../records/stores.ts';
 
 const KNOCK = 'quendle.knock.v1.';
 
-/** Whether whoever comes with this invitation waits until the person has let them in. */
+/** Whether guests who come with this invitation wait until the person has let them in. */
 export const asksBeforeLettingIn = (
   store: PersonStore,
   roomId: string,
   { persistent }: Pick<RoomInvitation, 'persistent'>,
 ): boolean => readRecord(store, KNOCK + roomId, (value) => (typeof value === 'boolean' ? value : null)) ?? !persistent;
 
-/** Whether somebody in the room lets each person in who comes with its link. */
+/** Whether a member lets each guest in who comes with the room's link. */
 export const letsInByHand = (
   store: PersonStore,
   { roomId, invitation, node }: Pick<RoomAccess, 'roomId' | 'invitation' | 'node'>,

@@ -1,11 +1,11 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { shortNpub } from '../../account/short-npub.ts';
 
-/** Somebody who asks to come into the room. */
+/** A guest who asks to come into the room. */
 export type Guest = {
-  /** Of the request. Whoever knocks again with the same one takes the place of their first card. */
+  /** The id of the request. A guest who knocks again with the same one takes the place of their first card. */
   readonly id: string;
-  /** As they call themselves, or null. */
+  /** The name that the guest gives, or null. */
   readonly name: string | null;
   /** The public key of their device. */
   readonly device: string;
@@ -14,7 +14,7 @@ export type Guest = {
   readonly proof: keyof typeof EVIDENCE;
   /** A yes counts for this device, and for no other of the same person. */
   readonly isForDevice?: boolean;
-  /** What a no does: somebody may wait for it. */
+  /** Refuses the guest, who may be waiting for an answer. */
   refuse(): Promise<void>;
 };
 
@@ -31,19 +31,19 @@ export type Knock = {
 
 export type KnockAnswer = 'letIn' | 'decline' | 'retryDecline' | 'dismiss';
 
-/** Whoever knocks at the door of a room, until somebody has decided about them. */
+/** The guests who knock at the door of a room, until a member has decided about them. */
 export interface Knocks {
-  /** Those that are to be shown. */
+  /** The cards that are to be shown. */
   readonly cards: readonly Knock[];
   /** Resolves with the decision. No answer is a no. */
   ask(guest: Guest): Promise<boolean>;
   /** They go on asking, so that their card stays. Gives whether they have one. */
   stay(id: string): boolean;
-  /** One "Let in" is for the person, on whichever of their cards it stands. */
+  /** Answers a guest. One "Let in" is for the person, on whichever of their cards it stands. */
   answer(id: string, answer: KnockAnswer): void;
   /** Whether the invitation for a guest who was let in has left this device. */
   settle(id: string, sent: boolean): void;
-  /** Nobody can be let in any more by this request. */
+  /** Drops a request by which no guest can be let in any more. */
   drop(id: string): void;
   close(): void;
 }
@@ -79,13 +79,13 @@ type Card = { readonly guest: Guest; state: State; decide(isLetIn: boolean): voi
 /** A card goes after this time, unless its guest goes on asking. */
 export const CARD_MS = 90_000;
 const DEVICE_DIGITS = 12;
-/** Cards lie over the conversation, and whoever has the link can knock a hundred times. The others show as these go. */
+/** Cards lie over the conversation, and a person with the link can knock a hundred times. The others show as these go. */
 const MOST_SHOWN = 3;
 
 export function createKnocks({ clock, onChange }: { readonly clock: Clock; onChange(): void }): Knocks {
   const cards = new Map<string, Card>();
 
-  /** A late answer must not touch the card of somebody who has knocked again since. */
+  /** A late answer must not touch the card of a guest who has knocked again since. */
   const isCurrent = (card: Card) => cards.get(card.guest.id) === card;
 
   function show(card: Card, state: State): void {
@@ -176,11 +176,11 @@ export function createKnocks({ clock, onChange }: { readonly clock: Clock; onCha
   };
 }
 
-/** Null for whoever only says who they are, and where each device is decided about. */
+/** The person whose identity is proved. Null for a guest who only says who they are, and where each device is decided about. */
 const provedPerson = ({ account, proof, isForDevice = false }: Guest): string | null =>
   isForDevice || proof === 'claim' || proof === 'none' ? null : account;
 
-/** Names can be typed by anybody, so the account itself stands there, too. */
+/** The line below a guest's name. Any name can be typed, so the account itself stands there, too. */
 function evidenceOf({ account, device, proof }: Guest): string {
   const words = `Device ${device.slice(0, DEVICE_DIGITS)}… · ${EVIDENCE[proof]}`;
   return account === null ? words : `${shortNpub(account)} · ${words}`;

@@ -12,7 +12,7 @@ import { rememberRoom } from '../../records/saved-rooms.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 
 test.each([true, false])(
-  'whoever sends back a changed link can neither end its room nor take it over (%s)',
+  'a guest who sends back a changed link can neither end its room nor take it over (%s)',
   async (asks) => {
     vi.spyOn(console, 'error').mockReturnValue();
     const clock = createFakeClock();

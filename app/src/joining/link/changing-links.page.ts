@@ -90,7 +90,7 @@ function setUp() {
   return { clock, relay, start, press };
 }
 
-test('whoever made a room that asks is its host for good, and lets guests in one by one', async () => {
+test('the maker of a room that asks is its host for good, and lets guests in one by one', async () => {
   const { clock, start, press } = setUp();
   const first = start('Ann');
   const { link } = (await first.makesRoom(true)).room;
@@ -147,7 +147,7 @@ test('a link counts as replaced once a relay has heard of it, and in all windows
   await clock.pass(0);
 });
 
-test('everybody in a room hears that its link has been replaced, and passes the old one on to nobody', async () => {
+test('all members hear that the room’s link has been replaced, and pass the old one on no more', async () => {
   const { clock, start } = setUp();
   const ann = start('Ann');
   const { room, makes } = await ann.makesRoom(false);
@@ -174,7 +174,7 @@ test('everybody in a room hears that its link has been replaced, and passes the 
   expect(ben.enters().model().link).toContain(room.link.split('#')[1]);
 });
 
-test('a room that asks can be opened for good, and whoever has its first link is still let in until that is replaced', async () => {
+test('a room that asks can be opened for good, and guests with its first link are still let in until that is replaced', async () => {
   const { start, press } = setUp();
   const ann = start('Ann');
   const { room, makes, model } = await ann.makesRoom(true);
@@ -218,7 +218,7 @@ test('a link that is replaced on another device of the room’s maker leaves the
   expect(await laptop.opens(room.link)).toBeNull();
 });
 
-test('whoever may let nobody in any more makes a link of their own, and it locks nobody out', async () => {
+test('a member who may no longer let guests in makes a link of their own, and it locks no member out', async () => {
   const { clock, start, press } = setUp();
   const ann = start('Ann');
   const annsRoom = await ann.makesRoom(true);
@@ -249,7 +249,7 @@ test('whoever may let nobody in any more makes a link of their own, and it locks
   expect(again.room.access?.invitation).toMatchObject({ inviter: annsRoom.room.access?.invitation?.inviter });
 });
 
-test('no link of somebody else takes their room from its maker', async () => {
+test('no other person’s link takes a room from its maker', async () => {
   const { start } = setUp();
   const [ann, eve] = [start('Ann'), start('Eve')];
   const { room } = await ann.makesRoom(true);

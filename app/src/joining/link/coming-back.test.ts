@@ -89,7 +89,7 @@ test.each([
   expect(await morning.opens(choir.link)).toEqual({ roomId: choir.roomId, asks: false });
 });
 
-test('whoever has to be let in again reads what this device has kept, also when the link has been replaced', async () => {
+test('a member who has to be let in again reads what this device has kept, also when the link has been replaced', async () => {
   const { clock, start } = setUp();
   const choir = createRoom();
   const morning = start();
@@ -134,7 +134,7 @@ test('whoever has to be let in again reads what this device has kept, also when 
   expect(ben.stage.shown?.phase.at).toBe('failed');
 });
 
-test('another persona in the window has to be let in, and so has whoever forgot the room', async () => {
+test('another persona in the window has to be let in, and so has a person who forgot the room', async () => {
   const { clock, device, start } = setUp();
   const choir = createRoom();
   const tab = createMemoryStore();
@@ -147,7 +147,7 @@ test('another persona in the window has to be let in, and so has whoever forgot 
   expect((await ann.opens(choir.link)).asks).toBe(true);
 });
 
-test('a fresh link to the room asks nobody, and naming its keeper makes no other room pass for it', async () => {
+test('a member comes back by a fresh link without being let in, and a link to another room does not pass for it by naming the keeper', async () => {
   const { start } = setUp();
   const choir = createRoom();
   const ann = start();

@@ -8,7 +8,7 @@ import { listRoomRecords } from '../../records/saved-room.ts';
 import { rememberRoom } from '../../records/saved-rooms.ts';
 import { createEndNotices } from './end-notice.ts';
 
-test('a link ends the saved rooms that it led to, if whoever made it keeps them', () => {
+test('a link ends the saved rooms that it led to, if its maker keeps them', () => {
   const [clock, store, ended] = [createFakeClock(), personInMemory(), vi.fn()];
   const { invitation } = createRoomInvitation(true);
   /** Somebody who was let in has made it. */

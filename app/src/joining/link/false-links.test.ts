@@ -71,7 +71,7 @@ function setUp() {
   };
 }
 
-test.each([true, false])('a changed link costs nobody the way into the real room (group link: %s)', async (isGroup) => {
+test.each([true, false])('a changed link does not block the way into the room (group link: %s)', async (isGroup) => {
   const { leads, opens, askToJoin } = setUp();
   const real = createRoomInvitation();
   const changed = change(real.invitation, isGroup);
@@ -107,7 +107,7 @@ test('a link is the same whatever host it names: the room stays open, and is sav
   expect(listRoomRecords(ann.records).map((saved) => saved.link)).toEqual([link]);
 });
 
-test('whoever makes themselves keeper of a room that had none deletes it on nobody’s device', async () => {
+test('a person who makes themselves keeper of a room that had none deletes it on no other device', async () => {
   const { clock, relay, ann, leads, opens } = setUp();
   const secret = generateRoomSecret();
   const { roomId } = deriveRoom(secret);
@@ -162,7 +162,7 @@ test('a link to other people’s chat leaves nothing here, unless it adds this d
   });
 });
 
-test('a link by somebody who was removed keeps no member from writing', async () => {
+test('a link by a removed member keeps no member from writing', async () => {
   const { clock, leads, opens } = setUp();
   const secret = generateRoomSecret();
   const authority = publicKeyOf(newSecretKey());
@@ -179,7 +179,7 @@ test('a link by somebody who was removed keeps no member from writing', async ()
   expect(chat?.messages().map(({ text }) => text)).toEqual(['Hello']);
 });
 
-test('whoever follows a link to another owner of their room is told what that means', async () => {
+test('a member who follows a link to another owner of their room is told what that means', async () => {
   const { leads, opens, askToJoin } = setUp();
   const real = createRoomInvitation();
   const secret = generateRoomSecret();

@@ -41,7 +41,7 @@ function createLink() {
 
 beforeEach(() => void vi.spyOn(console, 'info').mockImplementation(() => {}));
 
-test('whoever gets the link finds the room while nobody is there', async () => {
+test('a guest with the link finds the room while no member is there', async () => {
   const { publish, fetch, secret, openPool } = createLink();
   await publish('first');
   expect(await fetch()).toMatchObject({ admission: { secret }, furtherRelays: [] });
@@ -61,7 +61,7 @@ test('looks further when the relays of the link have lost the invitation, or do 
   }
 });
 
-test('says that nobody has the invitation, and bothers no other relay once the person went elsewhere', async () => {
+test('says that no relay has the invitation, and asks no other relay once the person went elsewhere', async () => {
   const lost = 'the group invitation is not available on its relays';
   const { fetch, openPool, overtake } = createLink();
   await expect(fetch([])).rejects.toThrow(lost);

@@ -90,7 +90,7 @@ function setUp(participant = ANN) {
   };
 }
 
-test('a group link is renewed by whichever device of its maker is in the room, and by nobody else', async () => {
+test('a group link is renewed by any device of its maker that is in the room, and by no other', async () => {
   const { invitation, renewed, room } = setUp();
   expect(await renewed()).toEqual([deriveInvitationId(invitation)]);
   await room.close();

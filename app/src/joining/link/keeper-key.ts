@@ -8,7 +8,7 @@ import { roomOwnerKey } from '../../records/room-owner.ts';
 import { loadKnownRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
-/** Of the room that this device made, with an invitation to it. Whoever else names the same authority does not have its key. */
+/** The invitation to a room that this device made. A person who only names the same authority does not have its key. */
 export const madeHere = (store: PersonStore, authority: string): OwnInvitation | undefined =>
   ownInvitations(store, authority).find(({ invitation }) => invitation.inviter === authority);
 
@@ -22,8 +22,8 @@ export const ownInvitationsTo = (
     : [];
 
 /**
- * Whether the room is here with another keeper than the invitation says. Whoever has ever been in a room can write such a link,
- * and whoever opened it would follow them from key to key.
+ * Whether the room is here with another keeper than the invitation says. Every member of a room can write such a link, and a
+ * person who opened it would follow its writer from key to key.
  */
 export function namesFalseKeeper(store: PersonStore, roomId: string, authority: string | null): boolean {
   const listed = readLink(loadKnownRoom(store, roomId)?.link ?? '')?.authority ?? null;
@@ -31,15 +31,15 @@ export function namesFalseKeeper(store: PersonStore, roomId: string, authority: 
 }
 
 /**
- * Whether the room is here with other rules about who may be there. Nobody signs a link: without its list of members, this device
- * would let in and believe whoever has it.
+ * Whether the room is here with other rules about who may be there. Links are not signed: without its list of members, this
+ * device would let in and believe any guest who has the link.
  */
 export function namesOtherPeople(store: PersonStore, roomId: string, { policy }: Pick<RoomLink, 'policy'>): boolean {
   const known = readLink(loadKnownRoom(store, roomId)?.link ?? '');
   return known !== null && JSON.stringify(known.policy) !== JSON.stringify(policy);
 }
 
-/** A copy of the key by which the person keeps the room: made here, or brought by their account. Null for everybody else. */
+/** A copy of the key by which the person keeps the room: made here, or brought by their account. Null for other members. */
 export function keeperKey(
   store: PersonStore,
   account: string,

@@ -19,11 +19,11 @@ export type KnownAdmissionNeeds = {
   readonly store: PersonStore;
   readonly clock: Clock;
   readonly approved: ApprovedRooms;
-  /** As whom the person goes into rooms. */
+  /** The key with which the person goes into rooms. */
   participant(): string;
 };
 
-/** Gives what this device has kept of an invitation, or null when somebody has to be asked. */
+/** Gives what this device has kept of an invitation, or null when a member has to be asked. */
 export const createKnownAdmissions =
   ({ store, clock, approved, participant }: KnownAdmissionNeeds) =>
   (invitation: RoomInvitation): Admission | null => {
@@ -42,9 +42,9 @@ export const createKnownAdmissions =
   };
 
 /**
- * Another device of the room's maker may have given it another link since, which lets nobody in here: without this, they would
- * wait at the door of their own room. So would whoever's program ended while it replaced the link. Nobody but the list is believed
- * that the link is one of this room.
+ * Finds the person's own room. Another device of its maker may have given it another link since, and this one lets no guest in:
+ * without this, the maker would wait at the door of their own room. So would a maker whose program ended while it replaced the
+ * link. Only the list of rooms is believed that the link is one of this room.
  */
 function ownRoom(store: PersonStore, invitation: RoomInvitation): Admission | null {
   const made = madeHere(store, invitationAuthority(invitation));

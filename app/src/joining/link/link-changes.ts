@@ -11,11 +11,11 @@ const CHANGES = { own: makeOwnLink, replace: rotateRoomLink, keepOpen: makeRoomP
 
 export type LinkChange = keyof typeof CHANGES;
 
-/** What becomes of an open room's link, by this person's hand or somebody else's. */
+/** What becomes of an open room's link, by this person's hand or another member's. */
 export interface LinkChanges {
   /** Gives what the person reads then. */
   make(change: LinkChange): Promise<string>;
-  /** Word has come that an invitation lets nobody in any more. `isNews`: only just now, so that the person reads it. */
+  /** Notes that an invitation lets no guest in any more. `isNews`: it was said only just now, so that the person reads it. */
   retired(invitation: RoomInvitation, retirement: InvitationRetirement, isNews?: boolean): void;
 }
 
@@ -46,7 +46,7 @@ export function createLinkChanges(room: OpenRoom): LinkChanges {
         const withoutRight = { delegateSk: delegate.delegateSk.slice(), chain: [] };
         room.changeLink(link, { invitation, inviterSk: null, delegate: withoutRight });
       } else if (invitation.persistent && !isChanging) {
-        // whoever has the key of the link itself keeps it: with that they replace it
+        // a device that has the key of the link itself keeps it: with that the person replaces the link
         room.changeLink(link, { invitation, inviterSk: access.inviterSk?.slice() ?? null, isLinkOver: true });
       }
       if (isNews && !isChanging) room.say({ kind: 'problem', text: ended ? ENDED : REPLACED });

@@ -8,7 +8,7 @@ import type { LinkRights } from '../../open/room-context.ts';
 import type { KeyedLink } from '../../records/kept-admissions.ts';
 import { keeperKey, ownInvitationsTo } from './keeper-key.ts';
 
-/** With what a device answers those who ask to come in. */
+/** The keys with which a device answers guests who ask to come in. */
 export type Responder = { readonly responderSk: Uint8Array; readonly delegation: DelegationChain };
 
 /** The right to answer with a room's invitation: the inviter's own, or one that came with being let in. */
@@ -39,7 +39,10 @@ export function linksToEnd(room: OpenRoom): readonly KeyedLink[] | null {
   return [{ invitation, inviterSk }, ...others];
 }
 
-/** The key by which the person keeps the room is enough to end it, whoever made its link. Null for everybody else. */
+/**
+ * The keys that end the room. The key by which the person keeps it is enough, whoever made its link. Null for members who do not
+ * keep the room.
+ */
 export function keysToEndRoom(room: OpenRoom): RoomEndKeys | null {
   const { access, person, session, home } = room;
   const authoritySk = access && keeperKey(person.records, session.participant, access);

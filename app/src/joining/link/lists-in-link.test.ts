@@ -12,7 +12,7 @@ import { rememberRoom } from '../../records/saved-rooms.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 import { keepLinkWorking } from './keep-link-working.ts';
 
-test('a link that is renewed tells newcomers where files go, and nobody who has heard it from the room’s authority', async () => {
+test('a renewed link tells newcomers where files go, but not members who have heard it from the room’s authority', async () => {
   const [clock, relay] = [createFakeClock(), createMemoryRelay()];
   const secret = generateRoomSecret();
   const { roomId } = deriveRoom(secret);

@@ -10,7 +10,10 @@ import { type PublishNeeds, publishInTime } from './publish-in-time.ts';
 
 const NOT_SAVED = 'the relays did not save the group invitation';
 
-/** Until this has resolved, a group link opens nothing: nobody should get it before. */
+/**
+ * Publishes the invitation of a group link. Until this has resolved, the link opens nothing, so it must not be handed out
+ * before.
+ */
 export async function publishGroupInvitation(
   parts: Omit<GroupInvitationParts, 'now'>,
   needs: PublishNeeds,

@@ -7,7 +7,7 @@ import { openWindow } from '../ways-in-fixture.ts';
 import { rotateRoomLink } from './replace-link.ts';
 
 test.each([true, false])(
-  'whoever replaces a link keeps their room, wherever the program ends meanwhile (asks: %s)',
+  'an owner who replaces a link keeps their room, wherever the program ends meanwhile (asks: %s)',
   async (asks) => {
     vi.spyOn(console, 'error').mockReturnValue();
     for (let writes = 0, isWhole = false; !isWhole; writes++) {

@@ -3,7 +3,7 @@ import type { RoomContext } from '../../open/room-context.ts';
 /** What was asked for, and where the person waits. */
 export type OpenedLink = Pick<RoomContext, 'link' | 'show'>;
 
-/** It makes no difference whether anybody answers. */
+/** The link opens no room, whether or not a member answers. */
 export class UselessLinkError extends Error {
   override readonly name = 'UselessLinkError';
 }

@@ -21,12 +21,14 @@ import type { WindowGroups } from '../window-groups.ts';
 export type RoomConsent = {
   readonly ask: AskConsent;
   readonly askInvitation: AskInvitation;
-  /** Whether to trust whoever has sent this. */
+  /** Asks whether to trust the sender of an invitation. */
   askInviter(context: AdminInvitationContext): Promise<'approve' | 'deny'>;
   askRegistration(registration: PackageRegistrationRequest): Promise<'approve' | 'deny'>;
 };
 
-/** One thing that somebody does with their private groups. It ends with its operation, and throws a `Refusal` with what to say. */
+/**
+ * One thing that a person does with their private groups. It ends with its operation, and throws a `Refusal` with what to say.
+ */
 export type Ceremony = {
   readonly groups: WindowGroups;
   readonly operation: Operation;

@@ -50,7 +50,7 @@ test('what comes after the dialog has closed is wiped, and the next dialog waits
   expect(told).toHaveLength(2);
 });
 
-test('nobody is asked to sign for something that is over', async () => {
+test('a person is not asked to sign for an operation that is over', async () => {
   const { vault } = (await createVaults()).openWindow();
   const { asked, ask } = createPersonAsked();
   const { run } = createOperationForeground();

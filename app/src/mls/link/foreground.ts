@@ -1,7 +1,7 @@
 import type { Owner } from '../../../../lib/flow/attempt.ts';
 import { createLife, type Life } from '../../../../lib/flow/life.ts';
 
-/** One thing that somebody does with their private groups. What serves it registers here how it ends. */
+/** One thing that a person does with their private groups. What serves it registers here how it ends. */
 export type Operation = Omit<Life, 'close'>;
 
 /** "interrupted": the person has turned to something else. What was saved until then stays. */
@@ -62,7 +62,7 @@ function begin(owner: Owner) {
   return { operation: { signal, current, onClose }, close };
 }
 
-/** All bytes in a result that nobody gets. */
+/** Wipes all bytes in a result that no caller gets. */
 function wipeAll(value: unknown, seen = new Set<unknown>()): void {
   if (typeof value !== 'object' || value === null || seen.has(value)) return;
   seen.add(value);

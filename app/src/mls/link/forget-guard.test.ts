@@ -7,7 +7,7 @@ import { ROOM_LINK_OWNER, roomLinkDatabaseName } from './link-store.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-test('whoever forgets this browser hears of keys that are still here, and of a link that is open', async () => {
+test('a person who forgets this browser hears of keys that are still here, and of a link that is open', async () => {
   const [lock, lockIfFree] = [createLock(), createLockIfFree()];
   const left = () => leftOfGroups(lock, lockIfFree);
   await roomLinkDatabaseName(ANN, lock);

@@ -24,7 +24,7 @@ async function keepNamesKey(proof: Uint8Array): Promise<void> {
   database.close();
 }
 
-test('a database has a name that tells nobody whose it is', async () => {
+test('a database’s name does not tell whose it is', async () => {
   await keepNamesKey(fromHex(PROOF));
   expect(await roomLinkDatabaseName(ann, lock)).toBe(
     'quendle-qmls-room-link-v1:24e429bc38d1c301116a746b9627ba4a58f16db2996977eb80a487a943e7e1f5',

@@ -5,7 +5,7 @@ import type { BoxClaim } from './claim.ts';
 /** A box whose own statement and whose keeper's claim hold at this moment. */
 export type ProvedBox = {
   readonly node: string;
-  /** On whose card it stands. */
+  /** The contact on whose card the box stands. */
   readonly contact: string;
   readonly claim: Pick<BoxClaim, 'master' | 'stash'>;
   readonly validUntil: Seconds;
@@ -14,7 +14,7 @@ export type ProvedBox = {
 /** A box that says it keeps things for the account. */
 export type MigrationBox = Pick<ProvedBox, 'node' | 'contact' | 'validUntil'> & {
   readonly authority: 'master' | 'stash';
-  /** The account itself has signed that. Anybody else can name it in a claim, and would get whatever is sent there. */
+  /** The account itself has signed that. Any other person can name the box in a claim, and would get what is sent there. */
   readonly isOwn: boolean;
 };
 

@@ -9,19 +9,19 @@ import { type InboxSigner, inboxSigner } from './inbox-signer.ts';
 import { createMessageRelays, type MessageRelays } from './message-relays.ts';
 import { type AccountInbox, createPeopleInbox, type PeopleInbox, type PeopleInboxNeeds } from './people-inbox.ts';
 
-/** The inbox of whoever acts here. */
+/** The inbox of the acting account. */
 export interface PageInbox {
   /** Another object for another account; null while there is none. */
   readonly current: PeopleInbox | null;
   readonly directory: NostrDirectory;
   /** False for what the person's own circle runs: strangers are not to hear of it. */
   isPublicRelay(url: string): boolean;
-  /** To read there as the account. */
+  /** Opens relays on which the account reads its messages. */
   readonly openPool: MessageRelays['openPool'];
   /** The person's choice for this device. */
   readonly isOn: boolean;
   choose(isOn: boolean): void;
-  /** For somebody who comes to look at their people. */
+  /** To be called when the person comes to look at their people. */
   look(): void;
   /** Told of all news, and when another account acts here. */
   onChange(listener: () => void): () => void;

@@ -72,7 +72,7 @@ test('the answer comes soon after both lists, and a newer one that is late still
   expect([again.answer?.get(ANN)?.relays, questions.length]).toEqual([['wss://new.example/'], 1]);
 });
 
-test('nobody waits for a newer list than is known, and it is asked for', async () => {
+test('a caller gets the known list at once, and a newer one is asked for', async () => {
   const { clock, now, questions, asks } = setUp();
   asks(ANN);
   await clock.pass(0);
@@ -83,7 +83,7 @@ test('nobody waits for a newer list than is known, and it is asked for', async (
   expect([later.answer?.get(ANN)?.relays, questions.length]).toEqual([['wss://a.example/'], 2]);
 });
 
-test('silence does not mean that somebody has no inbox, and the question stays until there is an answer', async () => {
+test('silence does not mean that a person has no inbox, and the question stays until there is an answer', async () => {
   const { clock, questions, news, asks, answered, open } = setUp();
   const silent = asks(ANN);
   await clock.pass(8_000);
@@ -98,7 +98,7 @@ test('silence does not mean that somebody has no inbox, and the question stays u
   expect(after.answer?.get(ANN)).toEqual({ relays: [], createdAt: 0 });
 });
 
-test('whoever asks the same meanwhile waits for the same answer, and a later question takes the place of the first', async () => {
+test('a caller who asks the same meanwhile waits for the same answer, and a later question takes the place of the first', async () => {
   const { clock, questions, asks, open } = setUp();
   const [one, two] = [asks(ANN), asks(ANN)];
   await clock.pass(8_000);

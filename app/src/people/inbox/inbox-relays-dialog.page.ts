@@ -77,7 +77,7 @@ test('nothing can be replaced before it is known what that is, and a new list is
   });
 });
 
-test('whoever has none is offered the defaults', async () => {
+test('a person without inbox relays is offered the defaults', async () => {
   const { clock, answer } = open();
   await clock.pass(0);
   answer();

@@ -32,7 +32,7 @@ export function inboxSigner(
         throw Object.assign(new Error('No layer of a message.'), { name: SIGNER_REFUSAL });
       return text;
     },
-    // whoever has gone says nothing about what they were asked for
+    // the failure of a signer that has gone says nothing about the request
     judge: (failure) => (capture() ? judge(failure, account.method) : 'trouble'),
   };
 }

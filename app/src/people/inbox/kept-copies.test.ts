@@ -5,7 +5,7 @@ import { createKeptCopies } from './kept-copies.ts';
 const DAY = 86_400;
 const NOW = 1_000 * DAY;
 
-test('whoever fills a day with letters makes the device forget that day alone', async () => {
+test('a sender who fills a day with letters makes the device forget that day alone', async () => {
   const kept = createKeptCopies({
     account: 'a'.repeat(64),
     records: createMemoryRecords(),

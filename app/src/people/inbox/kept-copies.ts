@@ -21,7 +21,7 @@ export type KeptMessage = {
 
 type KeptInvitation = { readonly rumor: Rumor; readonly copy: CopyMark };
 
-/** By whom a copy is that was opened and not kept, and why. It is opened again when that has changed. */
+/** The author of a copy that was opened and not kept, and the reason. It is opened again when that has changed. */
 type LeftOut = { readonly author: string; readonly because: 'blocked' | 'full' };
 
 /** How far a relay has been read: all that was new by then, and when it gave everything that it holds. */
@@ -45,7 +45,10 @@ export const INBOX_SECONDS = 32 * SECONDS_A_DAY;
 const MOST_MESSAGES = 128;
 const MOST_FROM_STRANGERS = 64;
 const MOST_INVITATIONS = 256;
-/** Somebody may send a letter each second. In all days together; what is forgotten is opened once more when a relay gives it. */
+/**
+ * The most copies of all days together, because a stranger may send a letter each second. A forgotten copy is opened once more
+ * when a relay gives it.
+ */
 const MOST_COPIES = 262_144;
 /** A longer day is not written anew for each copy, but when it has grown by a sixteenth. */
 const LONG_DAY = 256;
@@ -63,12 +66,12 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
   const { account, records, now, isContact, isBlocked, onSaved } = needs;
   const messages = new Map<string, KeptMessage>();
   const invitations = new Map<string, KeptInvitation>();
-  /** To whom the account has written. They stay known when their messages are gone. */
+  /** The people to whom the account has written. They stay known when their messages are gone. */
   const answered = new Set<string>();
   const days = new Map<number, Map<string, LeftOut | null>>();
   /** How long they were when they were written. */
   const daysWritten = new Map<number, number>();
-  /** Those that have grown a little since. */
+  /** The days that have grown a little since they were saved. */
   const grownDays = new Set<number>();
   const spans = new Map<string, ReadSpan>();
   /** What has to be written, by its name. */
@@ -147,7 +150,7 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
     }
     const first = Math.floor((time - INBOX_SECONDS) / SECONDS_A_DAY);
     let count = 0;
-    // the longest day goes first: whoever fills it makes nobody forget the others
+    // the longest day goes first: a sender who fills it makes the device forget no other
     for (const [day, { size }] of [...days].sort(([, one], [, other]) => one.size - other.size)) {
       if (day >= first) count += size;
       if (day >= first && count <= MOST_COPIES) continue;
@@ -181,7 +184,7 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
     return saving;
   }
 
-  /** Also what could wait: for a window that may be closed now. */
+  /** Saves also what could wait: the window may be closed now. */
   function saveAll(): Promise<void> {
     for (const day of grownDays) writeDay(day);
     return save();
@@ -248,7 +251,7 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
       writeInvitation(invitation.rumor.id);
       makeRoom();
     },
-    /** Somebody else keeps it now. */
+    /** Removes an invitation that is kept elsewhere now. */
     removeInvitation,
 
     spanOf: (url: string) => spans.get(url) ?? null,
@@ -258,7 +261,10 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
       writeSpans();
     },
 
-    /** For people who became known, or are no longer blocked. True when relays have copies that are to be opened again. */
+    /**
+     * Takes back copies of people who became known, or are no longer blocked. True when relays have copies that are to be opened
+     * again.
+     */
     takeBack(): boolean {
       makeRoom();
       let isAny = false;
@@ -282,7 +288,10 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
 
 type Placed = { readonly id: string; readonly at: Seconds; readonly of: string; readonly goesFirst: boolean };
 
-/** What has no place any more. Whoever has most there loses their oldest, so that nobody can take the places of others. */
+/**
+ * Gives what has no place any more. The sender with the most places loses their oldest, so that no sender can take the places of
+ * others.
+ */
 export function beyond<T extends Placed>(places: number, all: readonly T[]): readonly T[] {
   const left = new Set(all.toSorted((a, b) => a.at - b.at || (a.id < b.id ? -1 : 1)));
   while (left.size > places) {

@@ -10,7 +10,7 @@ export type MessageRelays = {
   readonly directory: NostrDirectory;
   /** False for what the person's own circle runs: strangers are not to hear of it. */
   isPublicRelay(url: string): boolean;
-  /** To read there as the account. */
+  /** Opens a relay on which the account reads its messages. */
   openPool(url: string): InboxPool;
 };
 

@@ -45,7 +45,7 @@ test('a signer that sleeps is asked ever more rarely, and for everything when it
   expect([opener.signer, taken.toSorted()]).toEqual(['answers', ['a', 'b', 'c']]);
 });
 
-test('something that no signer answers keeps nobody else waiting for long', async () => {
+test('a copy for which the signer never answers does not hold up the others for long', async () => {
   const { clock, taken, add } = setUp((id) => (id.startsWith('bad') ? 'trouble' : null));
   add(...Array.from({ length: 50 }, (_, index) => `bad ${index}`));
   await clock.pass(24 * HOUR_MS);

@@ -3,8 +3,8 @@ import type { OpenedCopy } from '../../../../lib/gift-wrap/open-copy.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 
 /**
- * What it means that a signer did not open something. `copy`: nobody will ever open it. `trouble`: it says nothing about the copy.
- * `unclear`: one of both. `refused`: the person has to allow it first.
+ * What it means that a signer did not open something. `copy`: the copy can never be opened. `trouble`: it says nothing about the
+ * copy. `unclear`: one of both. `refused`: the person has to allow it first.
  */
 export type OpeningFailure = 'copy' | 'trouble' | 'unclear' | 'refused';
 
@@ -52,7 +52,10 @@ const MOST_WAITING = 512;
 const MOST_UNCLEAR = 2;
 const BETWEEN_UNCLEAR_MS = 5_000;
 
-/** In characters. Relays between here and a remote signer may not carry more, and then nobody answers. */
+/**
+ * The length in characters from which a copy is long. Relays between here and a remote signer may not carry more, and then no
+ * answer comes.
+ */
 const LONG = 32_768;
 
 type Waiting = {
@@ -78,7 +81,7 @@ export function createCopyOpener<Opened = OpenedCopy>({
   const queue = new Map<string, Waiting>();
   let signer: CopyOpener['signer'] = 'answers';
   let hasAnswered = false;
-  /** In a row, the last one at this time. */
+  /** The number of unanswered requests in a row, the last one at this time. */
   let silences = 0;
   let silentAt = 0;
   let hasLost = false;

@@ -51,7 +51,7 @@ test('a message whose sender’s clock is ahead waits for its time, and one that
   expect(texts()).toEqual(['from the future']);
 });
 
-test('what Ann writes on one device stands on the other as hers, once, and whoever she wrote to is no stranger', async () => {
+test('what Ann writes on one device stands on the other as hers, once, and the person she wrote to is no stranger', async () => {
   const { clock, ann, ben, relay, open } = setUp();
   const [here, there] = [open(), open({ records: createMemoryRecords() })];
   relay.take((await ben.writes(ann.pubkey, 'Are you there?')).copy);
@@ -77,7 +77,7 @@ test('what Ann writes on one device stands on the other as hers, once, and whoev
   expect([here.threads[0]?.unread, there.threads[0]?.unread]).toEqual([0, 1]);
 });
 
-test('whoever is blocked vanishes, and what they wrote meanwhile comes back with them', async () => {
+test('a blocked person vanishes, and what they wrote meanwhile comes back with them', async () => {
   const { clock, ann, ben, cem, relay, open } = setUp();
   const blocked = new Set<string>();
   const inbox = open({ isBlocked: (pubkey) => blocked.has(pubkey) });
@@ -106,7 +106,7 @@ test('messages that a stranger dates ahead take no place from those of others', 
   expect(inbox.threads.map(({ peer }) => peer)).toEqual([ben.pubkey]);
 });
 
-test('whoever was answered once takes no place from friends, whatever they send', async () => {
+test('a stranger who was answered once takes no place from friends, however much they send', async () => {
   const { clock, ann, ben, cem, relay, open } = setUp();
   const keepInvitation = vi.fn<PeopleInboxNeeds['keepInvitation']>(async () => 'later');
   const inbox = open({ isContact: (pubkey) => pubkey === ben.pubkey, keepInvitation });
@@ -210,7 +210,7 @@ test.each(['locked', 'busy'] as const)('no message is lost while the signer is %
   expect(inbox.threads[0]?.messages).toHaveLength(40);
 });
 
-test('an empty letter each second keeps nobody waiting where the key lies on this device', async () => {
+test('an empty letter each second holds up no other letter where the key lies on this device', async () => {
   const { clock, ann, ben, relay, phone, records, open } = setUp();
   const signer = { ...phone.signer, isHere: true };
   const inbox = open({ signer: () => signer });
@@ -230,7 +230,7 @@ test('an empty letter each second keeps nobody waiting where the key lies on thi
   expect([again.threads.length, again.status]).toEqual([1, null]);
 });
 
-test('an invitation is opened once, and offered until somebody keeps it', async () => {
+test('an invitation is opened once, and offered until it is kept', async () => {
   const { clock, ann, ben, relay, phone, open } = setUp();
   const keepInvitation = vi.fn<PeopleInboxNeeds['keepInvitation']>(async () => 'later');
   const { rumor, copy } = await ben.writes(ann.pubkey, 'https://quendle.example/j/#…', {

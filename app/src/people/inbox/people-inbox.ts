@@ -22,7 +22,7 @@ export type OutgoingMessage = {
 
 /** The private messages of one account. It lives as long as the account acts here. */
 export interface PeopleInbox {
-  /** Those with unread messages come first. */
+  /** The conversations. Those with unread messages come first. */
   readonly threads: readonly InboxThread[];
   /** Null when all is well. */
   readonly status: InboxStatus | null;
@@ -36,20 +36,23 @@ export interface PeopleInbox {
   take(copy: NostrEvent, opened: OpenedCopy): void;
   /** Has the same signer open copies that were found outside the inbox, also by people who are blocked now. */
   createOpener(needs: Pick<CopyOpenerNeeds, 'take' | 'onChange'>): CopyOpener;
-  /** For a copy that came in elsewhere at this moment: it is opened once for both. */
+  /** Takes in a copy that came in elsewhere at this moment: it is opened once for both. */
   hear(copy: NostrEvent): void;
-  /** Told what boxes at home answer the account, and in which copy. As long as somebody listens, copies are opened whether or not the inbox is on. */
+  /**
+   * The listener is told what boxes at home answer the account, and in which copy. As long as there is a listener, copies are
+   * opened whether or not the inbox is on.
+   */
   onAnswer(listener: (answer: Rumor, copyId: string) => void): () => void;
   /** The signer need not open this copy: it was made here, and holds no message. */
   skip(copy: NostrEvent): void;
-  /** By their ids. Gives whether it could be kept. */
+  /** Marks messages as read, by their ids. Gives whether that could be kept. */
   markRead(messages: ReadonlySet<string>): Promise<boolean>;
   refresh(): void;
 }
 
 export type PeopleInboxNeeds = Pick<InboxReadingNeeds, 'account' | 'clock' | 'lock' | 'relays'> & {
   readonly records: LargeRecords;
-  /** The same object as long as it is the same signer. `coming`: it may be back at any moment. */
+  /** The account’s signer: the same object as long as it is the same signer. `coming`: it may be back at any moment. */
   signer(): InboxSigner | 'coming' | 'away' | 'cannot';
   /** What the person chose, and how things stand with the window. */
   conditions(): Pick<InboxState, 'mayUseRelays' | 'isOn' | 'isOnline'> & { readonly isVisible: boolean };
@@ -62,12 +65,12 @@ export type PeopleInboxNeeds = Pick<InboxReadingNeeds, 'account' | 'clock' | 'lo
 
 /**
  * What became of an invitation to a private chat: the person can answer it or has accepted it, they had declined it before, or
- * nobody can read it. `later`: it has to be offered again.
+ * no one can read it. `later`: it has to be offered again.
  */
 export type InvitationKept = 'open' | 'declined' | 'unreadable' | 'later';
 
 export interface AccountInbox extends PeopleInbox {
-  /** For whenever something that the needs tell is different now. */
+  /** To be called whenever the needs would answer something else than before. */
   update(): void;
   close(): Promise<void>;
 }
@@ -115,7 +118,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   const opener = createOpener(isBlocked, {
     take,
     onChange() {
-      // whoever acts here next may have gone on with what is kept
+      // the next person here may have gone on with what is kept
       if (isClosed) return;
       takeBack();
       void handOnInvitations();
@@ -212,7 +215,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     look();
   }
 
-  /** Somebody may be known now who was a stranger, or blocked. */
+  /** Opens copies again whose senders were strangers or blocked, and may no longer be. */
   function takeBack(): void {
     if (kept.takeBack()) reading.again();
   }

@@ -22,9 +22,9 @@ export type InboxReadingNeeds = Pick<
 export interface InboxReading {
   /** Another window of the program has the turn. */
   readonly isElsewhere: boolean;
-  /** `none`: the account has published no inbox. `unchecked`: nobody could say whether it has. */
+  /** `none`: the account has published no inbox. `unchecked`: no relay could say whether it has. */
   readonly published: 'asking' | 'none' | 'unchecked' | 'known';
-  /** Those that are read now. */
+  /** The relays that are read now. */
   readonly relays: readonly RelayReader[];
   readonly isWanted: boolean;
   start(): void;
@@ -35,13 +35,13 @@ export interface InboxReading {
   again(): void;
 }
 
-/** Whoever waits longer for their turn hears that another window has it. */
+/** A window that waits longer for its turn reads that another one has it. */
 const TURN_MS = 2_000;
 /** So often the relays are gone through without a press. */
 const RUN_MS = 3_600_000;
 /** Strangers cost a signer elsewhere no more than this. */
 const MOST_A_RUN = 256;
-/** Nobody has to be spared. */
+/** The most copies of one run where the key lies on this device: no signer has to be spared. */
 const MOST_A_RUN_HERE = 8_192;
 
 /** Reads the account's inbox on all its relays, in one window at a time, so that the signer is asked once. */
@@ -62,7 +62,7 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
     onChange,
   } = needs;
   let wanted: Life | null = null;
-  /** The same while it is this window's turn. */
+  /** The life of this window's turn, while it has one. */
   let turn: Life | null = null;
   let readers: readonly RelayReader[] = [];
   let published: InboxReading['published'] = 'asking';

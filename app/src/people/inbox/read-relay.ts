@@ -6,9 +6,9 @@ import type { QueryResult } from '../../../../lib/nostr/relay-pool.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { INBOX_SECONDS, type ReadSpan } from './kept-copies.ts';
 
-/** To one relay alone, so that it can be told when that one is back. */
+/** A connection with one relay alone, so that the reader is told when that relay is back. */
 export type InboxPool = Pick<PoolView, 'subscribe' | 'query' | 'health' | 'connected' | 'onConnection' | 'close'> & {
-  /** Says to the relay who reads there, if anybody can. */
+  /** Tells the relay who reads there, if the signer is there. */
   identify(): void;
 };
 
@@ -17,7 +17,7 @@ export type RelayReaderNeeds = {
   readonly clock: Clock;
   readonly url: string;
   readonly pool: InboxPool;
-  /** Of wraps that are no messages. */
+  /** The labels of wraps that are no messages. */
   readonly labels?: readonly string[] | undefined;
   /** How old the oldest may be that is asked for. */
   readonly reachSeconds?: Seconds | undefined;
@@ -116,7 +116,7 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
     if (!isClosed) onChange(places < before);
   }
 
-  /** From where it stopped. */
+  /** Goes on reading from the place where it stopped. */
   async function readOn(): Promise<void> {
     for await (const page of readPages({ ask, isEnough: () => isClosed || pages === 0, until })) {
       if (isClosed) return;

@@ -4,7 +4,7 @@ import { isDue, type KeptMessage, type SendStatus } from './kept-copies.ts';
 
 export type ThreadMessage = OrdinaryMessage & { readonly sendStatus?: SendStatus };
 
-/** What the person and somebody else have written to each other, the oldest first. */
+/** What the person and another one have written to each other, the oldest first. */
 export type InboxThread = {
   readonly peer: string;
   readonly messages: readonly ThreadMessage[];

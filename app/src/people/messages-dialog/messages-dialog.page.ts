@@ -77,7 +77,7 @@ async function setUp(method = 'nip07') {
 const press = (name: string) => page.getByRole('button', { name }).first().click();
 const status = () => document.querySelector('dialog [role="status"]')?.textContent;
 
-test('only whoever signs in with an extension is offered what only extensions open', async () => {
+test('only a person who signs in with an extension is offered the messages that only extensions open', async () => {
   expect((await setUp()).offered().map(({ label }) => label)).toEqual(['Nostr messages…', 'Legacy messages…']);
   expect((await setUp('bunker')).offered()).toEqual([]);
 });
@@ -146,7 +146,7 @@ test('legacy messages are opened one by one, and are gone with the sign-in', asy
   await expect.poll(() => document.querySelector('dialog')).toBeNull();
 });
 
-test('whoever sends hundreds of messages hides none of a friend', async () => {
+test('a sender of hundreds of messages hides none of a friend’s', async () => {
   const { ann, ben, stored, offered } = await setUp();
   const { copy } = await createWriter(createFakeClock(), Math.random).writes(ann.pubkey, 'Hello');
   const { copy: old } = await ben.writes(ann.pubkey, 'Are you there?');

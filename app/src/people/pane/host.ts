@@ -6,14 +6,14 @@ import { createListeners } from '../../../../lib/flow/listeners.ts';
 /** Whom the person has chosen in People. */
 export type ChosenPerson = {
   readonly pubkey: string;
-  /** As it stands in the list: of a stranger, the short npub. */
+  /** The name in the list: for a stranger, the short npub. */
   readonly name: string;
 };
 
 /** Gives the sentence to show, or null when all went well. */
 export type Outcome = Promise<string | null>;
 
-/** Tells somebody in a Nostr message that they were invited. */
+/** Tells a person in a Nostr message that they were invited. */
 export type TellThem = () => void;
 
 export type ChatWithPerson = {
@@ -28,7 +28,7 @@ export const NO_TITLE = 'Private chat';
 
 export type SharedRoom = { readonly roomId: string; readonly title: string; open(): void };
 
-/** A room to which the person has invited somebody. */
+/** A room to which the person has invited another one. */
 export type SentInvitation = SharedRoom & {
   /** They are there, or have written. */
   readonly joined: boolean;
@@ -37,15 +37,15 @@ export type SentInvitation = SharedRoom & {
 };
 
 /**
- * What can be done with people besides writing to them. Each subject of the program offers its own, and what nobody offers has no
- * control on screen.
+ * What can be done with people besides writing to them. Each subject of the program offers its own, and what no subject offers
+ * has no control on screen.
  */
 export type PeoplePaneHost = {
   /** All private chats of the account, by the other person's key. */
   privateChats(): ReadonlyMap<string, ChatWithPerson>;
-  /** Opens the private chat with somebody, or starts one. */
+  /** Opens the private chat with a person, or starts one. */
   invitePrivateChat(person: ChosenPerson, tellThem: TellThem): Outcome;
-  /** Invites somebody to one of the person's rooms. */
+  /** Invites a person to one of the acting person’s rooms. */
   invite(person: ChosenPerson, tellThem: TellThem): Outcome;
   call(person: ChosenPerson, video: boolean): Outcome;
   sharedRooms(pubkey: string): readonly SharedRoom[];

@@ -35,7 +35,7 @@ test('the list says who wrote, and of strangers only that they did', () => {
   expect(list.textContent).not.toContain('Buy this');
 });
 
-test('somebody is found by their key, and is gone from the screen with the account', async () => {
+test('a person is found by their key, and is gone from the screen with the account', async () => {
   const show = vi.fn();
   const { list, change } = open({ threads: [threadWith(CEM, 'Buy this')], strangers: [CEM] }, { show });
   await userEvent.fill(field(), 'npub1nothing');
@@ -53,7 +53,7 @@ test('somebody is found by their key, and is gone from the screen with the accou
   expect(list.textContent).toContain('Sign in with Nostr');
 });
 
-test('whoever looks for somebody still sees who has written, and finds the whole list when they come back', async () => {
+test('a person who searches still sees who has written, and finds the whole list when they come back', async () => {
   const show = vi.fn();
   const { list, pane, rows } = open({ follows: FRIENDS, threads: [threadWith(ANN, 'Hello')] }, { show });
   await userEvent.fill(field(), 'ben');
@@ -72,7 +72,7 @@ test('whoever looks for somebody still sees who has written, and finds the whole
   expect([rows().length, list.querySelector('[aria-current]')?.closest('li')?.dataset.person]).toEqual([3, DOT]);
 });
 
-test('rows stay where they are while somebody points at them', async () => {
+test('rows stay where they are while the person points at them', async () => {
   const threads = [threadWith(ANN, 'One'), threadWith(BEN, 'Two')];
   const { change, rows } = open({ follows: FRIENDS, threads });
   const names = () => rows().map((label) => label?.split(',')[0]);
@@ -100,7 +100,7 @@ test('a long list grows as it is scrolled', async () => {
     .toBe(300);
 });
 
-test('whoever is blocked is gone, and the person hears where they can be heard again', async () => {
+test('a blocked person is gone from the list, and the status says where they can be unblocked', async () => {
   const { list, rows, offers } = open({ follows: FRIENDS });
   await page.getByRole('button', { name: 'Ben' }).click();
   await page.getByRole('button', { name: 'More for Ben' }).click();

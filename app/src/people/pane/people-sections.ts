@@ -11,20 +11,20 @@ export type PeopleSection = {
 };
 
 export type PeopleQuery = {
-  /** As it was typed. */
+  /** The search text as it was typed. */
   readonly text: string;
   /** The person whose key that is. */
   readonly key: string | null;
-  /** Whom a search relay has found, and whoever has that key. */
+  /** The people whom a search relay has found, and the one with the typed key. */
   readonly strangers: readonly PeopleEntry[];
-  /** By their places: the list stays as it is while somebody points at it. */
+  /** The places of people in the list, which stays as it is while the person points at it. */
   readonly places: ReadonlyMap<string, number> | null;
 };
 
-/** As much as a short key ends with. Fewer letters stand in the keys of nearly everybody. */
+/** As much as a short key ends with. Fewer letters stand in the keys of nearly all people. */
 const SHORTEST_KEY_PART = 4;
 
-/** The list from top to bottom. Everybody stands in it once, and a section that is empty is left out. */
+/** The list from top to bottom. Each person stands in it once, and a section that is empty is left out. */
 export function peopleSections(directory: PeopleDirectory, query: PeopleQuery): readonly PeopleSection[] {
   const { people } = directory;
   const { strangers, places } = query;
@@ -58,7 +58,7 @@ export function peopleSections(directory: PeopleDirectory, query: PeopleQuery): 
     }));
 }
 
-/** What stands where those would whom the person follows, when nobody can tell who they are. */
+/** The note in place of the people whom the person follows, when it is unknown who they are. */
 export function followingNote(
   { followStatus, people }: Pick<PeopleDirectory, 'followStatus' | 'people'>,
   mayUseRelays: boolean,
@@ -72,14 +72,14 @@ export function followingNote(
   return isLooking ? { text: 'Looking for the people you follow…', canTurnOn: false } : null;
 }
 
-/** What somebody is called everywhere in People. */
+/** The name of a person everywhere in People. */
 export function titleOf({ pubkey, name, isRequest, hasNamesake }: PeopleEntry): string {
   if (name === null || isRequest) return shortNpub(pubkey);
-  // whoever is answered could call themselves like a friend
+  // a stranger who got an answer could take a friend's name
   return hasNamesake ? `${name} · ${shortNpub(pubkey)}` : name;
 }
 
-/** Of whom nothing was heard yet. */
+/** The line below a person of whom nothing was heard yet. */
 export function personSubtitle({
   pubkey,
   name,
@@ -106,7 +106,7 @@ export function personSubtitle({
 
 const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
-/** Somebody in the list, as it is drawn. */
+/** A person in the list, as it is drawn. */
 export type PersonRow = {
   readonly pubkey: string;
   readonly title: string;

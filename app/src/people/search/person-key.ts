@@ -1,16 +1,16 @@
 import { decode } from 'nostr-tools/nip19';
 import { isHexKey, readHexKey } from '../../../../lib/check.ts';
 
-/** As people copy a key from lists and from other programs. */
+/** The text before a key, when people copy it from lists and from other programs. */
 const BEFORE_KEY = /^(-\s*)?(nostr:)?/i;
 const LOOKS_LIKE_KEY = /^(npub|nprofile)1/i;
 
 const withoutBeginning = (text: string) => text.trim().replace(BEFORE_KEY, '');
 
-/** Whether somebody has begun to type a key, or has copied only a part of it. */
+/** Whether the person has begun to type a key, or has copied only a part of it. */
 export const looksLikeKey = (text: string): boolean => LOOKS_LIKE_KEY.test(withoutBeginning(text));
 
-/** The person whose key somebody has typed: in hex, or as npub or nprofile. Null for anything else. */
+/** The person whose key was typed: in hex, or as npub or nprofile. Null for anything else. */
 export function parsePersonKey(text: string): string | null {
   const key = withoutBeginning(text);
   if (!LOOKS_LIKE_KEY.test(key)) return readHexKey(key);

@@ -61,7 +61,7 @@ function search(
   return { found, asked, isOpen: () => isOpen };
 }
 
-describe('looking for people whom nobody here knows', () => {
+describe('a search for people whom the person does not know', () => {
   it('finds them by any of their names, the exact one first, each as they call themselves now', async () => {
     const before = profile(1, { name: 'ann of before' }, NOW - 1);
     const events = [before, profile(1, { name: 'annika' }), profile(2, { display_name: 'Ann', name: 'a' })];
@@ -72,7 +72,7 @@ describe('looking for people whom nobody here knows', () => {
     expect(isOpen()).toBe(false);
   });
 
-  it('believes a relay that knows nobody of that name, and asks the next when one is silent', async () => {
+  it('believes a relay that knows no person of that name, and asks the next when one is silent', async () => {
     const silent = search('ann', [null, [], [profile(1, { name: 'Ann' })]]);
     expect(await silent.found).toEqual([]);
     expect(silent.asked).toHaveLength(2);

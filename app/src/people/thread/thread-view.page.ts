@@ -125,7 +125,7 @@ test('what is in sight counts as read, and only what comes in is read out', asyn
   expect(page.getByText('Ben: Before').elements()).toHaveLength(0);
 });
 
-test('everybody has a draft of their own', async () => {
+test('each person has a draft of their own', async () => {
   const { view } = openThread();
   await userEvent.keyboard('For Ben');
   view.show(personOf(CEM, 'Cem'));

@@ -43,7 +43,7 @@ it('says that a draft may be lost which a full disk did not take, until the disk
   log.mockRestore();
 });
 
-it('says which message is answered, to those who want to know', async () => {
+it('says in its tags which message is answered', async () => {
   const { clock, world, composer } = begin();
   world.relay = never;
   composer.send(ben, 'Yes', '7'.repeat(64));
@@ -117,7 +117,7 @@ test('a program that ends between any two writes loses no text, and offers none 
 });
 
 test.each([1, 2, 3, 4])(
-  'somebody who is blocked meanwhile gets nothing, and the text stands in the field alone (%i)',
+  'a person who is blocked meanwhile gets nothing, and the text stands in the field alone (%i)',
   async (steps) => {
     const { clock, world, composer, end } = begin();
     world.signer = async (answer) => {
@@ -273,7 +273,7 @@ test('a seal that says something else is not sent, and made anew', async () => {
   expect(world.asked.slice(2)).toEqual(['encrypt', 'sign', 'encrypt', 'sign']);
 });
 
-test('whoever turns out to read elsewhere gets there what was sent meanwhile', async () => {
+test('a recipient who turns out to read on another relay gets there what was sent meanwhile', async () => {
   const { clock, world, composer } = begin();
   composer.send(ben, 'Hello');
   await clock.pass(0);

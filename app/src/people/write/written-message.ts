@@ -45,7 +45,7 @@ export type SendNeeds = {
   readonly signer: Pick<CapturedAccountSigner, 'pubkey' | 'encrypt' | 'signEvent'>;
   readonly unconfirmed: Pick<UnconfirmedMessages, 'keep' | 'remove'>;
   readonly directory: {
-    /** Where people read private messages. Null for somebody about whom nobody has answered. */
+    /** The relays on which people read private messages. Null for a person of whom no relay knows any. */
     lookUp(pubkeys: readonly string[]): Promise<ReadonlyMap<string, { readonly relays: readonly string[] } | null>>;
   };
   /** Private messages go to no relay that only the person's own circle knows. */
@@ -62,13 +62,13 @@ export interface MessageOnItsWay {
   readonly peer: string;
   readonly rumor: Rumor;
   readonly shown: WrittenMessage;
-  /** From then on it stays what it is, and this device keeps it until it has arrived. */
+  /** The message is sealed: it changes no more, and this device keeps it until it has arrived. */
   readonly isSealed: boolean;
   /** Goes on from where it stopped. Gives false when its owner has ended. */
   send(): Promise<boolean>;
-  /** It has arrived, and nobody will turn out to read elsewhere. */
+  /** It has arrived, and the relays on which its readers read are certain. */
   readonly isDone: boolean;
-  /** One of the two reads elsewhere than it seemed: what was sent just now goes there too. */
+  /** Sends the message to further relays, because one of the two turned out to read there. */
   follow(): Promise<void>;
 }
 
@@ -81,7 +81,7 @@ const NOT_KEPT =
   'Your encrypted message copy could not be kept on this device. Check browser storage and close other inbox tabs.';
 const NOT_PREPARED = 'Quendle could not prepare the encrypted message.';
 
-/** Relays that are slow to say where somebody reads have done so by then. */
+/** Relays that are slow to say where a person reads have done so within this time. */
 const FOLLOWED_SECONDS = 300;
 
 type Copies = { readonly sealed: SealedMessage; readonly toThem: CopyDelivery; readonly toMe: CopyDelivery };
@@ -142,7 +142,7 @@ export function createMessageOnItsWay(
 
   async function findRelays(): Promise<InboxRelays> {
     const inboxes = await needs.directory.lookUp([peer, me]).catch(() => null);
-    // an address without encryption leads to this computer alone, and anybody may publish one
+    // an address without encryption leads to this computer alone, and any person may publish one
     const isUsable = (url: string) => url.startsWith('wss:') && needs.isPublicRelay(url);
     const relaysOf = (pubkey: string) => inboxes?.get(pubkey)?.relays.filter(isUsable);
     const [theirs, mine] = [relaysOf(peer), relaysOf(me)];

@@ -16,7 +16,7 @@ export type Head = {
 /** All heads have the same revision. */
 export type History = {
   readonly heads: readonly Head[];
-  /** What was changed here since somebody else changed it, the oldest first. */
+  /** The changes that were made here since the last one from elsewhere, the oldest first. */
   readonly own: readonly OwnChange[];
 };
 
@@ -35,11 +35,11 @@ export type ProjectLogo = {
 
 /** What this account knows of one project. */
 export type Project = ProjectReference & {
-  /** By its owner. */
+  /** The changes that its owner has made. */
   readonly updates: History;
-  /** By this account: whether it takes part. */
+  /** The answers of this account whether it takes part. */
   readonly follows: History;
-  /** Also those that came before the definition to which they belong. */
+  /** The logos, also those that came before the definition to which they belong. */
   readonly logos: readonly ProjectLogo[];
 };
 
@@ -57,7 +57,7 @@ export const newProject = ({ owner, project }: ProjectReference): Project => ({
 
 export const revisionOf = ({ heads }: History): number => heads[0]?.update.revision ?? 0;
 
-/** Nobody takes in what a clock has dated so far ahead. */
+/** Whether a clock has dated a change so far ahead that no device takes it in. */
 export const isFarAhead = (signedAt: Seconds, now: Seconds): boolean => signedAt > now + LONGEST_WAIT_SECONDS;
 
 /**
@@ -90,7 +90,10 @@ export function addOwnUpdate({ own }: History, head: Head): History {
   return { heads: [head], own: [...own, change].slice(-MOST_OWN) };
 }
 
-/** A relay may have this change, and with it all before it. Those that are dated later were signed before somebody set the clock back. */
+/**
+ * Notes that a relay may have this change, and with it all before it. Those that are dated later were signed before the clock
+ * was set back.
+ */
 export function markHeard(history: History, id: string): History {
   const last = history.own.findIndex((change) => change.id === id);
   const heard = history.own[last];
@@ -102,12 +105,12 @@ export function markHeard(history: History, id: string): History {
   };
 }
 
-/** Of those for the authority that holds now, only the latest stay, and of all others those that may be for what comes next. */
+/** Keeps only the latest logos for the authority that holds now, and those that may be for the next one. */
 export function foldLogos(logos: readonly ProjectLogo[], authority: string | null, since: Seconds) {
   const present = logos.filter(({ logo }) => logo.authority === authority);
   const version = Math.max(...present.map(({ logo }) => logo.version));
   const latest = present.filter(({ logo }) => logo.version === version);
   const coming = logos.filter(({ event, logo }) => logo.authority !== authority && event.created_at >= since);
-  // the newest ones: whoever sends many pushes out their own
+  // the newest ones: a sender of many pushes out their own
   return [...latest.slice(0, MOST_HEADS), ...coming.slice(-MOST_HEADS)];
 }

@@ -8,9 +8,11 @@ import { parseProjectLogo } from '../records/logo.ts';
 import { parseProjectUpdate } from '../records/update.ts';
 import type { Head, History, Project, ProjectLogo } from './fold.ts';
 
-/** Something signed by this account, sealed for one person. It goes out again as it is, so that nobody opens it twice. */
+/**
+ * A copy that this account has signed, sealed for one person. It goes out again as it is, so that its reader opens it only once.
+ */
 export type ProjectCopy = {
-  /** Of the project. */
+  /** The key of the project. */
   readonly key: string;
   /** The change or logo that it tells. */
   readonly of: string;
@@ -25,12 +27,12 @@ export type ProjectCopy = {
 export type ProjectReceipt = { readonly key: string; readonly head: string; readonly intent: string };
 
 const MOST_REQUESTS = 4096;
-/** In each of 256 places, by how ids begin. What is forgotten is opened once more when a relay gives it. */
+/** The most ids in each of 256 places, by how ids begin. What is forgotten is opened once more when a relay gives it. */
 const MOST_OPENED = 256;
 
 /**
- * What this device keeps of an account's projects. They lie there opened, so that the signer is asked for each wrap only once, and
- * nobody asks for their date again: the clock may have been ahead when they were signed.
+ * What this device keeps of an account's projects. They lie there opened, so that the signer is asked for each wrap only once,
+ * and their dates are not checked again: the clock may have been ahead when they were signed.
  */
 export function createKeptProjects(records: LargeRecords) {
   const projects = new Map<string, Project>();

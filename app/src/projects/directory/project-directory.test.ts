@@ -38,7 +38,7 @@ async function change(computer: Computer, name: string, to: ReturnType<typeof pr
   await computer.directory.update(project, project.heads, to, request());
 }
 
-it('shows a project to whoever joins it on all their computers, until they are taken out', async () => {
+it('shows a project to a new member on all their computers, until they are taken out', async () => {
   const [ann, ben] = [person(), person()];
   const [hers, laptop, desktop] = [ann.createComputer(), ben.createComputer(), ben.createComputer()];
   await pass();
@@ -71,7 +71,7 @@ it('asks the signer once for each thing that comes, whatever strangers send', as
   expect([ann.phone.asked, hers.projects.length]).toEqual([129, 1]);
 });
 
-it('has a place for one’s own projects and those of friends when 200 strangers invite', async () => {
+it('has a place for the person’s own projects and those of friends when 200 strangers invite', async () => {
   const [ann, ben] = [person(), person()];
   const [hers, his] = [ann.createComputer(), ben.createComputer()];
   await hers.restart({ isKnown: (pubkey) => pubkey === ben.pubkey });
@@ -159,7 +159,7 @@ it('shows devices that contradict each other until the owner decides', async () 
   expect(other.named('Peas')?.conflicted).toBe(false);
 });
 
-it('shows the logo to everybody, also to whoever is added later and hears of it first', async () => {
+it('shows the logo to all members, also to one who is added later and hears of it first', async () => {
   const [ann, ben, cem] = [person(), person(), person()];
   const [hers, his, cems] = [ann, ben, cem].map(({ createComputer }) => createComputer()) as [
     Computer,
@@ -242,7 +242,7 @@ it('shows what came while the clock here was a year behind, once that is right',
   expect(his.named('Garden')?.joined).toBe(false);
 });
 
-it('does the same request once, and changes nothing that somebody has not seen', async () => {
+it('does the same request once, and changes nothing that the caller has not seen', async () => {
   const ann = person();
   const hers = ann.createComputer();
   await expect(hers.directory.create(projectWith('Garden', ann.pubkey), request())).rejects.toThrow(

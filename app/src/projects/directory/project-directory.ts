@@ -38,7 +38,7 @@ export type ProjectDirectoryNeeds = Pick<InboxReadingNeeds, 'lock'> & {
   readonly identity: ProjectIdentity;
   /** All on which the account reads: its general ones, and those for private messages. */
   readonly relays: MessageRelays;
-  /** The same object as long as it is the same signer. Null while it is away. */
+  /** The account's signer: the same object as long as it is the same signer. Null while it is away. */
   signer(): InboxSigner | null;
   /** Others are strangers: what they send gives way first. */
   isKnown(pubkey: string): boolean;
@@ -114,7 +114,7 @@ export function createProjectDirectory(needs: ProjectDirectoryNeeds): ProjectDir
     spanOf: kept.spanOf,
     isNew: (wrap) =>
       isProjectWrap(wrap, account) &&
-      // nobody dates one ahead: this clock is behind, and what is in it would seem to be from a time that never comes
+      // no wrap is dated ahead: this clock is behind, and what is in the wrap would seem to be from a time that never comes
       !isFarAhead(wrap.created_at, now()) &&
       !kept.hasOpened(wrap.id) &&
       !opener.has(wrap.id) &&
@@ -213,7 +213,7 @@ export function createProjectDirectory(needs: ProjectDirectoryNeeds): ProjectDir
       .then(delivery.send, (failure) => console.warn('Somebody was not told that they are out of a project:', failure));
   }
 
-  /** Nobody is to hear any more of what was changed here. */
+  /** Withdraws changes that were made here, before further devices hear of them. */
   function giveWay(history: History, isFollow: boolean): void {
     const unheard = unheardChanges(history, now());
     if (unheard.length === 0) return;

@@ -6,10 +6,10 @@ import { type Head, type Project, type ProjectLogo, revisionOf } from './fold.ts
 /** A project as it stands for one account. */
 export type ProjectView = ProjectReference & {
   readonly key: string;
-  /** Whoever changes the project says that they have seen these. */
+  /** The newest steps of its history. A member who changes the project says that they have seen these. */
   readonly heads: readonly string[];
   readonly revision: number;
-  /** Null while its devices contradict each other, and for whoever was taken out. */
+  /** Null while its devices contradict each other, and for members who were taken out. */
   readonly definition: ProjectDefinition | null;
   /** The account takes part. Owners always do. */
   readonly joined: boolean;
@@ -66,7 +66,7 @@ export function definitionFor({ updates }: Project, account: string): ProjectDef
 export const memberOf = ({ members }: ProjectDefinition, pubkey: string) =>
   members.find((member) => member.pubkey === pubkey);
 
-/** Whoever was added anew, or as an agent, has to say so again. */
+/** A member who was added anew, or as an agent, has to join again. */
 function hasJoined({ follows }: Project, definition: ProjectDefinition, account: string): boolean {
   const decision = agreedUpdate(follows.heads);
   return decision?.op === 'follow' && decision.joined && decision.membership === memberOf(definition, account)?.epoch;

@@ -6,7 +6,7 @@ import { parseJson } from '../../../../lib/parse-json.ts';
 import { parseRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 
-/** Whoever makes a project owns it for good. Others could give theirs the same id, so only both together name one. */
+/** The maker of a project owns it for good. Others could give theirs the same id, so only both together name one. */
 export type ProjectReference = { readonly owner: string; readonly project: string };
 
 /** What the owner says of a project. */
@@ -24,7 +24,7 @@ export type ProjectMember = {
   readonly pubkey: string;
   readonly kind: 'person' | 'agent';
   readonly name?: string;
-  /** The revision in which they were last added. Whoever is added anew is asked anew whether they join. */
+  /** The revision in which the member was last added. A member who is added anew is asked anew whether they join. */
   readonly epoch: number;
 };
 
@@ -37,7 +37,7 @@ const LONGEST_LINK = 4096;
 const LAST_REVISION = 1_000_000;
 const REQUEST = /^[\w-]{16,80}$/;
 
-/** Whoever finds one of these in a link gets into the room, or becomes one of its people. */
+/** Fields of a link that let its finder into the room, or make them one of its members. */
 const SECRETS_IN_LINKS = ['k', 'x', 's', 'c'];
 
 export const isProjectRevision = (value: unknown): value is number =>
@@ -82,7 +82,7 @@ function isRoom(value: unknown): value is ProjectRoom {
   return isHexKey(value.room) && isProjectName(value.name) && isLinkForAll(value.link);
 }
 
-/** Whether a link lets people in again and again, and tells no secret: everybody in a project gets it. */
+/** Whether a link lets people in again and again, and tells no secret: all members of a project get it. */
 export function isLinkForAll(link: unknown): link is string {
   if (typeof link !== 'string' || link.length > LONGEST_LINK) return false;
   try {

@@ -7,7 +7,7 @@ export type ProjectIdentity = {
   signEvent(event: UnsignedEvent): Promise<NostrEvent>;
 };
 
-/** Of updates and logos. */
+/** The kind of the events with updates and logos. */
 export const PROJECT_RECORD_KIND = 30_078;
 
 /** Whether its signer wrote it so, with exactly these tags. */

@@ -7,7 +7,7 @@ import { parseJson } from '../../../../lib/parse-json.ts';
 import { isProjectDefinition, isProjectRevision, isRequestId, type ProjectDefinition } from './definition.ts';
 import { isSoundRecord, PROJECT_RECORD_KIND, type ProjectIdentity, signRecord } from './signed-record.ts';
 
-/** One step in a project's history. Each travels sealed for one reader, and nobody publishes it as it is. */
+/** One step in a project's history. Each travels sealed for one reader, and is never published as it is. */
 export type ProjectUpdate = {
   readonly v: 1;
   readonly project: string;
@@ -18,7 +18,7 @@ export type ProjectUpdate = {
   readonly parents: readonly string[];
 } & (
   | { readonly op: 'snapshot'; readonly definition: ProjectDefinition }
-  /** The owner has taken somebody out. */
+  /** The owner has taken a member out. */
   | { readonly op: 'withdraw'; readonly recipient: string }
   /** A member tells their own devices whether they take part. */
   | {
@@ -70,7 +70,7 @@ const tagsOf = (project: string) => [
   ['l', PROJECT_LABEL],
 ];
 
-/** For what arrives. The date is the caller's to judge: what is kept may be from a clock that was ahead. */
+/** Reads a step that has arrived. The date is the caller's to judge: a kept step may be from a clock that was ahead. */
 export function readProjectUpdate(event: NostrEvent): ProjectUpdate | null {
   const update = parseProjectUpdate(event.content, event.pubkey);
   return update && isSoundRecord(event, tagsOf(update.project)) ? update : null;

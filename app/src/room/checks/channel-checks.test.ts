@@ -114,7 +114,7 @@ test.each([-30, 0, 30])('both read the same words, with a clock that is %i s off
   expect(ben.latest(ANN).checkedAt).toBe(nowSeconds(ben.clock));
 });
 
-test('nobody else can take part, and the first answer counts', async () => {
+test('only the two people of a check can take part, and the first answer counts', async () => {
   const { ann, ben, eve, arrives, said } = setUp();
   await ann.start(BEN);
   const [[, request]] = said as [[string, string]];
@@ -154,7 +154,7 @@ test('what did not leave leaves later, and what ran out makes room', async () =>
   await expect(ann.start(BEN)).rejects.toThrow('Invalid check recipient');
 });
 
-test('whoever asks under many names keeps nobody from asking, nor ends what has begun', async () => {
+test('a member who asks under many names keeps no other from asking, and ends no check that has begun', async () => {
   const { ann, ben, arrives } = setUp();
   await ann.start(BEN);
   await arrives();

@@ -13,9 +13,9 @@ import { showVerifyDialog } from './verify-dialog.tsx';
 
 /** Whether the others in a room are who they seem to be. */
 export interface KeyChecks {
-  /** Null for the person themselves, and for whoever is not here. */
+  /** The mark beside a member's name. Null for the person themselves, and for people who are not here. */
   chipOf(participant: string): CheckChip | null;
-  /** Has the person and somebody else read words to each other. `name` counts for those who are not here yet. */
+  /** Has the person and another member read words to each other. `name` counts for one who is not here yet. */
   compare(participant: string, name: string): void;
   /** Who has asked this person to, and waits for an answer. */
   asking(): readonly string[];
@@ -36,7 +36,7 @@ export function followKeyChecks(room: OpenRoom, known: KnownPeople): KeyChecks {
     changes.tell();
   }
 
-  /** Null for whoever is here by name alone. */
+  /** The people whom the account knows. Null for a person who is here by name alone. */
   const ownPeople = () => (known.current?.account === session.participant ? known.current : null);
 
   function statusHere(participant: string, name: string, compared: readonly ChannelCheck[]): VerificationStatus {
@@ -64,7 +64,7 @@ export function followKeyChecks(room: OpenRoom, known: KnownPeople): KeyChecks {
   function look(): NonNullable<typeof seen> {
     if (seen) return seen;
     const all = checks.byPeer();
-    // what nobody answers runs out by itself
+    // a question without an answer runs out by itself
     const ends = [...all.values()].flat().flatMap((check) => (isAsking(check) ? [check.request.expiresAt] : []));
     stopWaiting();
     if (ends.length > 0) stopWaiting = clock.later(changed, (Math.min(...ends) - nowSeconds(clock)) * 1000);

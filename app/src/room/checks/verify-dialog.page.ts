@@ -65,7 +65,7 @@ test('one asks, the other accepts, and both find the same words', async () => {
   expect(document.querySelector('dialog')).toBeNull();
 });
 
-test('whoever is asked may decline', async () => {
+test('a member who is asked to compare words may decline', async () => {
   const { ann, ben, show } = setUp();
   await ann.start(BEN);
   await expect.poll(() => ben.with(ANN)).toHaveLength(1);

@@ -8,7 +8,7 @@ import type { ControlMessage, ControlReaders } from './read-control.ts';
 
 /** The programs in the room with which people bring agents in, and what they offer. */
 export type AgentHosts = {
-  /** Of those that are here. */
+  /** The agents that present members offer. */
   catalogues(): readonly Catalogue[];
   onChange(listener: () => void): () => void;
   readonly readers: ControlReaders;

@@ -57,7 +57,7 @@ test('relays may bring the answer before its question', () => {
   expect([room.waiting(), room.onAnswer.mock.calls.length]).toEqual([[], 1]);
 });
 
-test('a question ends at its time, and nobody gets an answer that was meant for another', async () => {
+test('a question ends at its time, and no agent gets an answer that was meant for another', async () => {
   const room = createRoom('ada');
   const now = nowSeconds(room.clock);
   room.asks('robin', { expiresAt: now + 60 });

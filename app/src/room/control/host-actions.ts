@@ -9,7 +9,7 @@ type Named = { readonly participant: string; readonly name: string };
 type Agent = Catalogue['agents'][number];
 
 /**
- * What people can ask of whoever keeps the room, or of those who bring agents in. Each gives what to say then, which is nothing
+ * What members can ask of the room's keeper, or of members who bring agents in. Each gives what to say then, which is nothing
  * when the person called it off, and fails with the sentence to show.
  */
 export type HostActions = {
@@ -19,7 +19,7 @@ export type HostActions = {
   requestMute(person: Named): Promise<string>;
   remove(person: Named): Promise<string>;
   closeRoomForEverybody(): Promise<string>;
-  /** As it was typed. */
+  /** Opens a channel with the name as it was typed. */
   openNewChannel(name: string): Promise<string>;
   closeChannel(name: string): Promise<string>;
   invite(host: Catalogue, agent: Agent): Promise<string>;

@@ -4,7 +4,10 @@ import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { readControl } from '../../../../lib/session/agent/read-control.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 
-/** One for each operation that somebody here acts on. Anybody in the room can send any: the reader checks who has the right. */
+/**
+ * One reader for each operation that this device acts on. Any member can send any operation: the reader checks who has the
+ * right.
+ */
 export type ControlReaders = {
   readonly [Op in ControlOperation['op']]?: (operation: OperationOf<Op>, said: ControlMessage) => void;
 };

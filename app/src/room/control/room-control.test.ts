@@ -47,7 +47,7 @@ async function meet() {
   return { world, kim, ada, max, says, look };
 }
 
-test('an admin can ask somebody to mute, and nobody else can', async () => {
+test('an admin can ask a member to mute, and other members cannot', async () => {
   const { world, kim, ada, max, says, look } = await meet();
   const [atAdas, atMaxs] = [await look(ada), await look(max)];
   expect([atAdas, atMaxs].map(({ actions }) => actions.isAdmin)).toEqual([true, false]);
@@ -64,7 +64,7 @@ test('an admin can ask somebody to mute, and nobody else can', async () => {
   expect((await look(max)).silence).not.toHaveBeenCalled();
 });
 
-test('whoever is away can have the room’s keeper write to them, and chooses so for all their devices', async () => {
+test('a member can have the room’s keeper write to them while they are away, and chooses so for all their devices', async () => {
   const { world, max, look } = await meet();
   const [here, there] = [await look(max), await look(max)];
   expect(here.control.nudge.isOn).toBe(false);
@@ -92,7 +92,7 @@ test('an admin asks the keeper for what only that can do, and hears when it is a
   expect(await actions.remove(max)).toContain('it will act when it is back');
 });
 
-test('what agents somebody offers, only they say', async () => {
+test('only the member who offers agents can say which ones', async () => {
   const { kim, ada, max, says, look } = await meet();
   const { control, said } = await look(ada);
   const offer = (host: string, name: string) =>

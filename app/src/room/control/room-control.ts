@@ -24,7 +24,7 @@ export type RoomControl = {
 };
 
 export type ControlNeeds = {
-  /** Of everything else that is said there. */
+  /** Readers of all other control messages. */
   readonly readers: ControlReaders;
   /** Says something between the room's messages. */
   readonly note: RoomNotes['add'];

@@ -18,7 +18,7 @@ const row = (name: string, changes: Partial<ConversationRow> = {}): Conversation
   ...changes,
 });
 
-test('a conversation has a tab while it matters to somebody', () => {
+test('a conversation has a tab while it has messages, a draft or an agent that reads it', () => {
   const names = conversationNames({ channels: ['design', 'control'], hasAgents: true, others: ['music', 'design'] });
   expect(names).toEqual(['Chat', 'agents', 'transcript', 'minutes', 'design', 'music']);
   const tabs = (rows: readonly ConversationRow[], current = 'Chat', hasAgents = false) =>

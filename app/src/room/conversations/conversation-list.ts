@@ -5,10 +5,10 @@ export const MAIN_CONVERSATION = 'Chat';
 const AGENT_CHANNELS = ['agents', 'transcript', 'minutes'] as const;
 type AgentChannel = (typeof AGENT_CHANNELS)[number];
 
-/** Where nobody types. */
+/** Conversations in which only agents write. */
 const WRITTEN_BY_AGENTS: readonly string[] = ['transcript', 'minutes'];
 
-/** By which the page knows what is being written in it. */
+/** The key by which the page knows what is being written in a conversation. */
 export const conversationKey = (roomId: string, name: string): string =>
   name === MAIN_CONVERSATION ? roomId : `${roomId} ${name}`;
 
@@ -23,15 +23,15 @@ export type ConversationRow = {
 };
 
 export type ConversationNames = {
-  /** As the room's keeper lists them. */
+  /** The channels that the room's keeper lists. */
   readonly channels: readonly string[];
-  /** Agents are here, or somebody who brings them in. */
+  /** Agents are here, or a member who brings them in. */
   readonly hasAgents: boolean;
-  /** Those in which the person has left something. */
+  /** Further conversations in which the person has left something. */
   readonly others: readonly string[];
 };
 
-/** In the order in which they stand. */
+/** The names of all conversations, in the order in which they stand. */
 export const conversationNames = ({ channels, hasAgents, others }: ConversationNames): readonly string[] => [
   ...new Set([
     MAIN_CONVERSATION,
@@ -44,7 +44,7 @@ export const conversationNames = ({ channels, hasAgents, others }: ConversationN
 export const isAgentChannel = (name: string): name is AgentChannel =>
   (AGENT_CHANNELS as readonly string[]).includes(name);
 
-/** Those that are worth a place above the messages. The others stand in the room's details. */
+/** The conversations that get a tab above the messages. The others stand in the room's details. */
 export const tabsAmong = (rows: readonly ConversationRow[], current: string, hasAgents: boolean) =>
   rows.filter(
     ({ name, hasDraft, hasMessages }) =>
@@ -95,7 +95,7 @@ export function conversationIntro(name: string, hasWriter: boolean): string {
 
 export const asksForMinutes = (text: string): boolean => /^!minutes(?!\S)/i.test(text);
 
-/** What somebody hears who has asked for them. */
+/** The answer to a person who has asked for minutes. */
 export const minutesAnswer = (hasWriter: boolean): string =>
   hasWriter
     ? 'You asked for the minutes. They appear on the Minutes tab once the agent has written them.'
@@ -106,7 +106,7 @@ const CLOSED =
 const NOTHING_TYPED = 'Nothing is typed here.';
 const SAY_IT_IN_CHAT = 'the Chat tab is where you say something to the room.';
 
-/** Why nobody can write there now. Null where they can. */
+/** Why a conversation takes no messages now. Null where it does. */
 export function closedNote(name: string, isClosed: boolean): string | null {
   if (isClosed) return CLOSED;
   if (!WRITTEN_BY_AGENTS.includes(name)) return null;
@@ -126,7 +126,7 @@ const RESERVED: ReadonlySet<string> = new Set([
 ]);
 const NAME = /^[a-z0-9][a-z0-9-]{0,63}$/;
 
-/** What somebody typed as the name of a new conversation. Throws the sentence to show. */
+/** Reads what the person typed as the name of a new conversation. Throws the sentence to show. */
 export function channelName(typed: string): string {
   const name = typed.trim().toLowerCase();
   if (!NAME.test(name)) {

@@ -37,7 +37,7 @@ import { type ConversationChoice, chooseConversation } from './select-conversati
 /** All conversations of a room, and the one of them that is on screen. */
 export type FollowedConversations = Pick<ConversationChoice, 'current' | 'selectConversation'> &
   Pick<RoomConversations, 'note' | 'invite'> & {
-    /** In their order. Empty where there is only the room's own. */
+    /** The conversations in their order. Empty where there is only the room's own. */
     rows(): readonly ConversationRow[];
     readonly hasAgents: boolean;
     /** Where the person writes now. */
@@ -56,13 +56,13 @@ export type FollowConversationsNeeds = Pick<
   readonly hosts: Pick<AgentHosts, 'catalogues' | 'onChange'>;
   /** What is new in the room's own. */
   news(): News;
-  /** Until its time on screen ends. */
+  /** Shows a conversation until its time on screen ends. */
   show(open: OpenConversation, shown: Life): void;
   /** Notes how far the room's own is read. */
   noteReading(shown: Life, onRead: () => void): void;
   /** What they are read in. */
   readonly viewport: HTMLElement;
-  /** What is new in the others, for somebody who looks elsewhere. */
+  /** Tells a person who looks elsewhere what is new in the other conversations. */
   tellNews(news: readonly RoomNews[]): void;
 };
 
@@ -77,7 +77,7 @@ const DISCARD_DRAFT: Question = {
 
 /** A burst of messages is looked at once. */
 const TOGETHER_MS = 40;
-/** Whoever has begun to read or write is not taken elsewhere. */
+/** A person who has begun to read or write is not taken to another conversation after this time. */
 const COME_BACK_WITHIN_MS = 5000;
 
 export function followConversations(room: OpenRoom, needs: FollowConversationsNeeds): FollowedConversations {
@@ -95,12 +95,12 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
   const enteredAt = clock.steadyMs();
   let comeBackTo = lastChannel(person.records, roomId);
   let isKeeperHeard = false;
-  /** Of the conversation on screen, as it was drawn. */
+  /** The note of the conversation on screen, as it was drawn. */
   let shownNote: string | null = null;
   let stopWaiting: (() => void) | null = null;
 
   const hasAgents = () => session.participants().some(({ agent }) => agent) || hosts.catalogues().length > 0;
-  /** Nobody knows at first which there are. */
+  /** Whether a conversation is closed. None counts as closed before the keeper's list has been heard. */
   const isClosed = (name: string) =>
     isKeeperHeard && name !== MAIN_CONVERSATION && !isAgentChannel(name) && !keeper.channels.includes(name);
   const hasWriter = () =>
@@ -151,7 +151,7 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
       needs.show(open, shown);
       if (name === MAIN_CONVERSATION) needs.noteReading(shown, lookSoon);
       else {
-        // what is begun there is found again by its name, also where nobody has written yet
+        // a draft there is found again by the name, also where no member has written yet
         news.read(name, 0, []);
         shown.onClose(noteWhatIsRead(open.conversation.log, readingOf(name)));
       }
@@ -202,7 +202,7 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
     });
   }
 
-  /** Each is followed from when it is first listed, so that what is new in it is known before somebody looks. */
+  /** Follows each conversation from when it is first listed, so that what is new in it is known before the person looks. */
   function follow(): void {
     for (const name of names()) {
       if (followed.has(name)) continue;

@@ -34,7 +34,7 @@ export type RoomConversations = {
   readonly main: OpenConversation;
   /** This one or one beside it. The same name gives the same. */
   named(name: string): OpenConversation;
-  /** The names of those that somebody has needed so far. */
+  /** The names of the conversations that were needed so far. */
   opened(): readonly string[];
   /** Says something between the messages of the room's own. */
   readonly note: RoomNotes['add'];
@@ -52,7 +52,7 @@ export type RoomConversationsNeeds = {
   readonly giveTask?: GiveTask | undefined;
   /** What is new in the conversation of this name. */
   news(name: string): News;
-  /** Where somebody stands who wants to write there. Those beside the room's own come and go. */
+  /** What a writer finds in a conversation. Those beside the room's own come and go. */
   standing(name: string): Pick<Conversation, 'intro' | 'closedNote' | 'models'>;
   /** Why messages do not leave for a while. */
   readonly waitsFor?: (() => string | null) | undefined;
@@ -78,7 +78,7 @@ export function roomConversations(
   const checks = createDeliveryChecks({ clock, relays: transport, publish: session.publish });
   const receipts = createDeliveryReceipts({ store: records, clock, roomId, participant });
   const saved = loadSavedRoom(records, roomId);
-  // whoever comes back to a room of their own does not know who was there meanwhile
+  // a person who returns to a room of their own does not know who was there meanwhile
   const startedHere = access?.startedHere === true && saved?.openedAt === saved?.startsAt;
   const notes = createRoomNotes({
     session,
@@ -195,9 +195,9 @@ export function roomConversations(
       const { conversation, queueMessage } = main;
       const prepare = () => conversation.log.prepare(text, { invite });
       const prepared = await withAccess(conversation, prepare, () => {});
-      // there it waits for minutes, and nobody has to wait with it
+      // there the message waits for minutes, and the caller does not wait with it
       if (access?.policy?.quiet) return queueMessage(prepared);
-      // whoever invites somebody leaves the room at once, and the outbox would send it on the next visit
+      // a member who invites another one leaves the room at once, and the outbox would send it on the next visit
       await prepared.publish().catch(() => queueMessage(prepared));
     },
   };
@@ -206,7 +206,7 @@ export function roomConversations(
 /** Who came and who left stands in the room's own. */
 const NO_NOTES = { all: () => [], onChange: () => () => {} };
 
-/** For as long as the room is open. */
+/** Keeps the place of reading for as long as the room is open. */
 function placeInMemory(): KeptPlace {
   let place: ReadingPlace | null = null;
   return {
@@ -251,7 +251,7 @@ function conversationOf(
     connection: transport,
     ensureAccess: session.ensureCredential,
     publish: session.publish,
-    // what was sent under a key that the room had left says nothing to anybody
+    // no member reads what was sent under a key that the room had left
     isKept: async (event) => log.read(event) !== null && isKeptByRelays(transport, event),
     life: room,
     limit: room.access?.policy?.quiet ? QUIET_TEXT : undefined,

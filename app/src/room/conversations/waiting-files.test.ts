@@ -54,7 +54,7 @@ async function meet() {
   };
 }
 
-test('a message waits until its photo is on one of the group’s computers, and keeps nobody from writing on', async () => {
+test('a message waits until its photo is on one of the group’s computers, and its writer can write on meanwhile', async () => {
   const { clock, window, during, reads, wake, dispose, upload } = await meet();
   await during(window.write('Look'));
   await during(window.write('Are you there?'));
@@ -88,7 +88,7 @@ test('a window without its photo never sends the message, and gives the words ba
   expect(next.said.at(-1)?.text).toBe('No longer waiting on this device: goat.png. Add it again.');
 });
 
-test('whoever takes the message back has the photo as well, also after the room’s key has changed', async () => {
+test('a writer who takes the message back has the photo as well, also after the room’s key has changed', async () => {
   const { clock, ben, window, during, reads, wake, dispose } = await meet();
   const edit = () => during(window.room.editPending(window.rows()[0]?.id ?? ''));
   await during(window.write('Look'));

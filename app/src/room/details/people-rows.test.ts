@@ -4,7 +4,7 @@ import { authoritySk, createWorld } from '../../../../lib/session/session-fixtur
 import { shortNpub } from '../../account/short-npub.ts';
 import { leftBehind, peopleRows } from './people-rows.ts';
 
-test('whoever gets the next key can be removed, also when they came for a second and said nothing', async () => {
+test('a member who would get the next key can be removed, also one who came for a second and said nothing', async () => {
   const world = createWorld();
   const ann = createPerson(world, 'Ann', { room: { authoritySk } });
   const [ben, eve] = [createPerson(world, 'Ben'), createPerson(world, 'Eve')];

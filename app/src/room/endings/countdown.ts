@@ -14,7 +14,7 @@ export type RoomEnding = {
 type RoomCountdown = {
   readonly stage: EndStage;
   readonly text: string;
-  /** For ears: it changes with the minute, not with the second, once seconds are shown. */
+  /** The text for screen readers: it changes with the minute, not with the second, once seconds are shown. */
   readonly spoken: string;
 };
 
@@ -45,7 +45,7 @@ export function roomCountdown(ending: RoomEnding, now: Seconds): RoomCountdown {
   return { stage, text: `${will} in ${countdownShortText(left, stage)}`, spoken: `${will} in ${spoken}` };
 }
 
-/** Null when nobody knows when it began. */
+/** Null when the room’s beginning is unknown. */
 export function lifetimeOf({ endsAt, startsAt }: RoomEnding): number | null {
   return startsAt !== undefined && startsAt < endsAt ? endsAt - startsAt : null;
 }

@@ -12,7 +12,7 @@ export function formatRoomTime(seconds: Seconds): string {
 
 export const roomEndedText = (endsAt: Seconds): string => `This conference room ended on ${formatRoomTime(endsAt)}.`;
 
-/** What becomes of a room, for whoever hands on its link. Null where it lasts. */
+/** Tells a person who hands on a room’s link what becomes of the room. Null where it lasts. */
 export function linkEndText(endsAt: Seconds | null, destruct: boolean): string | null {
   if (endsAt === null) return destruct ? 'This room self-destructs if it is ended for everyone.' : null;
   const then = destruct
@@ -33,17 +33,17 @@ export function destructStageNotice(stage: EndStage, secondsLeft: number): strin
   return isNear ? `This room self-destructs in ${spokenDuration(secondsLeft)}.` : null;
 }
 
-/** For whoever wants a room destroyed that had ended when nobody knew. */
+/** The answer to a keeper who wants a room destroyed that had already ended unnoticed. */
 export const ENDED_BEFORE =
   'This room had already ended for everyone, so people keep what they already received. This device keeps it, too.';
 
-/** Why nobody can write any more in a saved room. */
+/** Why a saved room takes no messages any more. */
 export function whyOver({ endsAt, endedAt }: Pick<SavedRoom, 'endsAt' | 'endedAt'>): string {
   const isByTime = endsAt !== undefined && (endedAt ?? endsAt) >= endsAt;
   return isByTime ? roomEndedText(endsAt) : ENDED_BY_KEEPER;
 }
 
-/** What somebody hears whose room has just destroyed itself. */
+/** The status line after a room of the person has just destroyed itself. */
 export const DESTRUCT_STATUS = {
   due: {
     kind: 'problem',
@@ -63,7 +63,7 @@ export const SELF_DESTRUCT_EXPLANATION =
   'asks the file server to delete the files each device shared. Someone could still have kept a copy, and some relays and file ' +
   'servers ignore deletion requests.';
 
-/** Of relays that have been silent for a month. */
+/** The text about relays that have been silent for a month. */
 export const gaveUpText = (relays: readonly string[]): string =>
   'What you wrote in a room that is gone could not be deleted everywhere. These relays have not answered for 30 days: ' +
   `${[...new Set(relays)].map((relay) => new URL(relay).host).join(', ')}.`;

@@ -73,7 +73,7 @@ test('a room leaves the screen when its time is over, and what was said can stil
   expect([phase.chat.readOnly, phase.note]).toEqual([true, ben.said.at(-1)]);
 });
 
-test('whoever keeps a room ends it for everybody, and its link says so afterwards', async () => {
+test('a keeper ends their room for all members, and its link says so afterwards', async () => {
   const { clock, relay, start, ann, ben, link, saved } = await setUp();
   await ann.room().session.chat.send('Goodbye');
   await clock.pass(1000);
@@ -92,7 +92,7 @@ test('whoever keeps a room ends it for everybody, and its link says so afterward
   for (const { opens } of [ann, ben]) expect(await opens(link)).toMatchObject({ at: 'over', note: ENDED_BY_KEEPER });
 });
 
-test('whoever keeps a room ends it from each of their devices, by whatever link that one came in', async () => {
+test('a keeper can end their room from each of their devices, by whatever link that device came in', async () => {
   const { clock, relay, start, ann, ben, link } = await setUp();
   await makeOwnLink(ben.room());
   const { link: bens, access } = ben.room();
@@ -135,7 +135,7 @@ test('a room can be ended as soon as it is open', async () => {
   expect([ann.stage.shown, ben.stage.shown]).toEqual([null, null]);
 });
 
-test('an ending that reaches nobody changes nothing, and does not come back with the next removal', async () => {
+test('an ending that reaches no relay changes nothing, and does not come back with the next removal', async () => {
   const { clock, relay, start, ann, ben, link } = await setUp();
   relay.refuse = ({ kind }) => (kind === KINDS.ROOM_REKEY ? { error: new Error('no relay could be reached') } : null);
   await expect(ends(ann, true)).rejects.toThrow('no relay could be reached');

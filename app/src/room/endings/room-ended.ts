@@ -5,10 +5,10 @@ import { loadSavedRoom, roomStores } from '../../records/saved-room.ts';
 import { endSavedRoom, markRoomSelfDestruct } from '../../records/saved-rooms.ts';
 import { ENDED_BY_KEEPER, ENDED_BY_YOU, roomEndedText } from './end-texts.ts';
 
-/** A room is over for everybody. */
+/** A room that is over for all members. */
 export type RoomEnd = {
   readonly roomId: string;
-  /** The end that it was given has come; or whoever keeps it has ended it, on this device or another. */
+  /** `time`: the end that the room was given has come. Else its keeper has ended it, on another device or on this one. */
   readonly how: 'time' | 'byKeeper' | 'byMe';
   readonly at: Seconds;
   /** Its people delete it. */
@@ -20,13 +20,13 @@ type Needs = Pick<Page, 'storage' | 'stage' | 'destructs' | 'showStatus'> & {
 };
 
 /**
- * Whoever learns that a room is over says so here, and nowhere else is anything done about it: a session, the clock, a watch or
- * a link. Told again, it changes nothing.
+ * A session, the clock, a watch or a link that learns of a room’s end reports it here, and nowhere else is anything done about
+ * it. A second report changes nothing.
  */
 export const createRoomEnded =
   ({ person, storage, stage, destructs, showStatus }: Needs) =>
   ({ roomId, how, at, ...end }: RoomEnd): void => {
-    // whoever ends a room that was to destroy itself need not say so again
+    // a keeper who ends a room that was to destroy itself need not say so again
     const stores = roomStores(storage, person);
     const saved = stores.map((records) => loadSavedRoom(records, roomId));
     const mayDestruct = how === 'byMe' || !saved.some((room) => room?.hadNoKeeper);
@@ -37,12 +37,12 @@ export const createRoomEnded =
         endSavedRoom(records, roomId, at);
       }
     } catch (error) {
-      // nobody stays in it for that: whoever opens it again learns of its end again
+      // the room closes all the same: when it is opened again, its end is heard again
       console.warn('The end of a room could not be saved:', error);
     }
     const open = [stage.shown, stage.docked].filter((room) => room?.access?.roomId === roomId);
     for (const room of open) if (room) stage.close(room);
-    // whoever removes it says so
+    // the window that removes the room says so
     if (destruct) destructs.tell(roomId, open.length > 0);
     else if (open.length > 0) {
       showStatus({ kind: how === 'byMe' ? 'done' : 'problem', text: how === 'time' ? roomEndedText(at) : TEXTS[how] });

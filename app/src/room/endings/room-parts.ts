@@ -17,7 +17,7 @@ export const roomEnding = part('end of a room', (room: OpenRoom) => {
   return ending;
 });
 
-/** Null where the person has not the right to end the room for everybody. */
+/** Null where the person has not the right to end the room for all members. */
 export const endRoom = part('ending a room', (room: OpenRoom) =>
   createEndRoom(room, () => waysIntoRoom.of(room).endKeys()),
 );

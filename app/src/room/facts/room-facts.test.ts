@@ -102,7 +102,7 @@ async function keeperOf(world: World) {
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 
-test('relays that the owner adds are used by everybody, also after a restart', async () => {
+test('all members use the relays that the owner adds, also after a restart', async () => {
   const world = createRoom();
   const keeper = await keeperOf(world);
   const ann = await enter(world);
@@ -122,7 +122,7 @@ test('relays that the owner adds are used by everybody, also after a restart', a
   expect(again.said()).toEqual([]);
 });
 
-test('the owner adds relays for everybody, and whoever comes later finds them in the link', async () => {
+test('the owner adds relays for all members, and newcomers find them in the link', async () => {
   const world = createRoom();
   const [owner, ann] = [await enter(world, { room: { authoritySk } }), await enter(world)];
   owner.page.dialogs.confirmInRoom.mockResolvedValueOnce(false);
@@ -141,7 +141,7 @@ test('the owner adds relays for everybody, and whoever comes later finds them in
   expect(listsForLink(owner.records, roomId, [X, Z]).relays).toEqual([X, Y, Z]);
 });
 
-test('what the owner has signed is said again once relays may have forgotten it, by one of those who are there', async () => {
+test('one of the present members repeats what the owner has signed, once relays may have forgotten it', async () => {
   const world = createRoom();
   const keeper = await keeperOf(world);
   const lists = [

@@ -12,7 +12,7 @@ import { createRoomPhotos } from './room-photos.ts';
 
 const [ANN, BEN] = ['a'.repeat(64), 'b'.repeat(64)] as [string, string];
 
-test('somebody’s card gives their key, and a place for a photo of them, until the room closes', async () => {
+test('a participant’s card gives their key, and a place for a photo of them, until the room closes', async () => {
   const session = { participant: ANN, profileOf: () => null, onChange: () => () => {} };
   const room = { ...createLife(), session, page: { window } } as unknown as OpenRoom;
   const photos = createRoomPhotos(session, createParticipantPhotos(personInMemory()));

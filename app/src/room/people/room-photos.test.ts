@@ -15,7 +15,7 @@ import { shareOwnProfile } from './share-own-profile.ts';
 
 const annSk = new Uint8Array(32).fill(2);
 
-test('nobody’s profile goes to the relays of a quiet room', async () => {
+test('no profile goes to the relays of a quiet room', async () => {
   const profileFor = vi.fn(async () => null);
   const access = { policy: { tier: 'open', members: [], quiet: true } };
   shareOwnProfile({ ...createLife(), access } as unknown as OpenRoom, { profileFor, onShown: () => () => {} });
@@ -30,7 +30,7 @@ test('nobody’s profile goes to the relays of a quiet room', async () => {
   expect(() => ann.shareProfile({ event })).toThrow('Profile sharing is unavailable in this room.');
 });
 
-test('people see the photo that somebody shares, also when it comes later, and rather the one that they set themselves', async () => {
+test('members see the photo that another one shares, also when it comes later, and rather the one that they set themselves', async () => {
   const world = createWorld();
   const device = { readImage: parseLogoRecord };
   const ann = openSession(world, 'Ann', { device, person: { identity: localIdentity(annSk) } });

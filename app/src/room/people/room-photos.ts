@@ -9,7 +9,7 @@ export type RoomPhotos = {
   setHere(participant: string): StillImage | null;
   /** Null takes away what was set here. Throws the sentence to show. */
   set(participant: string, photo: StillImage | null): void;
-  /** Also told of who comes and goes, and when the person calls somebody otherwise. */
+  /** The listener is also told of members who come and go, and of changed names. */
   onChange(listener: () => void): () => void;
 };
 

@@ -13,7 +13,7 @@ export type RoomRow = {
   readonly link: string;
   readonly title: string;
   readonly logo: StillImage | null;
-  /** When the latest message came or the person was there last. Or that the room has ended, or that they have left it. */
+  /** The time of the latest message or of the person's last visit. Or that the room has ended, or that they have left it. */
   readonly note: string | null;
   readonly unread: number;
   /** Says who is there now. */

@@ -51,7 +51,7 @@ export function describeCallRelayRoute(state: CallRelaySettingsState): CallRelay
   };
 }
 
-/** One that cannot be read counts as the person's own, too: nothing else takes its place. */
+/** Whether the person has a relay of their own. One that cannot be read counts, too: nothing else takes its place. */
 const hasOwn = ({ server, paired, builtIn }: CallRelaySettingsState) =>
   server.state !== 'none' || paired.state !== 'none' || builtIn === true;
 
@@ -97,7 +97,7 @@ function openRoute(winner: Winner | null) {
   };
 }
 
-/** That the paired node did not answer, and what came of it. */
+/** The text that the paired node did not answer, and what came of it. */
 export function failureOf({ paired: { failed }, hideIp }: Pick<CallRelaySettingsState, 'paired' | 'hideIp'>) {
   if (failed === undefined) return null;
   const outcome = hideIp ? 'that call couldn’t start' : 'that call had no relay';
@@ -124,7 +124,7 @@ function publicRow(state: CallRelaySettingsState): string {
   return chosen ? 'On · one chosen' : 'On · none chosen';
 }
 
-/** Of a STUN or TURN address. */
+/** The host of a STUN or TURN address. */
 export function hostOf(address: string): string {
   const [, inBrackets, name] = /^[a-z]+:(?:\[([^\]]*)\]|([^:?]*))/i.exec(address.trim()) ?? [];
   return inBrackets ?? name ?? '';

@@ -14,7 +14,7 @@ test('a person is where nearly all of them is', () => {
   expect(personBounds(maskOf((x, y) => x < 4 && y < 4)), 'too small to be one').toBeNull();
 });
 
-test('the picture comes closer calmly, stays for small moves, and opens again when nobody is there', () => {
+test('the picture comes closer calmly, stays for small moves, and opens again when the person has left it', () => {
   const framer = new AutoFramer();
   const after = (frames: number, person: Parameters<AutoFramer['next']>[0]) => {
     let crop = FULL_FRAME;

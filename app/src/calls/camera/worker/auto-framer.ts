@@ -13,7 +13,7 @@ const FEWEST = 0.03;
 /** What stands further out than nearly all of the person is a hand, or a mistake. */
 const TRIMMED = 0.02;
 
-/** Where the person is, or null when there is nobody to speak of. */
+/** The part of the picture with the person in it, or null when no person is to be seen. */
 export function personBounds({ width, height, data }: Mask): Crop | null {
   const columns = new Array<number>(Math.ceil(width / STEP)).fill(0);
   const rows = new Array<number>(Math.ceil(height / STEP)).fill(0);
@@ -54,11 +54,11 @@ const LARGEST_ZOOM = 1.6;
 const LOOK_UP = 0.1;
 const LEAST_MOVE = 0.05;
 const LOST_AFTER_FRAMES = 30;
-/** Of the way that is left, in each frame. */
+/** The part of the remaining way that the picture moves in each frame. */
 const SPEED = 0.06;
 const ARRIVED = 0.0005;
 
-/** Keeps the person in the middle, as somebody behind the camera would: calmly, and only when it is worth it. */
+/** Keeps the person in the middle, as a camera operator would: calmly, and only when it is worth it. */
 export class AutoFramer {
   #current = FULL_FRAME;
   #target = FULL_FRAME;

@@ -73,7 +73,7 @@ test('an upright picture is the middle of the camera’s, also where it is drawn
   await gives('hidden 18', 'sent', 'report 3 cover');
 });
 
-test('a window that nobody sees sends one drawn picture a second, and every plain one', async () => {
+test('a hidden window sends one drawn picture a second, and every plain one', async () => {
   const { clock, take, gives } = start();
   take({ do: 'hidden', hidden: true });
   await gives('plain 64', 'sent', 'report 1 passthrough');

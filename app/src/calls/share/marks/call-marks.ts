@@ -8,9 +8,9 @@ import { createMarkPace } from './mark-pace.ts';
 import { createMarkPen, type MarkPen } from './mark-pen.ts';
 import { createShareMarkStore, type MarkAuthor, type ShareMarkStore } from './mark-store.ts';
 
-/** What everybody draws on the screens that are shared in the call of this device. */
+/** All drawings on the screens that are shared in the call of this device. */
 export type CallMarks = Pick<ShareMarkStore, 'on' | 'onChange'> & {
-  /** Draws for everybody on the call. */
+  /** Opens a pen whose drawings all members on the call see. */
   openPen(shareId: () => string): MarkPen;
   wipe(shareId: string): void;
 };
@@ -22,7 +22,7 @@ export type MarkedCall = {
   onChange(listener: () => void): () => void;
 };
 
-/** Whoever draws on is not announced again for so long. */
+/** A member who goes on drawing is not announced again within this time. */
 const QUIET_MS = 10_000;
 
 export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {

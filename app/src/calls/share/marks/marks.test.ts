@@ -14,7 +14,7 @@ const points = [
 ];
 const stroke = (strokeId: string, shareId = 'screen') => ({ op: 'stroke', shareId, strokeId, points }) as const;
 
-test('everybody draws in a colour of their own, as long as there are enough', () => {
+test('each member draws in a colour of their own, as long as there are enough', () => {
   const colours = (authors: readonly string[]) => authors.map((each) => colourAuthors(authors).get(each));
   expect(colours(['ann', 'ben', 'cem', 'dee'])).toEqual(['#c792ea', '#ffd447', '#5ec8ff', '#ff6b9d']);
   const eight = Array.from({ length: 8 }, (_, index) => `person ${index}`);
@@ -42,7 +42,7 @@ test('a mark fades and goes, also when the time of day is set back', async () =>
   expect(told).toBe(before); // nothing is drawn any more
 });
 
-test('somebody who draws without end fills no memory, and whoever wipes a screen wipes that one alone', () => {
+test('a member who draws without end fills no memory, and wiping one screen leaves the others alone', () => {
   const store = createShareMarkStore(createFakeClock());
   for (let index = 0; index < 200; index++) store.remember(stroke(`${index}`), ann);
   expect([store.on('screen').length, store.on('screen')[0]?.strokeId]).toEqual([100, '100']);
@@ -83,7 +83,7 @@ test('a line goes out in pieces that join, the first of them at once', async () 
   expect(sent.map(({ length }) => length)).toEqual([2, 3]);
 });
 
-test('whoever draws for a minute, for one or for many, stays below what relays take', async () => {
+test('a member who draws for a minute, for one or for many, stays below what relays take', async () => {
   for (const devices of [1, 8]) {
     const clock = createFakeClock(0, async () => {});
     const pace = createMarkPace(clock);

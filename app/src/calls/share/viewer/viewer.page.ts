@@ -94,7 +94,7 @@ test('what is drawn goes out by its place on the picture, however large that is'
   ]);
 });
 
-test('whoever looks learns that the screen is gone, and the viewer goes with the call', async () => {
+test('a viewer window says that the screen is gone, and closes with the call', async () => {
   const { state, changes } = await open();
   state.status = 'left';
   changes.tell();

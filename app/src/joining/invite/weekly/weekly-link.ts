@@ -4,7 +4,7 @@ import { parseLink } from '../../../../../lib/home-node/any-link.ts';
 import { sanitiseDisplayName } from '../../../../../lib/room/names.ts';
 import { isZone, momentOf, readShownTime, shownAt } from './zone-time.ts';
 
-/** A meeting that comes again each week, at the same time by the clocks of whoever holds it. */
+/** A meeting that comes again each week, at the same time by the clocks of its host. */
 export type WeeklyMeeting = {
   readonly title: string;
   /** Such as "2026-01-05T20:00". */
@@ -61,7 +61,7 @@ export function readWeeklyLink(text: string): ArrivedMeeting | null {
   }
 }
 
-/** When it is on now, or will be next. In milliseconds. */
+/** The time of the meeting that is on now, or comes next. In milliseconds. */
 export function nextMeeting({ first, zone, minutes }: WeeklyMeeting, nowMs: number): number {
   const firstShown = readShownTime(first) ?? Number.NaN;
   /** A meeting that began by then is over. */

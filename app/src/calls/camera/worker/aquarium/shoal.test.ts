@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { AquariumShoal, type Fish } from './shoal.ts';
 
-test('now and then a fish swims past, three at the most, and none jumps when nobody has looked for long', () => {
+test('now and then a fish swims past, three at the most, and none jumps after a long pause in drawing', () => {
   const shoal = new AquariumShoal(() => 0);
   let now = 0;
   let most = 0;

@@ -57,7 +57,7 @@ test('others see what lies in the frame, and nothing else when the frame or the 
   expect(desktop.shareAreaAction).toHaveBeenLastCalledWith('close');
 });
 
-test('a frame that stands badly can be moved and shared, unless nobody knows on which screen it is', async () => {
+test('a frame that stands badly can be moved and shared, unless its screen is unknown', async () => {
   const { windows, checks, desktop, source } = prepare('frame', () => Promise.reject(new Error('Refused.')));
   const started = source.start();
   started.catch(() => {});
@@ -74,7 +74,7 @@ test('a frame that stands badly can be moved and shared, unless nobody knows on 
   await expect(started).rejects.toThrow('could not tell which screen');
 });
 
-test('whoever cancels while they choose shares nothing, also when the capture comes later', async () => {
+test('a member who cancels while they choose shares nothing, also when the capture comes later', async () => {
   const captured = Promise.withResolvers<MediaStream>();
   const { screen, windows, source } = prepare('frame', () => captured.promise);
   const started = source.start();

@@ -26,7 +26,7 @@ export type RedactionBoxes = {
   sourceOf(surface: string): CaptureSource | null;
   /** Plans each frame of what they have chosen, or says why it cannot be shared. */
   plan(captured: MediaStreamTrack): Promise<FramePlanner>;
-  /** The share is hidden, or seen again. Told before anybody else. */
+  /** The listener is told that the share is hidden, or seen again, before any other part of the program is. */
   onHide(listener: () => void): () => void;
   onChange(listener: () => void): () => void;
 };
@@ -46,7 +46,7 @@ export type RedactionBoxesNeeds = {
 };
 
 const NO_BOXES: RedactionState = { boxes: [], displays: [], source: null, settleUntil: 0 };
-/** The desktop names a time of day, which somebody may have set back. */
+/** The longest wait for the desktop. It names a time of day, and the clock may have been set back. */
 const LONGEST_SETTLING_MS = 2000;
 
 export function createRedactionBoxes(life: Life, { page, clock, desktop }: RedactionBoxesNeeds): RedactionBoxes {
@@ -60,7 +60,7 @@ export function createRedactionBoxes(life: Life, { page, clock, desktop }: Redac
   let isHidden = false;
   let opened = 0;
 
-  /** Without an answer, all that was hidden stays hidden. */
+  /** Takes what the desktop hides now. Without an answer, all that was hidden stays hidden. */
   function take(next: RedactionState | null): void {
     if (!next) return;
     if (next.settleUntil !== state.settleUntil) {

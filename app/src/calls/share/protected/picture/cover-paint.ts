@@ -7,9 +7,9 @@ import type { Plan } from './plan.ts';
 /** How one frame is to be seen. */
 export type Picture = {
   readonly plan: Plan;
-  /** In pixels. Null: as large as before. */
+  /** The size in pixels. Null: as large as before. */
   readonly size: Size | null;
-  /** Of the frame. */
+  /** The part of the frame that is shown. */
   readonly part: Crop;
 };
 
@@ -30,7 +30,7 @@ export const openCanvas = (canvas: HTMLCanvasElement): CanvasRenderingContext2D 
   return ctx;
 };
 
-/** What is covered never gets onto the canvas, or is gone before anybody else sees it. */
+/** Paints a frame with its covers. What is covered never gets onto the canvas, or is gone before other members see it. */
 export function paintPicture(ctx: CanvasRenderingContext2D, frame: VideoFrame | null, picture: Picture): void {
   const { plan, part } = picture;
   const { canvas } = ctx;

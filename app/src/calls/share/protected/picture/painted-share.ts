@@ -17,12 +17,12 @@ export type PaintedShare = {
   readonly stream: MediaStream;
   /** Resolves with the first frame of the capture. */
   readonly started: Promise<void>;
-  /** At once: something is to be seen no longer. */
+  /** Paints at once, because something must be seen no longer. */
   paint(): void;
 };
 
 const LOOK_EVERY_MS = 33;
-/** For whoever comes later. */
+/** A frame goes out at least this often, for members who come later. */
 const SEND_EVERY_MS = 1000;
 
 export function screenOf(captured: MediaStream): MediaStreamTrack {
@@ -68,7 +68,10 @@ export function paintShare(life: Life, captured: MediaStream, needs: PaintedShar
     }
   }
 
-  /** Where nothing is hidden the frame goes on as it is: at the size of a large screen, painting costs every second one. */
+  /**
+   * The source of a frame. Where nothing is hidden it goes on as it is: at the size of a large screen, painting costs every
+   * second frame.
+   */
   function sourceOf(picture: Picture): VideoFrame | HTMLCanvasElement {
     const isWhole = picture.plan.mode === 'pass' && picture.part === FULL_FRAME;
     if (frame && isWhole && !canvas.isConnected) return frame; // otherwise the person looks at the canvas
@@ -88,7 +91,7 @@ export function paintShare(life: Life, captured: MediaStream, needs: PaintedShar
   life.onClose(every(clock, LOOK_EVERY_MS, paint));
   life.onClose(() => {
     void frames.cancel();
-    // whoever shows the track hears of its end
+    // the element that shows the track hears of its end
     writer.close().catch(() => {});
     frame?.close();
   });

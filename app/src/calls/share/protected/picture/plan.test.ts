@@ -66,7 +66,7 @@ test('a part of the picture keeps what is black in it', () => {
   expect(scaleRedaction(boxes(rect(0, 0, 9, 9)), rect(0, 0, 0, 540), small)).toMatchObject({ reason: 'geometry' });
 });
 
-test('a mask of which nobody knows the place hides everything', () => {
+test('a mask whose place is unknown hides everything', () => {
   const masked = (x: number) =>
     picturePrepared({ ...NOTHING_HIDDEN, masks: [{ x, y: 0, width: 0.5, height: 0.5 }] }, FULL_HD).plan;
   expect(masked(0.5)).toEqual(boxes(rect(959, 0, 961, 541)));

@@ -6,7 +6,7 @@ import type { Size } from '../../../camera/canvas-probe.ts';
 export type Plan =
   | { readonly mode: 'pass' }
   | { readonly mode: 'cover'; readonly reason: CoverReason }
-  /** In its pixels. */
+  /** The covered rectangles, in pixels of the picture. */
   | { readonly mode: 'boxes'; readonly rects: readonly Rect[] };
 
 export type CoverReason = 'hidden' | 'settling' | 'moving' | 'crossing' | 'window' | 'unknown' | 'geometry';
@@ -15,7 +15,7 @@ export type CoverReason = 'hidden' | 'settling' | 'moving' | 'crossing' | 'windo
 export type Scene = Pick<RedactionState, 'displays' | 'source'> & {
   /** The picture, as it was captured. */
   readonly frame: Size;
-  /** What nobody may see. */
+  /** The rectangles that others may not see. */
   readonly rects: readonly Rect[];
   /** `monitor`, `window` or `browser`, where the capture says it. */
   readonly surface: string | undefined;
@@ -53,11 +53,14 @@ export function planRedaction({ displays, source, frame, rects, surface, isSettl
   return isWhole ? planRects(widened, display, frame) : cover('geometry');
 }
 
-/** The same plan for a picture of `size` that shows only a part of the captured one. */
+/** Fits a plan to a picture of `size` that shows only a part of the captured one. */
 export const scaleRedaction = (plan: Plan, part: Rect, size: Size): Plan =>
   plan.mode === 'boxes' ? planRects(plan.rects, part, size) : plan;
 
-/** For a picture that shows `shown`, from edge to edge. What it shows of the rectangles is black, and never less than that. */
+/**
+ * The plan for a picture that shows `shown`, from edge to edge. What it shows of the rectangles is black, and never less than
+ * that.
+ */
 export function planRects(hidden: readonly Rect[], shown: Rect, size: Size): Plan {
   if (!hidden.every(isUsable) || !isUsable(shown) || !hasArea(shown) || !hasArea(size)) return cover('geometry');
   const [across, down] = [size.width / shown.width, size.height / shown.height];

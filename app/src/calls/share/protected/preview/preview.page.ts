@@ -22,7 +22,7 @@ function prepare() {
   return { whole, one, windows, source };
 }
 
-test('what the person has masked is seen by nobody, and nothing is once they change something', async () => {
+test('others see nothing that the person has masked, and nothing at all while the person changes a mask', async () => {
   const { whole, one, windows, source } = prepare();
   const started = source.start();
   await press(windows[0], 'Choose a window or tab');

@@ -9,12 +9,12 @@ export const CORNERS: Readonly<Record<Corner, string>> = {
   se: 'bottom right',
 };
 
-/** How somebody moves a frame, or changes its size by a corner. */
+/** What the person does to a frame: they move it, or change its size by a corner. */
 export type Moves = {
   grab(corner: Corner | null, event: PointerEvent): void;
   drag(event: PointerEvent): void;
   release(): void;
-  /** By an arrow key. */
+  /** A step by an arrow key. */
   nudge(corner: Corner | null, dx: number, dy: number): void;
 };
 
@@ -26,7 +26,7 @@ const ARROWS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
   ArrowDown: [0, STEP_PX],
 };
 
-/** For what a pointer takes hold of. Its buttons are only pressed. */
+/** Listeners for the part of a frame that a pointer drags. Its buttons are only pressed. */
 export const byPointer = (moves: Moves, corner: Corner | null) => ({
   onPointerDown(event: PointerEvent): void {
     if (event.button !== 0 || (event.target as Element).closest('button:not(.grip)')) return;
@@ -37,7 +37,7 @@ export const byPointer = (moves: Moves, corner: Corner | null) => ({
   onPointerMove(event: PointerEvent): void {
     if ((event.currentTarget as Element).hasPointerCapture(event.pointerId)) moves.drag(event);
   },
-  /** Also when the system takes the pointer away. */
+  /** Ends the move, also when the system takes the pointer away. */
   onLostPointerCapture(event: PointerEvent): void {
     event.stopPropagation();
     moves.release();
