@@ -98,7 +98,7 @@ test('a large snapshot lies on a file server, if one takes it', async () => {
   await writeMuch(duty);
   expect(await duty.run()).toMatchObject({ status: 'written', isComplete: true });
   expect([held.size, duty.snapshotsOn(A).length]).toEqual([1, 1]);
-  await duty.clock.pass(WEEK_MS);
+  await duty.clock.pass(DAY_MS);
   expect(await duty.run()).toMatchObject({ status: 'checked' });
 });
 
