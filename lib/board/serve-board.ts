@@ -102,7 +102,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
   if (addresses.length === 0) return null;
   const openAt = (places: readonly string[]) => openRelays(places, keys);
   if (ended) {
-    keepClosed({ session, person, clock, relays: openAt(addresses) });
+    keepClosed({ session, person, clock, pace, relays: openAt(addresses) });
     return null;
   }
   const relays = createMovingRelays(openAt, addresses);

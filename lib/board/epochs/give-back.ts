@@ -72,7 +72,7 @@ export async function giveBackHistory({ session, person, clock, relays, pace }: 
 
 /**
  * The first record of each epoch, and the key that led there. The record comes first: without it no device can go on. Behind them comes the
- * event that closed the board.
+ * event that closed the board. Once that is no longer given back, nothing is: a board restored without it would seem to be open.
  */
 async function readHistory({ rows }: BoardTurn, epochs: readonly EpochRow[], now: number) {
   const events: NostrEvent[] = [];
@@ -92,6 +92,7 @@ async function readHistory({ rows }: BoardTurn, epochs: readonly EpochRow[], now
     if (rekey) events.push(rekey);
   }
   const end = await rows.get('epochTransitions', (epochs.at(-1)?.epoch ?? 0) + 1);
-  const isLasting = end?.outcome === 'closed' && now - end.rekeyCreatedAt <= LASTING_SECONDS;
-  return { events: isLasting ? [...events, end.winner] : events, addresses };
+  if (end?.outcome !== 'closed') return { events, addresses };
+  const isLasting = now - end.rekeyCreatedAt <= LASTING_SECONDS;
+  return { events: isLasting ? [...events, end.winner] : [], addresses };
 }

@@ -108,6 +108,35 @@ test('a board that no relay has closed stays open when its keeper has changed it
   expect(ann.offered).toHaveLength(tried);
 });
 
+test('nothing closes a board as long as no relay that counts has said which keys it holds', async () => {
+  const ann = await createAnn();
+  for (const address of [A, B]) ann.relay(address).answer = () => 'unavailable';
+  await ann.close();
+  const tried = ann.offered.length;
+  await ann.session.close();
+  await ann.rows(async (rows) => {
+    for (const relay of await rows.all('relays')) await rows.put('relays', { ...relay, counting: false });
+  });
+  for (const address of [A, B]) ann.relay(address).answer = () => 'returned';
+  await ann.clock.pass(10 * 60_000);
+  const stored = async () => ({ queried: [A, B], eosed: [], unavailable: [A, B] });
+  const { needs, run } = await ann.open();
+  const closing = { ...needs, relays: { ...ann.ports, stored }, flush: async () => {} };
+  expect(await run(resumeCloseBoard(closing))).toEqual({ status: 'waiting', reason: 'relay' });
+  expect(ann.offered).toHaveLength(tried);
+});
+
+test('a board closes although a computer whose clock is ahead has made its last key', async () => {
+  const ann = await createAnn();
+  await ann.session.close();
+  await ann.rows(async (rows) => {
+    const epoch = await rows.get('epochs', 0);
+    if (epoch) await rows.put('epochs', { ...epoch, rekeyCreatedAt: Math.floor(ann.clock.nowMs() / 1000) + 60 });
+  });
+  const { needs, run } = await ann.open();
+  expect(await run(closeBoard({ ...needs, flush: async () => {} }))).toMatchObject({ status: 'ended' });
+});
+
 test('a key that another computer of the keeper has made comes first', async () => {
   const ann = await createAnn();
   for (const address of [A, B]) ann.relay(address).answer = () => 'unavailable';

@@ -80,7 +80,7 @@ export const resumeCloseBoard = async (needs: CloseNeeds): Promise<CloseResult> 
 
 /** Writes down that the keeper wants it. */
 export const requestCloseBoard = ({ session, person, clock }: CloseNeeds, discardUnsent: boolean): Promise<void> =>
-  session.turn(['boards'], async ({ rows, counters, save }) => {
+  session.turn(['boards', 'epochs'], async ({ rows, counters, save }) => {
     const { closeRequested: known, keeperRekeyHold, epochEntry, repairPending, writerHold } = counters;
     const board = await rows.get('boards');
     if (!board || board.localOnly || board.creationPhase !== 'ready') {
@@ -89,7 +89,9 @@ export const requestCloseBoard = ({ session, person, clock }: CloseNeeds, discar
     if (!isPersonsBoard(board, person.pubkey, session.device)) throw new WriterFenceError();
     const isBusy = keeperRekeyHold || epochEntry || repairPending || writerHold;
     if (!known && isBusy) throw new Error('Finish the pending board change before closing this board');
-    const at = known?.at ?? nowSeconds(clock);
+    const { rekeyCreatedAt: openedAt = 0 } = (await rows.get('epochs', counters.currentEpoch)) ?? {};
+    // a key of which this device knows came before the wish, whatever the clock that dated it
+    const at = known?.at ?? Math.max(nowSeconds(clock), openedAt);
     const closeRequested = { person: person.pubkey, at, discardUnsent: discardUnsent || known?.discardUnsent === true };
     save({ closeRequested });
   });
@@ -240,8 +242,9 @@ async function askRelays(attempt: Attempt, needs: CloseNeeds, closure: Closure):
     if (isRekeyCandidate(each, source) && isRekeyWithin(each)) found.set(each.id, each);
   };
   const { eosed } = await attempt.step(needs.relays.stored([filter], take, attempt.signal));
-  const isWhole = await hasHeardAll(attempt, needs, closure, eosed);
-  return { rekeys: [...found.values()], isShown: found.has(closure.event.id), isWhole };
+  const isShown = found.has(closure.event.id);
+  const isWhole = await hasHeardAll(attempt, needs, closure, { eosed, isShown });
+  return { rekeys: [...found.values()], isShown, isWhole };
 }
 
 /**
@@ -282,18 +285,18 @@ async function followOthers(attempt: Attempt, needs: CloseNeeds): Promise<CloseR
   return ended ? { status: 'ended', ended } : waiting('lower-winner');
 }
 
-/** Each relay that counts has said which rekeys it holds. */
+/** Each relay that counts has said which rekeys it holds. When none counts, only the closing event itself says enough. */
 const hasHeardAll = (
   attempt: Attempt,
   { session }: CloseNeeds,
   { relays }: Closure,
-  eosed: readonly string[],
+  { eosed, isShown }: { readonly eosed: readonly string[]; readonly isShown: boolean },
 ): Promise<boolean> =>
   attempt.step(() =>
     session.turn(['relays'], async ({ rows }) => {
       const standing = await rows.all('relays');
       const counting = standing.filter((row) => row.counting && relays.includes(row.relay));
-      return counting.every(({ relay }) => eosed.includes(relay));
+      return (counting.length > 0 || isShown) && counting.every(({ relay }) => eosed.includes(relay));
     }),
   );
 

@@ -7,8 +7,12 @@ const ann = new Uint8Array(32).fill(1);
 const event = signEvent({ kind: BOARD_UPDATE_KIND, created_at: 1_767_225_600, tags: [], content: 'edit' }, ann);
 
 /** Sends the event to a relay that says so to it, and then gives these to each question for it. */
-async function send(ok: readonly unknown[], ...answers: readonly (readonly unknown[])[]) {
+const send = (ok: readonly unknown[], ...answers: readonly (readonly unknown[])[]) => sendLater(0, ok, answers);
+
+/** The same, so many seconds after the event was signed. */
+async function sendLater(seconds: number, ok: readonly unknown[], answers: readonly (readonly unknown[])[] = []) {
   const { clock, relays, latest, opened } = scriptedRelays();
+  clock.setBack(clock.nowMs() - (event.created_at + seconds) * 1000);
   relays.live([{ kinds: [BOARD_UPDATE_KIND] }], { event() {}, line() {} });
   const sent = relays.publish(A, event);
   latest().open();
@@ -48,6 +52,16 @@ test.each([
 ])('a relay that says "%s" may be tried again: %s', async (reason, retryable) => {
   expect((await send([false, reason])).outcome).toEqual({ status: 'refused', retryable, reason });
 });
+
+test.each([
+  ['invalid: created_at is too far in the future', 0, true],
+  ['invalid: created_at is too old', 2 * 24 * 60 * 60, false],
+])(
+  'a relay that says "%s" of an event signed %i seconds ago may be tried again: %s',
+  async (reason, age, retryable) => {
+    expect((await sendLater(age, [false, reason])).outcome).toEqual({ status: 'refused', retryable, reason });
+  },
+);
 
 test('nothing is sent to a relay that is not the board’s, or for a person who has signed out', async () => {
   const { relays, opened } = scriptedRelays();

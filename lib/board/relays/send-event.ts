@@ -1,4 +1,4 @@
-import { type Clock, pause } from '../../flow/clock.ts';
+import { type Clock, nowSeconds, pause, type Seconds } from '../../flow/clock.ts';
 import { untilAborted } from '../../flow/until-aborted.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { RelayFailure } from '../../nostr/relay-client.ts';
@@ -16,6 +16,8 @@ type SendNeeds = {
 const MAY_PASS = /^(rate-limited|error):/;
 /** Relays word this as they like. */
 const ABOUT_DATE = /created_at|timestamp|in the future|too far off/i;
+/** An event so old only gets older: a relay that refuses it for its date will never take it. */
+const OLD_SECONDS: Seconds = 24 * 60 * 60;
 /** The pause before the second question: some relays need a moment before they give back what they took. */
 const ASK_AGAIN_MS = 1_000;
 
@@ -29,7 +31,8 @@ export function sendEvent(relay: BoardRelay, event: NostrEvent, needs: SendNeeds
     const failure = await offer(relay, event, until, needs);
     if (failure?.kind === 'refused') {
       const reason = failure.message;
-      return { status: 'refused', retryable: MAY_PASS.test(reason) || isAboutDate(reason), reason };
+      const isFresh = nowSeconds(needs.clock) - event.created_at < OLD_SECONDS;
+      return { status: 'refused', retryable: MAY_PASS.test(reason) || (isAboutDate(reason) && isFresh), reason };
     }
     const mayBeOut = !failure || failure.kind === 'publish-timeout' || failure.kind === 'closed';
     return { status: mayBeOut && (await givesBack(relay, event, until, needs)) ? 'returned' : 'unavailable' };

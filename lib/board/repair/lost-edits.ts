@@ -11,25 +11,29 @@ const STORES = ['docUpdates', 'outbox'] as const;
 /** Relays give the events whole, so they are asked for a few at a time. */
 const MOST_ASKED = 200;
 
+/** "unknown": a relay that may have them does not answer. */
+type LostEdits = 'none' | 'sent again' | 'unknown';
+
 /**
  * Sends edits of this device once more that the keeper lacks and no relay has any longer: edits of others may build on them, and newcomers
- * begin with the keeper's board. `had` is the state vector of that. Says whether relays have them all.
+ * begin with the keeper's board. `had` is the state vector of that.
  */
-export async function sendLostEdits(needs: LostEditsNeeds, had: StateVector, signal: AbortSignal): Promise<boolean> {
+export async function sendLostEdits(needs: LostEditsNeeds, had: StateVector, signal: AbortSignal): Promise<LostEdits> {
   const { relays, clock } = needs;
   const { asked, counting } = await repairTurn(needs, STORES, async (step) => ({
     asked: chooseFirst(await readLacked(step, had)),
     counting: (await countingRelays(step.turn.rows, step.activity)).map(({ relay }) => relay),
   }));
-  if (asked.length === 0) return true;
+  if (asked.length === 0) return 'none';
   const held = new Set<string>();
   const { eosed } = await relays.stored([{ ids: asked.flatMap(eventsOf) }], ({ id }) => void held.add(id), signal);
   // a relay that does not answer may have them
-  if (!counting.every((relay) => eosed.includes(relay))) return false;
+  const haveAllAnswered = counting.length > 0 && counting.every((relay) => eosed.includes(relay));
+  if (!haveAllAnswered) return 'unknown';
   const isHeld = ({ publications = [] }: OwnEditRow) =>
     publications.some(({ eventIds }) => eventIds.every((id) => held.has(id)));
   const lost = new Set(asked.filter((edit) => !isHeld(edit)).map(({ seq }) => seq));
-  if (lost.size === 0) return true;
+  if (lost.size === 0) return 'none';
 
   await repairTurn(needs, STORES, async (step) => {
     const { boardId, epoch } = step.activity;
@@ -39,7 +43,7 @@ export async function sendLostEdits(needs: LostEditsNeeds, had: StateVector, sig
       await step.turn.rows.outbox.add({ ...own, resend: { fromEpoch: epoch } });
     }
   });
-  return false;
+  return 'sent again';
 }
 
 /** Edits that were sent in this epoch, the oldest first. */

@@ -41,6 +41,8 @@ const LOOK_AGAIN_MS = 60_000;
 /** Others say what they have once an hour at most. */
 const LONGEST_PAUSE_MS = 3_600_000;
 const DAY_MS = 24 * 3_600_000;
+/** The pause after a relay has not said whether it has lost edits. */
+const UNANSWERED_MS = 600_000;
 
 /** Keeps a device in step with the others on a board. */
 export function createRecovery(needs: RecoveryNeeds) {
@@ -52,7 +54,7 @@ export function createRecovery(needs: RecoveryNeeds) {
   let isComparing = false;
   /** How often in a row a whole snapshot was read in vain. */
   let fruitless = 0;
-  let lookedForLost: { readonly noteAt: number; readonly atMs: number } | null = null;
+  let lookedForLost: { readonly noteAt: number; readonly againMs: number } | null = null;
 
   async function rebuild(snapshot: ReadSnapshot | null, how = {}): Promise<void> {
     const result = await reconcilePeerSnapshot(needs, snapshot, how);
@@ -127,10 +129,10 @@ export function createRecovery(needs: RecoveryNeeds) {
 
   /** Relays may lose edits at any time, so they are asked once a day, and when the keeper has been there again. */
   async function lookForLost({ at, sv }: PeerNote, signal: AbortSignal): Promise<void> {
-    const isAsked = lookedForLost?.noteAt === at && clock.steadyMs() - lookedForLost.atMs < DAY_MS;
-    if (isAsked) return;
-    const areThere = await sendLostEdits(needs, sv, signal);
-    lookedForLost = areThere ? { noteAt: at, atMs: clock.steadyMs() } : null;
+    if (lookedForLost?.noteAt === at && clock.steadyMs() < lookedForLost.againMs) return;
+    const found = await sendLostEdits(needs, sv, signal);
+    const pauseMs = found === 'none' ? DAY_MS : found === 'unknown' ? UNANSWERED_MS : 0;
+    lookedForLost = { noteAt: at, againMs: clock.steadyMs() + pauseMs };
   }
 
   /** Compares this board with those of others, and takes the next step when they differ for long. One run at a time. */
