@@ -1,8 +1,13 @@
-// npm run try-servers -- [--wait <minutes>] [address…]: whether public servers do what the program needs of them.
+// npm run try-servers -- [--wait <minutes>] [address…]: whether servers do what the program needs of them. Without addresses it asks
+// those that `endpoints.json` names, the host too, or the built-in ones.
+import { existsSync, readFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
-import { BUILT_IN_ENDPOINTS, SERVERS_IN_RESERVE } from '../lib/config/endpoints.ts';
+import { BUILT_IN_ENDPOINTS, type Endpoints, SERVERS_IN_RESERVE } from '../lib/config/endpoints.ts';
+import { mistakeInEndpoints, readEndpoints } from '../lib/config/read-endpoints.ts';
 import { pause, systemClock } from '../lib/flow/clock.ts';
 import { messageOf } from '../lib/message-of.ts';
+import { parseJson } from '../lib/parse-json.ts';
+import { problemsOfHost } from './tried-host.ts';
 import { type TriedServer, tryFileServer, tryRelay } from './tried-server.ts';
 
 const { values, positionals } = parseArgs({
@@ -13,8 +18,34 @@ const { values, positionals } = parseArgs({
 const minutes = Number(values.wait);
 if (!(minutes >= 0)) throw new Error('--wait takes a number of minutes');
 
-const known = [BUILT_IN_ENDPOINTS, SERVERS_IN_RESERVE].flatMap((servers) => Object.values(servers).flat().map(String));
-const named = positionals.length > 0 ? positionals : known.filter((address) => !address.startsWith('stun:'));
+const OWN = 'endpoints.json';
+
+/** What the program is built with. */
+function ownEndpoints(): Endpoints {
+  if (!existsSync(OWN)) return BUILT_IN_ENDPOINTS;
+  const file = parseJson(readFileSync(OWN, 'utf8'));
+  const mistake = mistakeInEndpoints(file);
+  if (mistake) throw new Error(`${OWN}: ${mistake}`);
+  return readEndpoints(file) ?? BUILT_IN_ENDPOINTS;
+}
+
+const serversOf = ({ relays, profileRelays = [], inboxRelays = [], searchRelay, fileServers }: Endpoints) => [
+  ...relays,
+  ...profileRelays,
+  ...inboxRelays,
+  ...(searchRelay === undefined ? [] : [searchRelay]),
+  ...fileServers,
+];
+
+const own = ownEndpoints();
+const isBuiltIn = own.relays === BUILT_IN_ENDPOINTS.relays;
+const known = [...serversOf(own), ...(isBuiltIn ? serversOf(SERVERS_IN_RESERVE) : [])];
+const named = positionals.length > 0 ? positionals : known;
+if (positionals.length === 0 && own.host !== undefined) {
+  const problems = await problemsOfHost(own.host, fetch);
+  for (const problem of problems) console.log(`${own.host} ${problem}`);
+  if (problems.length === 0) console.log(`${own.host} shows the pages: links open there.`);
+}
 
 const failed = (error: unknown): TriedServer => ({
   took: 'nothing',

@@ -16,7 +16,7 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   hasIdentity(url: string): boolean;
   readonly onEvent: (event: NostrEvent, source: string, isStored: boolean) => void;
   readonly onStoredEnd: OnStoredEnd | undefined;
-  /** Asked first, before any other work on an event. */
+  /** Since when the relay has been out of reach, in steady milliseconds. Null while it is connected, or not wanted. */
   awaySince(url: string): number | null;
 } & Pick<PoolSubscriptionTerms, 'wants' | 'onMostAnswered' | 'onLine'>;
 

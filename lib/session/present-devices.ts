@@ -23,6 +23,7 @@ export type PresentDevices = {
   take(entry: RosterEntry, now: Seconds): 'newcomer' | 'known' | 'farewell' | null;
   /** In the order in which they came, without those of blocked people. */
   present(): readonly RosterEntry[];
+  /** With those of blocked people. */
   everybody(): readonly RosterEntry[];
   /**
    * Removes devices that left without notice, and all that `mayStay` refuses. Returns whether any was removed. A device that is

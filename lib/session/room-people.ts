@@ -29,6 +29,7 @@ export type RoomPeople = Pick<PresencePublisher, 'update' | 'announce' | 'greet'
   own(): OwnEntry;
   /** The entries of the other devices, and of this device's other windows. */
   others(): readonly RosterEntry[];
+  /** The same, with blocked people. */
   everybody(): readonly RosterEntry[];
   /** Shares a profile that the person has signed. Throws the sentence to show when it is not theirs, or an older one. */
   shareProfile(profile: unknown): void;

@@ -19,14 +19,15 @@ const LISTED: PublicFileServer = {
 const KEY = 'quendle.file-storage.v1';
 const choice = (record: object) => deviceInMemory([[KEY, JSON.stringify(record)]]);
 const plan = (store = deviceInMemory(), more: object = {}) =>
-  fileStoragePlan({ store, roomUsesYarnel: false, publicServers: [LISTED], ...more });
+  fileStoragePlan({ store, roomUsesYarnel: false, deployerDefault: LISTED.origin, publicServers: [LISTED], ...more });
 
 const offered = { kind: 'default', origin: LISTED.origin, maxBytes: LISTED.maxBytes };
 const shared = { mode: 'shared', disclosure: 3, origin: 'https://a.example', via: 'typed' };
 
 test.each([
   ['nothing is chosen', undefined, {}, offered],
-  ['there is no server at all', undefined, { publicServers: [] }, { kind: 'off', reason: 'no-default' }],
+  // a group's file that cannot be read may name servers of its own
+  ['the program knows no server', undefined, { deployerDefault: undefined }, { kind: 'off', reason: 'no-default' }],
   ['uploads are off', { mode: 'off', disclosure: 3 }, {}, { kind: 'off', reason: 'chosen' }],
   ['a server was typed', shared, {}, { kind: 'server', origin: shared.origin, via: 'typed' }],
   ['an old record names one', { ...shared, disclosure: 1, via: null }, {}, { kind: 'server', via: 'typed' }],

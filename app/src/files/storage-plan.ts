@@ -72,8 +72,9 @@ export function defaultFileServer(
   deployerDefault: string | undefined,
   publicServers = PUBLIC_FILE_SERVERS,
 ): { readonly origin: string; readonly maxBytes?: number } | null {
+  // the program was told of no server: the file that names a group's own may be unreadable, and public ones are not meant then
   const named = originOrNull(deployerDefault ?? '');
-  const origin = named && !isRetired(named) ? named : publicServers[0]?.origin;
+  const origin = named && isRetired(named) ? publicServers[0]?.origin : named;
   if (!origin) return null;
   const listed = publicServers.find((server) => server.origin === origin);
   return { origin, ...(listed?.maxBytes !== undefined && { maxBytes: listed.maxBytes }) };

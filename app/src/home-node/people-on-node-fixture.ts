@@ -42,7 +42,9 @@ export async function worldWithNode() {
     const signer = localIdentity(new Uint8Array(32).fill(byte));
     const openSocket = publicRelay.openSocket as (url: string) => never;
     const relay = { connect: () => new RelayPool([PUBLIC_RELAY], { clock, openSocket, random: () => 0.5 }) };
-    const window = openWindow({ clock, relay }, { persona: signer.pubkey, node: wayToNode });
+    const blockedPeople = new Set<string>();
+    const blocked = { ...nobodyBlocked, has: (pubkey: string) => blockedPeople.has(pubkey) };
+    const window = openWindow({ clock, relay }, { persona: signer.pubkey, node: wayToNode, blocked });
     const { person, page, stage, records, ways, said } = window;
     await person.account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as unknown as Account);
     if (signer.pubkey === pairing.owner) saveNodePairing(records, pairing);
@@ -55,7 +57,7 @@ export async function worldWithNode() {
     let move: RoomMove | null = null;
     stage.onEntered(() => {
       const room = window.room();
-      answerAtNode(room, { blocked: nobodyBlocked, knocks, ask: knocks.ask });
+      answerAtNode(room, { blocked, knocks, ask: knocks.ask });
       move = followMove(room, {
         authoritySk: () => keysToEndRoom(room)?.authoritySk ?? null,
         isOnCall: () => call.isOn,
@@ -144,6 +146,8 @@ export async function worldWithNode() {
         await passUntil(session.rekey({ removed: [participant], by: session.participant }));
         await clock.pass(10_000);
       },
+      /** For this person alone: the room goes on with them. */
+      blocks: (participant: string) => void blockedPeople.add(participant),
       async says(text: string): Promise<void> {
         await passUntil(window.room().session.chat.send(text));
         await clock.pass(1000);

@@ -40,6 +40,7 @@ type Options = {
   readonly persona?: string;
   readonly archive?: ReturnType<typeof createMemoryArchive>;
   readonly askToJoin?: AskToJoin;
+  readonly blocked?: RoomBlocks;
   /** Leads to home nodes. */
   readonly node?: Pick<NodeRoomsNeeds, 'load' | 'openSocket'>;
 };
@@ -49,7 +50,7 @@ export const nobodyBlocked: RoomBlocks = { has: () => false, onChange: () => () 
 /** For tests: a window of the program without its screens, in which nobody is signed in. */
 export function openWindow({ clock, relay }: World, options: Options = {}) {
   const { device = createMemoryStore(), tab = createMemoryStore(), persona, askToJoin = nobodyAnswers } = options;
-  const { archive = createMemoryArchive() } = options;
+  const { archive = createMemoryArchive(), blocked = nobodyBlocked } = options;
   const storage = withWindowRecords(device, tab);
   const settings = createDeviceStore(storage);
   const openSocket = () => {
@@ -111,7 +112,7 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
   const life = { person: person as unknown as Person, page: page as unknown as Page };
   const ways = createWaysIn(life.person, life.page, {
     askToJoin,
-    blocked: nobodyBlocked,
+    blocked,
     loadParts: async () => {},
   });
   return {

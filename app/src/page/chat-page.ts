@@ -1,7 +1,6 @@
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { furnish, type Part } from '../../../lib/flow/parts.ts';
 import { whenIdle } from '../../../lib/flow/when-idle.ts';
-
 import { menuKey } from '../../../lib/menu-commands.ts';
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
@@ -23,7 +22,6 @@ import { createKeptRoomScreen } from '../joining/enter/show-kept-room.tsx';
 import { loadRoomParts } from '../joining/host.ts';
 import { openMeetingSheet } from '../joining/invite/weekly/meeting-sheet.tsx';
 import { readWeeklyLink } from '../joining/invite/weekly/weekly-link.ts';
-
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { waysIn } from '../joining/person-parts.ts';
 import { codeInLink } from '../meeting-codes/code-in-link.ts';

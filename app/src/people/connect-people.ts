@@ -9,7 +9,6 @@ import { findRelay } from '../signer-contacts/find-relay.ts';
 import type { PageInbox } from './inbox/connect-inbox.ts';
 import { openInboxRelaySettings } from './inbox/inbox-relays-dialog.tsx';
 import type { InboxStatus } from './inbox/inbox-status.ts';
-
 import type { KnownPeople } from './known-people.ts';
 import { createChosenPerson } from './pane/chosen-person.tsx';
 import type { PeopleOffers, PeoplePaneHost } from './pane/host.ts';

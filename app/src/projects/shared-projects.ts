@@ -6,10 +6,10 @@ import { type SignedInPerson, whileSignedIn } from '../account/while-signed-in.t
 import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import { type InboxSigner, inboxSigner } from '../people/inbox/inbox-signer.ts';
-import type { MessageRelays } from '../people/inbox/message-relays.ts';
 import type { KnownPeople } from '../people/known-people.ts';
 import type { ProjectInList } from '../rooms/list/project-filter.ts';
 import type { ProjectDirectory } from './directory/project-directory.ts';
+import { createProjectRelays } from './project-relays.ts';
 import { type RoomOfProject, roomsOfProjects } from './project-rooms.ts';
 import { createProjectPublisher } from './publish-copy.ts';
 import type { RoomToAdd } from './screen/project-draft.ts';
@@ -148,7 +148,7 @@ async function connectDirectory(
     // beside the rooms, which also stay when a persona is removed
     records: page.largeRecords.of('projects', pubkey),
     identity: { pubkey, signEvent: (event) => sealing.signEvent(event, person.current) },
-    relays: allRelays(page, inbox),
+    relays: createProjectRelays(page, inbox),
     signer: currentSigner,
     isKnown: (other) => known.isContact(other) || inbox.current?.isKnown(other) === true,
     isBlocked: known.inRooms.has,
@@ -162,26 +162,4 @@ async function connectDirectory(
   // everybody is a stranger until then
   void (known.current?.opened ?? Promise.resolve()).then(allow);
   return directory;
-}
-
-/** Those on which the account reads private messages know who it is. The general ones don't hear it from here. */
-function allRelays({ relays }: Page, { directory, isPublicRelay, openPool }: PageInbox): MessageRelays {
-  const general = () => relays.configuration('default').flatMap(({ url, read }) => (read ? [url] : []));
-  let own: readonly string[] = [];
-  return {
-    isPublicRelay: () => true,
-    openPool: (url) =>
-      own.includes(url) || isPublicRelay(url)
-        ? openPool(url)
-        : Object.assign(relays.pool('project-inbox', [{ url, read: true, write: false }]), { identify() {} }),
-    directory: {
-      ...directory,
-      async lookUp([account = '']) {
-        const published = (await directory.lookUp([account])).get(account);
-        own = published?.relays.filter(isPublicRelay) ?? [];
-        const all = { relays: [...new Set([...general(), ...own])], createdAt: published?.createdAt ?? 0 };
-        return new Map([[account, all]]);
-      },
-    },
-  };
 }

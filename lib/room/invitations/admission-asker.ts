@@ -17,7 +17,7 @@ import {
 } from './grant.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
-import { encodeInvitationRequest } from './join-request.ts';
+import { encodeInvitationRequest, REQUEST_AHEAD_SECONDS } from './join-request.ts';
 import { decodeInvitationRetirementNotice, retirementError } from './retirement.ts';
 
 export type AdmissionOptions = {
@@ -46,11 +46,6 @@ export class InvitationDeclinedError extends Error {
 const DEFAULT_WAIT_MS = 60_000;
 const LONGEST_WAIT_MS = 90_000;
 const ASK_AGAIN_MS = 2000;
-/**
- * Relays pass on no event of this kind that is older than a minute. When it is dated ahead, the request reaches members who
- * come online until it ends.
- */
-const AHEAD_SECONDS = 30;
 
 /** Asks to be admitted. Returns the room, with the right to admit others. */
 export async function requestDelegatedAdmission(options: AdmissionOptions): Promise<DelegatedAdmission> {
@@ -80,7 +75,7 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
   let isDeclined = false;
 
   async function prepare(wait: Wait<Grant>, requesterSk: Uint8Array): Promise<void> {
-    const now = nowSeconds(clock) + AHEAD_SECONDS;
+    const now = nowSeconds(clock) + REQUEST_AHEAD_SECONDS;
     const proved = { invitation, device: publicKeyOf(requesterSk), now, signal: wait.signal };
     const proof = identity && (await createInvitationAccountProof({ ...proved, identity }));
     if (wait.signal.aborted) return;

@@ -147,6 +147,28 @@ test('a guest gets a place once false requests have ended, though relays pass th
   expect(await entered).toMatchObject({ secret: roomSecret });
 });
 
+test('a member who comes online in the last seconds of the wait still admits the guest', async () => {
+  const { relay, clock, roomSecret, host, asking } = createRoom();
+  // public relays pass on no request that is older than a minute
+  relay.refuse = ({ kind, created_at }) =>
+    kind === KINDS.INVITATION_REQUEST && created_at < nowSeconds(clock) - 60 ? { error: new Error('expired') } : null;
+  const entered = requestDelegatedAdmission(asking({ timeoutMs: 90_000 }));
+  await clock.pass(75_000);
+  relay.forget();
+  host();
+  await clock.pass(15_000);
+  expect(await entered).toMatchObject({ secret: roomSecret });
+});
+
+test.each([-85, 85])('a guest whose clock is wrong by %i seconds is admitted at once', async (seconds) => {
+  const { clock, roomSecret, host, asking } = createRoom();
+  host();
+  const wrong = { ...clock, nowMs: () => clock.nowMs() + seconds * 1000 };
+  const entered = requestDelegatedAdmission(asking({ clock: wrong }));
+  await clock.pass(3000);
+  expect(await Promise.race([entered, 'nothing'])).toMatchObject({ secret: roomSecret });
+});
+
 test('when the key changes during an approval, only that guest loses their answer', async () => {
   const { clock, roomSecret, heard, host, asking } = createRoom(true);
   const epoch = { epoch: 1, secret: generateRoomSecret(), rotatedAt: nowSeconds(clock) };

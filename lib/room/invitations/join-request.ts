@@ -35,6 +35,16 @@ export type JoinRequestParts = {
   readonly accountProof?: NostrEvent | undefined;
 };
 
+/**
+ * Relays pass on no event of this kind that is older than a minute. When it is dated ahead, the request reaches members who
+ * come online until it ends.
+ */
+export const REQUEST_AHEAD_SECONDS = 30;
+
+/** A guest's clock may be as wrong as in any other question, whether or not their program dates requests ahead. */
+const isInTime = (event: NostrEvent, now: Seconds): boolean =>
+  isTimely(event, now) || isTimely(event, now + REQUEST_AHEAD_SECONDS);
+
 export function encodeInvitationRequest(parts: JoinRequestParts): NostrEvent {
   const { invitation, requesterSk, now, name, participant, accountProof } = parts;
   const device = publicKeyOf(requesterSk);
@@ -57,7 +67,7 @@ export function decodeInvitationRequest(
   invitation: RoomInvitation,
   now: Seconds,
 ): JoinRequest | null {
-  if (event.kind !== KINDS.INVITATION_REQUEST || !isTimely(event, now)) return null;
+  if (event.kind !== KINDS.INVITATION_REQUEST || !isInTime(event, now)) return null;
   if (tagValue(event, 'd') !== deriveInvitationId(invitation)) return null;
   if (!hexEquals(tagValue(event, 'p') ?? '', invitation.inviter) || !verifyEventUncached(event)) return null;
 

@@ -6,7 +6,6 @@ import { readFileServers, saveFileServers } from '../../../lib/board/store/board
 import { nextServer } from '../../../lib/files/blossom-address.ts';
 import { outerLink } from '../../../lib/links/own-links.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
-
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import { sendToLabel } from '../board/files/row-words.ts';
 import type { BoardOnScreen } from '../boards/board-on-screen.ts';

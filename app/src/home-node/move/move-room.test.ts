@@ -88,6 +88,18 @@ test('a removed member stays behind, and a member who missed the removal follows
   expect(cem.isOnNode()).toBe(false);
 });
 
+test('a member whom the owner has blocked for herself comes along, and one who was removed does not', async () => {
+  const { ann, join } = await roomOnRelay();
+  const [ben, cem] = [await join(BEN), await join(CEM)];
+  for (const each of [ben, cem]) ann.blocks(each.pubkey);
+  await ann.removes(cem.pubkey);
+  await ann.movesRoom();
+  for (const each of [ben, cem]) await each.settles();
+  expect([ben, cem].map((each) => each.isOnNode())).toEqual([true, false]);
+  const lent = ann.room().session.relayDevices();
+  expect(new Set(lent.map(({ participant }) => participant))).toEqual(new Set([ann.pubkey, ben.pubkey]));
+});
+
 test('a node that alters one message gets no room, which goes on where it was', async () => {
   expectWarning('A room could not move to its node');
   const { line, publicRelay, ann, join } = await roomOnRelay();

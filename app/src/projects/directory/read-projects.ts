@@ -52,6 +52,8 @@ export function createProjectReading(needs: ProjectReadingNeeds): ProjectReading
       const { relays } = reading;
       const awaited = relays.filter(({ state }) => state === 'reading');
       const haveGiven = relays.filter(({ state }) => state === 'whole' || state === 'full');
+      // such a relay may give everything once it has heard who reads: its refusal alone is no history
+      if (haveGiven.length === 0 && relays.some(({ state }) => state === 'unknown')) return false;
       const isMost = haveGiven.length > relays.length / 2;
       return awaited.length === 0 || (isMost && awaited.every(({ isAway }) => isAway));
     },

@@ -2,10 +2,8 @@ import { type Clock, every } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { checkRelayList } from '../../../../lib/nostr/relay-url.ts';
 import type { RelayDescription } from '../../../../lib/nostr/transport.ts';
-
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { type RelayHint, type RelayScope, roomOf } from '../relay-choices.ts';
-
 import type { RelayConnections } from '../relay-connections.ts';
 import { openOwnRelayGuide } from './own-relay-guide.tsx';
 import { readsAndWrites, type ShownRelay } from './relay-row.tsx';
