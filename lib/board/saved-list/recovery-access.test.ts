@@ -115,6 +115,7 @@ test.each([
   ['and both relays answer', []],
   ['and the other one is away by then', [A]],
 ])('a board that only the returning relay names stays in the list: %s', async (_how, away) => {
+  expectWarning('an older list of boards cannot be read');
   const world = createWorld();
   const [laptop, phone] = [await addDevice(world), await addDevice(world)];
   const save = async ({ run, access }: typeof laptop, board: SavedBoard, away: string) => {

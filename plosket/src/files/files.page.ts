@@ -3,6 +3,7 @@ import { beforeEach, expect, inject, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { buildFileBundle, parseFileBundle } from '../../../lib/board/portable/bundle.ts';
 import { exportWith } from '../../../lib/board/portable/portable-fixture.ts';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { startTestBoards } from '../page/app-fixture.ts';
 
 /** The package has no other way out. */
@@ -102,6 +103,7 @@ test('a picture comes to a card once the board is shared, can be looked at, and 
 });
 
 test('what one server refuses goes to the next one when the person presses its name, a list of boards and a file', async () => {
+  expectWarning('boards: one could not be shared');
   const { fetch } = window;
   vi.spyOn(window, 'fetch').mockImplementation((...request) => {
     const isRefused = String(request[0]).startsWith('https://first.example');

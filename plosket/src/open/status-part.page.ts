@@ -1,5 +1,6 @@
 import { expect, inject, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import type { OpenBoardRelays } from '../boards/network.ts';
 import { createTestNetwork, startTestBoards } from '../page/app-fixture.ts';
 
@@ -34,6 +35,7 @@ function createFickleNetwork() {
 }
 
 test('the line below a board’s name changes as soon as its relay refuses changes or falls silent', async () => {
+  expectWarning('boards: edits wait');
   const { openRelays, refuse, fallSilent } = createFickleNetwork();
   await startTestBoards('status line', {}, openRelays);
   await page.getByRole('link', { name: 'Create board' }).click();

@@ -71,6 +71,8 @@ test('a removal goes on where it was when the program was closed, and says what 
 });
 
 test('the people on a board are read anew when something changes there, not every few seconds', async () => {
+  expectWarning('A board is signed on the page');
+  expectWarning('Snapshot read runs on the page');
   const people = createPeople();
   const { ann, boardId } = await createBoard(people);
   const { model, read } = await look(ann, boardId);

@@ -1,10 +1,12 @@
 import { expect, inject, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { expectWarning } from '../../../testing/expect-warning.ts';
 import { startTestBoards } from '../page/app-fixture.ts';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 test('a person whose board has a relay for small messages reads that, and shares it over another relay', async () => {
+  expectWarning('boards: one could not be shared');
   const { fetch } = window;
   vi.spyOn(window, 'fetch').mockImplementation(async (...request) =>
     String(request[0]) === 'https://relay.example/'
