@@ -50,7 +50,7 @@ function openDrawnEnds(camera: MediaStreamTrack, document: Document, signal: Abo
     frame.close();
     port.postMessage(null);
   };
-  // also while nobody looks at the page: then a video does not tell of its frames
+  // a hidden page gets no word of a film's frames, so a timer takes them
   const timer = setInterval(() => {
     if (!isAsked || video.readyState < video.HAVE_CURRENT_DATA) return;
     const frame = new VideoFrame(video, { timestamp: performance.now() * 1000 });

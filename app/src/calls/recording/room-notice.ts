@@ -7,7 +7,7 @@ import type { AnnouncedRecording } from '../../../../lib/session/live-recordings
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Said } from '../meeting/room-meeting.ts';
 
-/** That whoever keeps the room records its call. */
+/** What a member is told when the keeper of the room records its call. */
 export type RoomNotice = {
   readonly isOn: boolean;
   /** Null while nobody has said what is recorded, and by whom. */

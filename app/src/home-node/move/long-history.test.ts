@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createLivedInRoom, MINUTE } from '../../../../testing/lived-in-room.ts';
 import { roomOnRelay } from '../people-on-node-fixture.ts';
 
-// nobody forges anything here, and checking thousands of signatures takes longer than all else
+// no event here is forged, and checking thousands of signatures takes longer than all else
 vi.mock('../../../../lib/crypto/nostr-keys.ts', async (original) => ({
   ...(await original<object>()),
   verifyDigest: () => true,

@@ -12,7 +12,7 @@ export type DeclineNeeds = {
   /** The key of the asking device, and the id of its request. */
   readonly requester: string;
   readonly request: string;
-  /** Nobody waits for the answer after that. */
+  /** After this time the guest no longer waits for the answer. */
   readonly expiresAt: Seconds;
   readonly clock: Clock;
   /** Whether it is still this person's to decide. */

@@ -81,7 +81,7 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const known = needs.known(invitation);
     if (known) return known;
     const relays = link.relays.length ? link.relays : needs.lookup.own();
-    // nobody waits for a relay that cannot be there
+    // a relay that cannot be there is not waited for
     if (areOnThisComputer(relays) && !needs.lookup.own().some((own) => areOnThisComputer([own]))) {
       throw new UselessLinkError(ON_ANOTHER_COMPUTER);
     }
