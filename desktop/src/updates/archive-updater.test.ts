@@ -7,7 +7,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../../testing/fake-clock.ts';
 import { TEST_KEYS, testKey } from '../../../testing/release.ts';
 import { createArchiveUpdater } from './archive-updater.ts';
+import { startTidied } from './tidied-fixture.ts';
 import { signedMessage } from './update-manifest.ts';
+import type { Updater } from './updater.ts';
 
 const ORIGIN = 'https://updates.example';
 const MANIFEST = `${ORIGIN}/downloads/release.json`;
@@ -59,7 +61,7 @@ function offer(archive: Buffer, { version = '0.1.208', seed = 1, served = archiv
   site.set(archiveAt(version), () => new Uint8Array(served));
 }
 
-function start() {
+async function start() {
   const restarts: unknown[] = [];
   const person = { stays: false };
   const updater = createArchiveUpdater({
@@ -85,19 +87,19 @@ function start() {
       return !person.stays;
     },
   });
-  updater.start();
+  await startTidied(updater, installed);
   return { updater, restarts, person };
 }
 
 const beside = () => readdirSync(top).filter((name) => name.startsWith('Quendle.'));
-const settled = async (updater: ReturnType<typeof start>['updater']) => {
+const settled = async (updater: Updater) => {
   await expect.poll(() => updater.state().phase).not.toMatch(/checking|downloading/);
   return updater.state();
 };
 
 test('an update is unpacked beside the program, and runs when the person restarts', async () => {
   offer(archiveOf(...WHOLE));
-  const { updater, restarts, person } = start();
+  const { updater, restarts, person } = await start();
   expect(await updater.install()).toBe(false);
   await clock.pass(29_000);
   expect(updater.state()).toEqual({ phase: 'idle' });
@@ -127,7 +129,7 @@ test('an update is unpacked beside the program, and runs when the person restart
 
 test('a restart leads into the version that is offered by then', async () => {
   offer(archiveOf(...WHOLE));
-  const { updater, restarts } = start();
+  const { updater, restarts } = await start();
   await clock.pass(30_000);
   await settled(updater);
   const [first] = beside();
@@ -194,7 +196,7 @@ const cases: [string, () => void, { phase: string; message?: string; unverified?
 
 test.each(cases)('%s changes nothing, and the next check finds a good release', async (_, offered, state) => {
   offered();
-  const { updater } = start();
+  const { updater } = await start();
   await clock.pass(30_000);
   await clock.pass(61_000);
   await clock.pass(61_000);
@@ -210,7 +212,7 @@ test('a check while a release is being uploaded reports no forgery', async () =>
   offer(whole());
   const signature = site.get(`${MANIFEST}.sig`);
   site.set(`${MANIFEST}.sig`, () => 'the one before');
-  const { updater } = start();
+  const { updater } = await start();
   await clock.pass(30_000);
   site.set(`${MANIFEST}.sig`, signature as () => BodyInit);
   await clock.pass(60_000);
@@ -229,7 +231,7 @@ test('copies that no program has installed go after a day, and no others', async
     mkdirSync(join(top, name));
     if (!name.includes('cd')) utimesSync(join(top, name), yesterday, yesterday);
   }
-  start();
+  await start();
   await expect.poll(beside).toEqual(['Quendle.update-0.1.208.cd', 'Quendle.update-latest']);
   expect(readdirSync(top)).toContain('Other.update-0.1.206.ef');
 });

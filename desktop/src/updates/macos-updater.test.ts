@@ -4,12 +4,13 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createDesktopUpdater, type Run, readRequirement } from './macos-updater.ts';
+import { startTidied } from './tidied-fixture.ts';
 
 const ORIGIN = 'https://updates.example';
 const REQUIREMENT = 'identifier "quendle" and anchor apple generic';
 
 /** The system's commands, played. `signed` and `version` are what they find in the bundle that was unpacked. */
-function start(change = {}) {
+async function start(change = {}) {
   const offer = { offered: '0.1.208', url: '/Quendle.zip', signed: true, version: '0.1.208', ...change };
   const top = mkdtempSync(join(tmpdir(), 'quendle-bundle-'));
   onTestFinished(() => rmSync(top, { recursive: true }));
@@ -46,12 +47,12 @@ function start(change = {}) {
       return true;
     },
   });
-  updater.start();
+  await startTidied(updater, bundle);
   return { updater, clock, top, offer, logged, installed: () => readFileSync(join(bundle, 'version'), 'utf8') };
 }
 
 test('a bundle that its maker signed takes the installed place when the person restarts', async () => {
-  const { updater, clock, installed, top, offer, logged } = start();
+  const { updater, clock, installed, top, offer, logged } = await start();
   await clock.pass(30_000);
   await expect.poll(updater.state).toEqual({ phase: 'ready', version: '0.1.208' });
   expect(installed()).toBe('0.1.207');
@@ -70,7 +71,7 @@ test.each([
   ['an old version under a new name', { version: '0.1.206' }, true],
   ['an address elsewhere', { url: 'https://updates.example.org/Quendle.zip' }, undefined],
 ])('%s changes nothing', async (_, offer, unverified) => {
-  const { updater, clock, top } = start(offer);
+  const { updater, clock, top } = await start(offer);
   await clock.pass(30_000);
   await expect.poll(() => updater.state().phase).toBe('error');
   expect(updater.state().unverified).toBe(unverified);

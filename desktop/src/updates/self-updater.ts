@@ -55,8 +55,6 @@ export function createSelfUpdater<Offer extends Versioned, Copy extends Versione
   let started = false;
   let installing = false;
   let checking = false;
-  /** On a slow disk, the removal of earlier copies would take a new one along. */
-  let tidied: Promise<unknown> = Promise.resolve();
   /** The next program is being started, maybe from the copy that is ready. */
   let leaving = false;
 
@@ -73,7 +71,6 @@ export function createSelfUpdater<Offer extends Versioned, Copy extends Versione
   async function check(): Promise<void> {
     if (checking || leaving) return;
     checking = true;
-    await tidied;
     try {
       if (staged && !(await source.stands(staged))) staged = null;
       progress({ phase: 'checking' });
@@ -105,7 +102,7 @@ export function createSelfUpdater<Offer extends Versioned, Copy extends Versione
       if (started) return false;
       started = true;
       report(state);
-      tidied = source.tidyUp().catch(log);
+      source.tidyUp().catch(log);
       clock.later(() => {
         every(clock, source.checkEveryMs, () => void check());
         void check();
