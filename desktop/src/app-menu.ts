@@ -36,7 +36,7 @@ export type AppMenuNeeds = {
   /** Tells the person that the call relay did not stop. */
   hostingFailed(): Promise<void>;
   about(): void;
-  /** Absent where nobody takes reports. */
+  /** Absent where `endpoints.json` names no page for reports. */
   readonly reportAbuse: (() => void) | undefined;
 };
 

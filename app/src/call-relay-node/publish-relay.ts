@@ -1,8 +1,8 @@
 import type { CallAccess } from '../../../lib/call-relay-node/call-access.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
+import { createTimer } from '../../../lib/flow/timer.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
-import { createDueRun } from './due-run.ts';
 
 export type PublishNeeds = {
   readonly clock: Clock;
@@ -15,8 +15,9 @@ const APART_MS = 1000;
 
 /** Names a call relay to the room, in the call descriptor of this device. */
 export function createRelayPublishing(life: Life, { clock, descriptors, relay }: PublishNeeds) {
-  const due = createDueRun(life, clock, () => void publish());
+  const due = createTimer(clock, () => void publish());
   let publishedAt = Number.NEGATIVE_INFINITY;
+  life.onClose(due.stop);
 
   async function publish(): Promise<void> {
     const wirrel = relay();
@@ -32,7 +33,7 @@ export function createRelayPublishing(life: Life, { clock, descriptors, relay }:
     publish,
     /** Names the relay again for newcomers. Several who come together get one descriptor. */
     publishSoon(): void {
-      if (relay()) due.after(Math.max(0, publishedAt + APART_MS - clock.steadyMs()));
+      if (relay()) due.setOnce(Math.max(0, publishedAt + APART_MS - clock.steadyMs()));
     },
   };
 }

@@ -1,6 +1,6 @@
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
-import { createDueRun } from './due-run.ts';
+import { createTimer } from '../../../lib/flow/timer.ts';
 
 /** Asks a node again that refuses this device, because the node's owner may not have named the device there yet. */
 export type Refusals = {
@@ -15,9 +15,10 @@ const RETRIES_MS = [3000, 10_000, 30_000];
 const RETRY_FOR_MS = 60_000;
 
 export function createRefusals(life: Life, clock: Clock, askAgain: () => void): Refusals {
-  const retry = createDueRun(life, clock, askAgain);
+  const retry = createTimer(clock, askAgain);
   let since = Number.NEGATIVE_INFINITY;
   let retries = 0;
+  life.onClose(retry.stop);
   return {
     restart() {
       since = clock.steadyMs();
@@ -25,12 +26,12 @@ export function createRefusals(life: Life, clock: Clock, askAgain: () => void): 
     },
     refused() {
       const wait = RETRIES_MS[retries];
-      if (retry.isWaiting || wait === undefined || clock.steadyMs() - since > RETRY_FOR_MS) return;
+      if (retry.isSet || wait === undefined || clock.steadyMs() - since > RETRY_FOR_MS) return;
       retries += 1;
-      retry.after(wait);
+      retry.set(wait);
     },
     beforeRetry(retriesOfCall) {
-      retry.cancel();
+      retry.stop();
       return pause(clock, RETRIES_MS[retriesOfCall] ?? 0);
     },
   };

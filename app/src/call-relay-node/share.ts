@@ -9,8 +9,8 @@ import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { type Clock, every, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import { createTimer } from '../../../lib/flow/timer.ts';
 import type { RoomSession } from '../../../lib/session/room-session.ts';
-import { createDueRun } from './due-run.ts';
 import { createGrantDevices } from './grant-devices.ts';
 import {
   blockedRelay,
@@ -142,7 +142,7 @@ export function createRelayNodeShare(life: Life, needs: RelayNodeShareNeeds): Re
     },
   });
   const refusals = createRefusals(life, clock, refresh.runQuietly);
-  const refreshSoon = createDueRun(life, clock, refresh.runQuietly);
+  const refreshSoon = createTimer(clock, refresh.runQuietly);
 
   /** The relay that calls use is kept for the next visit. */
   function learn(next: KnownRelays): void {
@@ -194,7 +194,7 @@ export function createRelayNodeShare(life: Life, needs: RelayNodeShareNeeds): Re
     const next = devices.sort().join();
     if (next === roster) return;
     roster = next;
-    if (known.pairing && known.grant) refreshSoon.after(SETTLE_MS);
+    if (known.pairing && known.grant) refreshSoon.setOnce(SETTLE_MS);
     publishSoon();
   }
 
@@ -244,6 +244,7 @@ export function createRelayNodeShare(life: Life, needs: RelayNodeShareNeeds): Re
     return hasEnded;
   }
 
+  life.onClose(refreshSoon.stop);
   life.onClose(vouching.close);
   life.onClose(relayFound.tell);
   life.onClose(descriptors.onChange(hearOffer));

@@ -60,7 +60,7 @@ export function takePageAddress(
     rooms.showChats();
     open(room);
   });
-  // links in messages open here, also those with an address that nobody dials
+  // the program's own links open here, also when they are pressed in a message
   window.document.addEventListener('click', (event) => {
     const link = (event.target as Element).closest<HTMLAnchorElement>('a[target="_blank"]')?.href;
     if (link === undefined || placeOf(link, rooms.webOrigin) === null) return;

@@ -40,8 +40,8 @@ export function linksToEnd(room: OpenRoom): readonly KeyedLink[] | null {
 }
 
 /**
- * The keys that end the room. The key by which the person keeps it is enough, whoever made its link. Null for members who do not
- * keep the room.
+ * The keys that end the room. The key by which the person keeps it is enough, also for a link that another member made. Null for
+ * members who do not keep the room.
  */
 export function keysToEndRoom(room: OpenRoom): RoomEndKeys | null {
   const { access, person, session, home } = room;

@@ -17,7 +17,7 @@ const LOOK_AFTER_MS = 30_000;
 
 /**
  * Relays forget, and a member who joins under a new key reads nothing of what was said before it. So members say again what the
- * room's authority has signed, each after a while of their own: what one has said, the others need not.
+ * room's authority has signed, each after a different wait: once one device has said it, the others stay silent.
  */
 export function repeatSigned(room: OpenRoom, sayToRoom: SayToRoom, facts: () => readonly SignedOperation[]): void {
   const { clock, random } = room.page;

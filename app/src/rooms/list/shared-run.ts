@@ -1,5 +1,6 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
+import { createTimer } from '../../../../lib/flow/timer.ts';
 
 /** Work for which many changes ask at a time, and which is done once for all of them. */
 export type SharedRun = {
@@ -15,24 +16,16 @@ export function createSharedRun(
   waitMs: number,
   work: () => void,
 ): SharedRun {
-  let stopWaiting: (() => void) | null = null;
-
-  function stop(): void {
-    stopWaiting?.();
-    stopWaiting = null;
-  }
-
-  function now(): void {
-    stop();
-    work();
-  }
-
-  life.onClose(stop);
+  // what ends with the life may take its time, and the wait may end meanwhile
+  const timer = createTimer(clock, () => life.current() && work());
+  life.onClose(timer.stop);
   return {
-    now,
+    now() {
+      timer.stop();
+      work();
+    },
     soon() {
-      // what ends with the life may take its time, and the wait may end meanwhile
-      if (life.current()) stopWaiting ??= clock.later(() => life.current() && now(), waitMs);
+      if (life.current()) timer.setOnce(waitMs);
     },
   };
 }
