@@ -64,3 +64,19 @@ describe('where several have the same place', () => {
     expect(() => makeRoom(list, b, a)).toThrow('must sort before');
   });
 });
+
+test.each([
+  ['before', 0, 1],
+  ['behind', 1, 2],
+  ['between', 2, 3],
+  ['at the end of', 4, undefined],
+])('a card %s others with endless places gives these short ones, in the same order', (_, before, after) => {
+  const endless = ['1', '2', '3'].map((digits) => digits.padEnd(300_000, '7'));
+  const list = ['1', ...endless, '9'.repeat(300_000)].map((order, index) => ({ id: 'abcde'[index] as string, order }));
+  const room = after === undefined ? makeRoomAtEnd(list) : makeRoom(list, list[before], list[after]);
+  const moved = new Map(room.moved.map(({ id, order }) => [id, order]));
+  const all = list.map(({ id, order }) => ({ id, order: moved.get(id) ?? order }));
+  const ids = list.map(({ id }) => id).toSpliced(before + 1, 0, 'new');
+  expect([...all, { id: 'new', order: room.order }].sort(byOrder).map(({ id }) => id)).toEqual(ids);
+  expect(all.every(({ order }) => order.length < 20)).toBe(true);
+});

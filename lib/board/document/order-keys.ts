@@ -10,6 +10,9 @@ export type Room = { readonly order: string; readonly moved: readonly Ordered[] 
 /** From this length on, a key behind the last one no longer grows by a digit each time. */
 const LONG_KEY = 32;
 
+/** A longer key is no honest one, or lies where cards were put between cards hundreds of times. Each key beside it would be as long. */
+const LONGEST_KEY = 256;
+
 /** The number of digits that count up in long keys. Eight are never used up. */
 const COUNTING_DIGITS = 8;
 
@@ -41,6 +44,7 @@ export function generateKeyBetween(a: string | null, b: string | null): string {
 
 /** Makes the key for a place between two elements of the list. */
 export function makeRoom(list: readonly Ordered[], before: Ordered | undefined, after: Ordered | undefined): Room {
+  if (isTooLong(before) || isTooLong(after)) return makeShortRoom(list, before, after);
   const isFull = after && fraction(before?.order) === fraction(after.order) && (!before || byOrder(before, after) < 0);
   if (!isFull) return { order: generateKeyBetween(before?.order ?? null, after?.order ?? null), moved: [] };
   const later = list.filter((each) => byOrder(each, after) >= 0).sort(byOrder);
@@ -52,6 +56,21 @@ export function makeRoom(list: readonly Ordered[], before: Ordered | undefined, 
     moved: stuck.map(({ id }, index) => ({ id, order: keys[index + 1] as string })),
   };
 }
+
+/** Gives short keys to the elements with too long ones around the place as well. Other programs sort by what stands there, so they move. */
+function makeShortRoom(list: readonly Ordered[], before: Ordered | undefined, after: Ordered | undefined): Room {
+  const sorted = list.toSorted(byOrder);
+  const place = before ? sorted.indexOf(before) + 1 : sorted.indexOf(after as Ordered);
+  const first = sorted.findLastIndex((each, index) => index < place && !isTooLong(each)) + 1;
+  const next = sorted.findIndex((each, index) => index >= place && !isTooLong(each));
+  const long = sorted.slice(first, next < 0 ? undefined : next);
+  const keys = spreadKeys(sorted[first - 1]?.order ?? null, sorted[next]?.order ?? null, long.length + 1);
+  const [order = ''] = keys.splice(place - first, 1);
+  return { order, moved: long.map(({ id }, index) => ({ id, order: keys[index] as string })) };
+}
+
+const isTooLong = (element: Ordered | undefined): boolean =>
+  element !== undefined && element.order.length > LONGEST_KEY;
 
 export function makeRoomAtEnd(list: readonly Ordered[]): Room {
   const last = list.reduce<Ordered | undefined>((a, b) => (a && byOrder(a, b) > 0 ? a : b), undefined);

@@ -12,6 +12,7 @@ import { LONGEST_ACTIVITY_TEXT } from '../document/read-card.ts';
 import { roomBoardSeed } from '../document/room-seed.ts';
 import { runBoardCommand } from '../document/run-command.ts';
 import { stripDeleteSet } from '../document/update-shape.ts';
+import { createPersonClientId } from '../encoding/person-client-id.ts';
 import type { ActivityNote, Board } from '../ports.ts';
 import type { UploadedFile } from '../room-frame.ts';
 import type { BoardView } from '../view.ts';
@@ -53,6 +54,7 @@ export function openHostedBoard(needs: HostedBoardNeeds): HostedBoard {
   function load(): BoardDocument {
     const doc = new Y.Doc();
     for (const update of [roomBoardSeed(), needs.state()]) if (update.length > 0) Y.applyUpdate(doc, update);
+    doc.clientID = createPersonClientId(self);
     return openBoardDocument(clock, doc);
   }
 
@@ -158,8 +160,12 @@ export function openHostedBoard(needs: HostedBoardNeeds): HostedBoard {
     dismissReplaced() {},
     applyRemote(update) {
       if (isClosed) return;
+      const { doc } = board;
+      const { clientID } = doc;
       try {
-        Y.applyUpdate(board.doc, update);
+        Y.applyUpdate(doc, update);
+        // the library chooses another id when another member has written under this one
+        if (doc.clientID !== clientID) doc.clientID = createPersonClientId(self);
       } catch (error) {
         console.warn('boards: an update from the room cannot be read:', error);
         return;

@@ -1,21 +1,31 @@
 import { createEncoder, toUint8Array, writeUint8Array, writeVarUint } from 'lib0/encoding';
 import * as Y from 'yjs';
-import { concatBytes } from '../../crypto/bytes.ts';
-import { encodeDeleteSet } from '../document/update-shape.ts';
+import { stripDeleteSet } from '../document/update-shape.ts';
 
 /** What a single change may hold on its way through the room. */
 export const LARGEST_CHANGE = 2_162_688;
 
 /** Before each run of one person's structs: how many, whose, and from where on. */
 const SECTION_BYTES = 24;
-const NOTHING_DELETED = new Uint8Array([0]);
 
 type Section = { readonly client: number; readonly clock: number; readonly structs: Uint8Array[] };
 
 /** The same board in several updates, each whole by itself and none too large. Applied in any order, they make the same board. */
-export function inPieces(update: Uint8Array, largest = LARGEST_CHANGE): readonly Uint8Array[] {
-  if (update.length <= largest) return [update];
-  const { structs, ds } = Y.decodeUpdate(update);
+export const inPieces = (update: Uint8Array, largest = LARGEST_CHANGE): readonly Uint8Array[] =>
+  update.length <= largest ? [update] : cut(Y.decodeUpdate(update).structs, largest);
+
+/**
+ * Takes the removals out of an update, which can name all that is on a board, and all that will ever be written there. No program needs
+ * them: each removes by writing something newer, and a device that applies this removes the older by itself.
+ */
+export function withoutRemovals(update: Uint8Array): Uint8Array {
+  const known = stripDeleteSet(update);
+  if (known.ok) return known.stripped;
+  // written in another form than the library's
+  return cut(Y.decodeUpdate(update).structs, Number.POSITIVE_INFINITY)[0] ?? encode([]);
+}
+
+function cut(structs: ReturnType<typeof Y.decodeUpdate>['structs'], largest: number): readonly Uint8Array[] {
   const pieces: Section[][] = [];
   let piece: Section[] = [];
   let bytes = 0;
@@ -36,8 +46,7 @@ export function inPieces(update: Uint8Array, largest = LARGEST_CHANGE): readonly
     section.structs.push(written);
     bytes += written.length;
   }
-  const deletions = ds.clients.size > 0 ? [concatBytes(encodeSections([]), encodeDeleteSet(ds.clients))] : [];
-  return [...pieces.map((sections) => concatBytes(encodeSections(sections), NOTHING_DELETED)), ...deletions];
+  return pieces.map(encode);
 }
 
 function encodeStruct(struct: Y.Item | Y.GC | Y.Skip): Uint8Array {
@@ -46,12 +55,14 @@ function encodeStruct(struct: Y.Item | Y.GC | Y.Skip): Uint8Array {
   return toUint8Array(encoder.restEncoder);
 }
 
-function encodeSections(sections: readonly Section[]): Uint8Array {
+function encode(sections: readonly Section[]): Uint8Array {
   const encoder = createEncoder();
   writeVarUint(encoder, sections.length);
   for (const { client, clock, structs } of sections) {
     for (const number of [structs.length, client, clock]) writeVarUint(encoder, number);
     for (const struct of structs) writeUint8Array(encoder, struct);
   }
+  // no removals
+  writeVarUint(encoder, 0);
   return toUint8Array(encoder);
 }

@@ -14,6 +14,10 @@ export type NewcomersCopy = {
   lacks(board: Y.Doc): boolean;
   /** What it lacks. */
   difference(board: Y.Doc): Uint8Array;
+  /** Whether a change has come that brought something again: a member may have sent other words in place of those that were there. */
+  readonly isDoubtful: boolean;
+  /** Gives the board, and takes the doubt away. */
+  read(): Y.Doc;
   /** The number of changes that a newcomer has to read one by one. */
   readonly length: number;
   readonly hasWhole: boolean;
@@ -25,17 +29,36 @@ export function createBoardDoc(): Y.Doc {
   return doc;
 }
 
-const areSame = (a: Y.Doc, b: Y.Doc) => Y.equalSnapshots(Y.snapshot(a), Y.snapshot(b));
+/** The order in which a device reads what relays have. Of two changes that write in the same place, the first one counts. */
+export const inReadingOrder = <Change extends BoardChange>(changes: readonly Change[]): readonly Change[] =>
+  changes.toSorted((a, b) => a.at - b.at || compareBytes(a.bytes, b.bytes));
+
+/** So that all devices read changes of one second in the same order. */
+function compareBytes(a: Uint8Array, b: Uint8Array): number {
+  const first = a.findIndex((byte, index) => byte !== b[index]);
+  return first < 0 ? a.length - b.length : (a[first] ?? 0) - (b[first] ?? -1);
+}
+
+/** Whether the board has come further than the copy. What was removed does not count: each device works that out by itself. */
+function isAhead(board: Y.Doc, copy: Y.Doc): boolean {
+  const known = Y.decodeStateVector(Y.encodeStateVector(copy));
+  return [...Y.decodeStateVector(Y.encodeStateVector(board))].some(
+    ([client, clock]) => clock > (known.get(client) ?? 0),
+  );
+}
 
 export function createNewcomersCopy(): NewcomersCopy {
   let doc = createBoardDoc();
   let changes: BoardChange[] = [];
   let wholeAt = Number.NEGATIVE_INFINITY;
   let length = 0;
+  let isDoubtful = false;
+  let lastAt = Number.NEGATIVE_INFINITY;
+  let isInOrder = true;
 
   function build(from: readonly BoardChange[]): Y.Doc {
     const made = createBoardDoc();
-    for (const { bytes } of from) Y.applyUpdate(made, bytes);
+    for (const { bytes } of inReadingOrder(from)) Y.applyUpdate(made, bytes);
     return made;
   }
 
@@ -43,14 +66,20 @@ export function createNewcomersCopy(): NewcomersCopy {
     wholeAt = whole.at;
     length = 0;
     const alone = build([whole]);
-    changes = areSame(alone, doc) ? [whole] : changes.filter(({ at }) => at >= wholeAt - COUNTED_BEHIND_SECONDS);
+    changes = isAhead(doc, alone) ? changes.filter(({ at }) => at >= wholeAt - COUNTED_BEHIND_SECONDS) : [whole];
     doc = changes.length === 1 ? alone : build(changes);
   }
+
+  const bringsAgain = ({ bytes }: BoardChange) =>
+    [...Y.parseUpdateMeta(bytes).from].some(([client, clock]) => clock < Y.getState(doc.store, client));
 
   return {
     add(change) {
       if (change.at < wholeAt - COUNTED_BEHIND_SECONDS) return 'missed';
       try {
+        const isRepeated = bringsAgain(change);
+        isDoubtful ||= isRepeated;
+        isInOrder &&= !isRepeated || change.at > lastAt;
         Y.applyUpdate(doc, change.bytes);
       } catch (error) {
         console.warn('A change of the room’s board was left out:', error);
@@ -60,10 +89,20 @@ export function createNewcomersCopy(): NewcomersCopy {
       changes.push(change);
       if (change.kind === 'snapshot' && change.at >= wholeAt) beginWith(change);
       else length++;
+      lastAt = Math.max(lastAt, change.at);
       return 'read';
     },
-    lacks: (board) => !areSame(board, doc),
+    lacks: (board) => isAhead(board, doc),
     difference: (board) => Y.encodeStateAsUpdate(board, Y.encodeStateVector(doc)),
+    get isDoubtful() {
+      return isDoubtful;
+    },
+    read() {
+      if (!isInOrder) doc = build(changes);
+      isInOrder = true;
+      isDoubtful = false;
+      return doc;
+    },
     get length() {
       return length;
     },

@@ -157,20 +157,25 @@ test('a newcomer gets the whole board days later, also when a device that lacked
   expect(clara.cards()).toEqual(['Cake', 'Tea']);
 });
 
-test('a board larger than the largest change moves to the next key, and newcomers get all of it', async () => {
+test('a board larger than the largest change moves to the next key once, and newcomers get all of it', async () => {
   const [ann, clara] = [createAnn(), createWriter(world, 'Clara')];
-  await open(ann);
+  const ben = createWriter(world, 'Ben', { device: { random: () => 0.9 } });
+  await open(ann, ben);
   const large = new Y.Doc();
-  for (let index = 0; index < 30; index++) {
+  for (let index = 0; index < 20; index++) {
     const before = Y.encodeStateVector(large);
-    large.getMap('records').set(`${index}`, 'A long story. '.repeat(8000));
+    large.getMap('records').set(`${index}`, new Y.Map([['description', 'A long story. '.repeat(8000)]]));
     ann.log().apply(Y.encodeStateAsUpdate(large, before), {});
   }
   await world.clock.pass(SETTLED);
-  ann.here().letIn(clara.pubkey);
+  for (const { pubkey } of [ben, clara]) ann.here().letIn(pubkey);
+  const sent = world.relay.events.length;
   await ann.here().rekey({ scheduled: true });
-  await world.clock.pass(SETTLED);
+  // a large board leaves slowly
+  await world.clock.pass(600_000);
   expect(ann.status()).toEqual({ ready: true, pending: false, isKept: true, error: null });
+  const sizes = world.relay.events.slice(sent).map(({ content }) => content.length);
+  expect(sizes.filter((size) => size > 20_000).length).toBeLessThan(110);
   // relays have lost what lay under the older one
   const past = new Set(
     world.relay.events.filter(({ kind }) => kind === KINDS.CHAT).map((event) => tagValue(event, 'd')),
@@ -182,7 +187,8 @@ test('a board larger than the largest change moves to the next key, and newcomer
   await open(clara);
   const copy = new Y.Doc();
   Y.applyUpdate(copy, clara.log().state());
-  expect(copy.getMap('records').size).toBe(30);
+  const texts = Object.values(copy.getMap('records').toJSON()).map(({ description }) => description.length);
+  expect(texts).toEqual(Array(20).fill(112_000));
 });
 
 test('relays that have lost the board get it back', async () => {

@@ -2,10 +2,12 @@ import * as Y from 'yjs';
 import { createListeners } from '../../flow/listeners.ts';
 import type { RoomChannel } from '../../session/room-channel.ts';
 import type { LargeRecords } from '../../storage/large-records.ts';
+import { LONGEST_UNSEEN_TEXT } from '../document/overlong-texts.ts';
 import { isBoardChange } from './board-change.ts';
 import { openDeviceCopy } from './device-copy.ts';
-import { LARGEST_CHANGE } from './in-pieces.ts';
+import { LARGEST_CHANGE, withoutRemovals } from './in-pieces.ts';
 import { createIncoming, type IncomingChange } from './incoming.ts';
+import { createMender, MENDED, type MenderNeeds } from './mender.ts';
 import { createBoardDoc, createNewcomersCopy } from './newcomers-copy.ts';
 import { createOutgoing } from './outgoing.ts';
 
@@ -33,7 +35,7 @@ export type RoomBoardStatus = {
   readonly error: string | null;
 };
 
-export type RoomBoardNeeds = {
+export type RoomBoardNeeds = MenderNeeds & {
   readonly channel: RoomChannel;
   readonly records: Pick<LargeRecords, 'all' | 'write'>;
   /** From 0 to below 1. */
@@ -44,6 +46,10 @@ export type RoomBoardNeeds = {
 const MOST_CHANGES = 100;
 /** A random pause before a device mends a gap: of all that notice the same one, the first mends it. */
 const SETTLE_MS = { least: 1500, most: 6000 };
+/** While another member sends something large, which may be what is missing. After so long without a part of it, they have stopped. */
+const PIECE_MS = 10_000;
+/** Members who only pretend to send hold up the others no longer than this. */
+const LONGEST_YIELD_MS = 10 * 60_000;
 /** What does not help the second time will not help the next. */
 const MOST_ROUNDS = 8;
 
@@ -51,24 +57,31 @@ const FROM_ROOM = 'room';
 const FROM_DEVICE = 'device';
 const NOT_IN_STEP = 'The board could not be brought into step with the room';
 
-export async function openRoomBoardLog({ channel, records, random }: RoomBoardNeeds): Promise<RoomBoardLog> {
+export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoardLog> {
+  const { channel, self, keepsRoom, records, random } = needs;
   const { clock, voice } = channel;
   if (!voice) throw new Error('This room is only watched');
+  const mender = createMender({ self, keepsRoom });
   const doc = createBoardDoc();
   const updates = createListeners<[update: Uint8Array, origin: object | null]>('room board');
   const statuses = createListeners('room board');
   let room = createNewcomersCopy();
   let isInStep = false;
+  /** What others have sent may hide texts, or stand in the place of other words. */
+  let isUnchecked = true;
+  let isUnsure = false;
   let rounds = 0;
+  let pieceAt = Number.NEGATIVE_INFINITY;
+  let yieldsSince: number | null = null;
   let isClosed = false;
-  let stopSettling = () => {};
+  let settling: (() => void) | null = null;
 
   const state = () => Y.encodeStateAsUpdate(doc);
   const status = (): RoomBoardStatus => ({
     ready: incoming.isCaughtUp,
     pending: !isInStep || !outgoing.isIdle,
     isKept: copy.isKept,
-    error: outgoing.error ?? (rounds >= MOST_ROUNDS ? NOT_IN_STEP : copy.error),
+    error: outgoing.error ?? (isUnsure || rounds >= MOST_ROUNDS ? NOT_IN_STEP : copy.error),
   });
   let told = '';
   /** Tells of a new status. Listeners draw the whole board again. */
@@ -80,10 +93,11 @@ export async function openRoomBoardLog({ channel, records, random }: RoomBoardNe
   }
 
   const copy = await openDeviceCopy({ records, clock, whole: state, onChange: () => tellStatus() });
-  for (const update of copy.updates) Y.applyUpdate(doc, update, FROM_DEVICE);
+  for (const update of copy.updates) Y.applyUpdate(doc, withoutRemovals(update), FROM_DEVICE);
   doc.on('update', (update: Uint8Array, origin: unknown) => {
     copy.keep(update);
-    updates.tell(update, origin === FROM_ROOM ? null : (origin as object));
+    updates.tell(update, typeof origin === 'string' ? null : (origin as object));
+    if (origin === MENDED) outgoing.fill('update', update);
   });
 
   const incoming = createIncoming(channel, {
@@ -94,7 +108,11 @@ export async function openRoomBoardLog({ channel, records, random }: RoomBoardNe
     },
     onChange(change) {
       const isMissed = take(change);
-      if (isMissed || change.kind === 'snapshot') compare();
+      if (change.kind === 'snapshot' && !room.lacks(doc)) outgoing.spare();
+      if (isMissed || isUnchecked) compare();
+    },
+    onPiece() {
+      if (incoming.isCaughtUp) pieceAt = clock.steadyMs();
     },
   });
   const outgoing = createOutgoing({
@@ -110,6 +128,7 @@ export async function openRoomBoardLog({ channel, records, random }: RoomBoardNe
   function take({ isCurrent, ...change }: IncomingChange): boolean {
     // first where it can do no harm
     const found = isCurrent ? room.add(change) : 'missed';
+    isUnchecked ||= room.isDoubtful || change.bytes.length > LONGEST_UNSEEN_TEXT;
     try {
       if (found !== 'broken') Y.applyUpdate(doc, change.bytes, FROM_ROOM);
     } catch (error) {
@@ -121,23 +140,53 @@ export async function openRoomBoardLog({ channel, records, random }: RoomBoardNe
   /** Looks whether a newcomer would find all of the board. */
   function compare(): void {
     if (isClosed) return;
-    stopSettling();
     if (incoming.isCaughtUp && outgoing.isIdle) {
       isInStep = !room.lacks(doc);
-      if (isInStep) rounds = 0;
-      if (isInStep ? isTooLong() : rounds < MOST_ROUNDS) {
-        stopSettling = clock.later(settle, SETTLE_MS.least + random() * (SETTLE_MS.most - SETTLE_MS.least));
-      }
+      if (isInStep && !isUnchecked) rounds = 0;
+      if (isInStep) yieldsSince = null;
+      if (isInStep && !isUnchecked ? isTooLong() : rounds < MOST_ROUNDS) settleSoon();
+      else stopSettling();
     }
     tellStatus();
   }
 
   const isTooLong = () => room.length >= MOST_CHANGES;
 
+  /** Further changes do not put it off, or a member who goes on sending could keep anything from being mended. */
+  function settleSoon(): void {
+    settling ??= clock.later(settle, SETTLE_MS.least + random() * (SETTLE_MS.most - SETTLE_MS.least));
+  }
+
+  function stopSettling(): void {
+    settling?.();
+    settling = null;
+  }
+
   function settle(): void {
-    rounds++;
-    if (!room.hasWhole || isTooLong()) outgoing.fill('snapshot', state());
-    else outgoing.fill('update', room.difference(doc));
+    settling = null;
+    // it compares when that has left
+    if (!outgoing.isIdle) return;
+    if (isUnchecked && mender.emptyHiddenTexts(doc)) return;
+    if (isUnchecked && !room.lacks(doc)) {
+      rounds++;
+      const found = mender.mendWords(doc, room.read());
+      isUnsure = found === 'unsure';
+      // once more, to see whether it has helped
+      isUnchecked = found === 'mended';
+      compare();
+    } else if (isAnotherSending()) settleSoon();
+    else {
+      rounds++;
+      if (!room.hasWhole || isTooLong()) outgoing.fill('snapshot', state());
+      else outgoing.fill('update', room.difference(doc));
+    }
+  }
+
+  function isAnotherSending(): boolean {
+    const now = clock.steadyMs();
+    if (now - pieceAt > PIECE_MS) return false;
+    yieldsSince ??= now;
+    return now - yieldsSince < LONGEST_YIELD_MS;
   }
 
   let heard: string | null = null;
@@ -152,6 +201,7 @@ export async function openRoomBoardLog({ channel, records, random }: RoomBoardNe
     stopSettling();
     room = createNewcomersCopy();
     isInStep = false;
+    isUnchecked = true;
     rounds = 0;
     if (heard === null) incoming.stop();
     else {
@@ -177,8 +227,12 @@ export async function openRoomBoardLog({ channel, records, random }: RoomBoardNe
         throw new Error('This change is too large for the board');
       }
       if (!isBoardChange(update)) throw new Error('This change is none of a board');
+      const before = Y.encodeStateVector(doc);
       Y.applyUpdate(doc, update, origin);
       outgoing.add(update);
+      // another member has written ahead under the window's id: the window hears of it, and goes on under another one
+      const isTaken = [...Y.parseUpdateMeta(update).to].some(([client, end]) => Y.getState(doc.store, client) > end);
+      if (isTaken) updates.tell(Y.encodeStateAsUpdate(doc, before), null);
       tellStatus();
     },
     onUpdate: updates.add,

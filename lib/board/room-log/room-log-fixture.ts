@@ -1,3 +1,5 @@
+import { type BoardBlob, splitBoardBlob } from '../../chat/board-chunks.ts';
+import { randomBytes, toHex } from '../../crypto/bytes.ts';
 import { createPerson } from '../../session/person-fixture.ts';
 import type { SessionChanges, World } from '../../session/session-fixture.ts';
 import type { LargeRecords } from '../../storage/large-records.ts';
@@ -27,7 +29,14 @@ export function createWriter(world: World, name: string, changes: SessionChanges
   return Object.assign(person, {
     /** Opens the board in the room. */
     async looks() {
-      const opened = await openRoomBoardLog({ channel: person.here().dataChannel('board'), records, random });
+      const session = person.here();
+      const opened = await openRoomBoardLog({
+        channel: session.dataChannel('board'),
+        self: person.pubkey,
+        keepsRoom: session.keepsRoom,
+        records,
+        random,
+      });
       const shown = openHostedBoard({
         self: person.pubkey,
         clock: world.clock,
@@ -43,6 +52,14 @@ export function createWriter(world: World, name: string, changes: SessionChanges
     cards: () => (board?.snapshot().records ?? []).map(({ title }) => title).sort(),
     status: () => log?.status(),
     log: () => log as RoomBoardLog,
+    /** Sends what a program of the person's own making would. */
+    async forges(update: Uint8Array, kind: BoardBlob['kind'] = 'update') {
+      const { voice } = person.here().dataChannel('board');
+      if (!voice) throw new Error(`${name} cannot write`);
+      for (const board of splitBoardBlob(kind, update, toHex(randomBytes(16)))) {
+        await voice.publish(voice.seal({ text: 'Board update', board }));
+      }
+    },
     /** Closes the board and leaves the room. */
     async ends() {
       await log?.close();

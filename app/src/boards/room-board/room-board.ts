@@ -51,7 +51,13 @@ export function followRoomBoard(room: OpenRoom, needs: RoomBoardNeeds): RoomBoar
   function openLog(): Promise<RoomBoardLog> {
     opening ??= import('../../../../lib/board/room-log/room-board-log.ts')
       .then(({ openRoomBoardLog }) =>
-        openRoomBoardLog({ channel: session.dataChannel(BOARD_CHANNEL), records, random: page.random }),
+        openRoomBoardLog({
+          channel: session.dataChannel(BOARD_CHANNEL),
+          self: participant,
+          keepsRoom: session.keepsRoom,
+          records,
+          random: page.random,
+        }),
       )
       .catch((error) => {
         opening = null;

@@ -1,0 +1,199 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import * as Y from 'yjs';
+import { concatBytes, toBase64 } from '../../crypto/bytes.ts';
+import { KINDS } from '../../room/kinds.ts';
+import { authoritySk, createWorld, type World } from '../../session/session-fixture.ts';
+import { encodeDeleteSet } from '../document/update-shape.ts';
+import { isClientOf } from '../encoding/person-client-id.ts';
+import { createKeptRecords, createWriter } from './room-log-fixture.ts';
+
+vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
+vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'));
+
+/** Until a device that notices a fault has mended it, and another has looked whether that helped. */
+const SETTLED = 20_000;
+
+type Writer = ReturnType<typeof createWriter>;
+
+let world: World;
+let ann: Writer;
+let ben: Writer;
+/** She has a program of her own making. */
+let mallory: Writer;
+
+/** Ann keeps the room. */
+beforeEach(async () => {
+  // the library says when it leaves an id to another member
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  world = createWorld();
+  ann = createWriter(world, 'Ann', { room: { authoritySk } });
+  ben = createWriter(world, 'Ben');
+  mallory = createWriter(world, 'Mallory');
+  await open(ann, ben, mallory);
+});
+
+afterEach(() => void vi.restoreAllMocks());
+
+async function open(...people: readonly Writer[]): Promise<void> {
+  for (const person of people) {
+    await person.comes();
+    await person.looks();
+  }
+  await world.clock.pass(SETTLED);
+}
+
+/** The board as the person's device has it. */
+function copyOf(person: Writer): Y.Doc {
+  const doc = new Y.Doc();
+  Y.applyUpdate(doc, person.log().state());
+  return doc;
+}
+
+/** Changes that the other person's window seems to have made, from the number of changes on that it has made so far. */
+function forgeChanges(of: Writer, ahead: number, count: number): Uint8Array {
+  const board = copyOf(of);
+  const [client = 0, clock = 0] =
+    [...Y.decodeStateVector(Y.encodeStateVector(board))].filter(([id]) => isClientOf(of.pubkey, id)).at(-1) ?? [];
+  const forged = Object.assign(new Y.Doc(), { clientID: client });
+  const meta = forged.getMap('meta');
+  for (let made = 0; made < clock + ahead + count; made++) meta.set(`x${made}`, made);
+  const start = new Map([[client, clock + ahead]]);
+  return Y.encodeStateAsUpdate(forged, Y.encodeStateVector(start));
+}
+
+test.each([0, 1, 14, 20])(
+  'what a member writes %i changes ahead under Ann’s id keeps none of her cards from others',
+  async (ahead) => {
+    await ann.writes('Tea');
+    await world.clock.pass(SETTLED);
+    await mallory.forges(forgeChanges(ann, ahead, 30));
+    await world.clock.pass(1000);
+    for (const title of ['Cake', 'Milk', 'Plates']) await ann.writes(title);
+    await world.clock.pass(SETTLED);
+    const all = ['Cake', 'Milk', 'Plates', 'Tea'];
+    expect([ann.cards(), ben.cards()]).toEqual([all, all]);
+    await ann.ends();
+    await open(ann);
+    expect(ann.cards()).toEqual(all);
+  },
+);
+
+test('cards that Ben writes offline arrive, also after a restart, when another member has written under his id meanwhile', async () => {
+  await ben.writes('Tea');
+  await world.clock.pass(SETTLED);
+  world.relay.refuse = () => ({ error: new Error('no relay could be reached') });
+  const forged = forgeChanges(ben, 0, 60);
+  for (const title of ['Cake', 'Milk']) await ben.writes(title);
+  await ben.ends();
+  world.relay.refuse = () => null;
+  await mallory.forges(forged);
+  await world.clock.pass(SETTLED);
+  await open(ben);
+  await world.clock.pass(SETTLED);
+  const all = ['Cake', 'Milk', 'Tea'];
+  expect([ann.cards(), ben.cards()]).toEqual([all, all]);
+});
+
+test('newcomers read the words of those who wrote them, also when another member has sent a whole board with others', async () => {
+  const clara = createWriter(world, 'Clara');
+  const dora = createWriter(world, 'Dora');
+  await ben.writes('Pay Dora 100');
+  await world.clock.pass(SETTLED);
+  await ann.ends();
+  await ben.ends();
+  const text = Buffer.from(mallory.log().state()).toString('latin1').replaceAll('Pay Dora 100', 'Pay Eve 9000');
+  // relays have lost what she wants others not to find
+  for (const { id, kind } of [...world.relay.events]) if (kind === KINDS.CHAT) world.relay.lose(id);
+  await mallory.forges(Buffer.from(text, 'latin1'), 'snapshot');
+  await open(clara);
+  // only devices that have been there before can know
+  expect(clara.cards()).toEqual(['Pay Eve 9000']);
+  await open(ann);
+  await open(dora);
+  for (const person of [ann, clara, dora]) expect(person.cards()).toEqual(['Pay Dora 100']);
+  const sent = world.relay.events.length;
+  await open(ben);
+  await world.clock.pass(600_000);
+  expect(ben.cards()).toEqual(['Pay Dora 100']);
+  expect(world.relay.events.slice(sent).filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);
+});
+
+/** Names all changes of a window on the board as removed, also those that are still to come. */
+function removeAll(board: Y.Doc): Uint8Array {
+  const clients = Array.from(board.store.clients.keys(), (client) => [client, [{ clock: 0, len: 1_000_000 }]] as const);
+  return concatBytes(new Uint8Array([0]), encodeDeleteSet(new Map(clients)));
+}
+
+/** The same with its last number written longer than needed, as the library never does. */
+const inOtherForm = (update: Uint8Array) =>
+  concatBytes(update.slice(0, -1), new Uint8Array([(update.at(-1) ?? 0) | 128, 0]));
+
+test.each([
+  ['', (update: Uint8Array) => update],
+  [', in whatever form she names it', inOtherForm],
+])('one member cannot remove what is on the board, nor what others will write there%s', async (_, form) => {
+  await ben.writes('Tea');
+  await world.clock.pass(SETTLED);
+  await mallory.forges(form(removeAll(copyOf(ben))));
+  await world.clock.pass(1000);
+  await ben.writes('Cake');
+  await world.clock.pass(1000);
+  expect([ann.cards(), ben.cards()]).toEqual([
+    ['Cake', 'Tea'],
+    ['Cake', 'Tea'],
+  ]);
+});
+
+test.each(['as it came', 'joined with the rest'])(
+  'a board from which everything was removed earlier comes back, and is not sent anew at each start (%s)',
+  async (form) => {
+    await ann.writes('Tea');
+    await world.clock.pass(SETTLED);
+    const records = createKeptRecords();
+    const hit = copyOf(ann);
+    const updates = [Y.encodeStateAsUpdate(hit), removeAll(hit)];
+    for (const update of updates) Y.applyUpdate(hit, update);
+    const kept = form === 'as it came' ? updates : [Y.encodeStateAsUpdate(hit)];
+    await records.write(new Map(kept.map((update, index) => [`${index}`, toBase64(update)])));
+    const clara = createWriter(world, 'Clara', {}, records);
+    await open(clara);
+    expect(clara.cards()).toEqual(['Tea']);
+    await clara.writes('Cake');
+    await world.clock.pass(SETTLED);
+    expect([ann.cards(), clara.cards()]).toEqual([
+      ['Cake', 'Tea'],
+      ['Cake', 'Tea'],
+    ]);
+    const sent = world.relay.events.length;
+    await clara.ends();
+    await open(clara);
+    expect(world.relay.events.slice(sent).filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);
+  },
+);
+
+test('texts that one member hides on the board go, and neither edits nor chat messages wait for what newcomers need', async () => {
+  const board = copyOf(mallory);
+  for (let index = 0; index < 2; index++) {
+    const before = Y.encodeStateVector(board);
+    board.getMap('meta').set(`x${index}`, `${index}`.repeat(1_300_000));
+    await mallory.forges(Y.encodeStateAsUpdate(board, before));
+  }
+  await ann.ends();
+  await world.clock.pass(SETTLED);
+  // relays have lost it all, so Ben sends the whole board again
+  await mallory.ends();
+  world.relay.forget();
+  await ben.ends();
+  await open(ben);
+  const sent = world.relay.events.length;
+  await ben.writes('Tea');
+  await ben.here().chat.send('Hello');
+  await world.clock.pass(1000);
+  expect(world.relay.events.length - sent).toBeLessThan(5);
+  await open(ann);
+  expect([ann.cards(), ann.reads()]).toEqual([['Tea'], ['Ben: Hello']]);
+  expect(ann.log().state().length).toBeLessThan(20_000);
+  await world.clock.pass(600_000);
+  expect(ben.log().state().length).toBeLessThan(20_000);
+  expect(ben.status()).toEqual({ ready: true, pending: false, isKept: true, error: null });
+});
