@@ -231,7 +231,8 @@ export async function startBox(
     relay.subscribe([{ kinds: [1059], '#p': [box.node] }], {
       onevent: box.hear,
       onclose(reason) {
-        if (!reason.startsWith('auth-required')) return;
+        // some relays put a word of their own before it
+        if (!reason.includes('auth-required')) return;
         void relay.auth(async (event) => finalizeEvent(event, boxSk)).then(listen);
       },
     });

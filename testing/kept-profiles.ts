@@ -4,10 +4,17 @@ import { join } from 'node:path';
 import { afterAll } from 'vitest';
 import { startPerson } from './person.ts';
 import { startPublicRelay } from './relay.ts';
+import type { RelayAuth } from './relay-client.ts';
 
 /** For all tests of a file: a relay, and people who find again what they had there when they start under the same name. */
-export async function keepProfiles({ files }: { readonly files?: string } = {}) {
-  const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-profiles-')), startPublicRelay()]);
+export async function keepProfiles({
+  files,
+  auth = false,
+}: {
+  readonly files?: string;
+  readonly auth?: RelayAuth;
+} = {}) {
+  const [folder, relay] = await Promise.all([mkdtemp(join(tmpdir(), 'quendle-profiles-')), startPublicRelay({ auth })]);
   afterAll(async () => {
     await relay.close();
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });

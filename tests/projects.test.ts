@@ -8,7 +8,8 @@ import { keepProfiles } from '../testing/kept-profiles.ts';
 const [ANN, BEN] = ['11', '22'].map((digits) => digits.repeat(32)) as [string, string];
 const BENS_NPUB = npubEncode(getPublicKey(Buffer.from(BEN, 'hex')));
 
-const profiles = await keepProfiles();
+// widespread relays give private wraps only to a reader who has said who they are
+const profiles = await keepProfiles({ auth: 'private-messages' });
 
 async function start(name: string) {
   const person = await profiles.start(name);

@@ -10,7 +10,7 @@ export const DAY_ONE = 1_767_225_600;
 export const executor = 'executor-0000000001';
 
 const keyOf = (seed: number) => new Uint8Array(32).fill(seed);
-const person = (seed: number) =>
+export const person = (seed: number) =>
   Object.assign(localIdentity(keyOf(seed)), { secretKey: keyOf(seed), device: publicKeyOf(keyOf(seed + 1)) });
 export const ann = person(1);
 export const ben = person(5);
@@ -31,12 +31,16 @@ export function createHistory(creator = ann, count = 0) {
     by: ReturnType<typeof person>,
     operation: AssignmentOperation,
     after: KnownStep | null,
-    { seconds = 0, isLate = false }: { readonly seconds?: number; readonly isLate?: boolean } = {},
+    {
+      seconds = 0,
+      isLate = false,
+      heardAt = 0,
+    }: Partial<Pick<KnownStep, 'isLate' | 'heardAt'>> & { seconds?: number } = {},
   ): Promise<KnownStep> {
     count += 1;
     const previous = after?.event.id ?? null;
     const request = nameOf(count);
     const step: AssignmentStep = { v: 1, assignment, request, previous, device: by.device, operation };
-    return { event: await signAssignmentEvent(by, ROOM, step, DAY_ONE + seconds), step, isLate };
+    return { event: await signAssignmentEvent(by, ROOM, step, DAY_ONE + seconds), step, isLate, heardAt };
   };
 }

@@ -2,7 +2,7 @@ import { createKeptRecords } from '../../testing/kept-records.ts';
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
 import { createPerson } from '../session/person-fixture.ts';
 import type { SessionChanges, World } from '../session/session-fixture.ts';
-import { type AssignmentLog, type NewStep, openAssignmentLog } from './assignment-log.ts';
+import { type NewStep, type OwnAssignmentLog, openAssignmentLog } from './assignment-log.ts';
 import type { AssignmentOperation } from './step.ts';
 
 export const newIdentity = () => localIdentity(generateDeviceKeys().secretKey);
@@ -13,7 +13,7 @@ let requests = 0;
 export function createWorker(world: World, name: string, changes: SessionChanges = {}, identity = newIdentity()) {
   const person = createPerson(world, name, Object.assign({}, changes, { person: { identity } }));
   const records = createKeptRecords();
-  let opened: AssignmentLog | null = null;
+  let opened: OwnAssignmentLog | null = null;
   const log = () => {
     if (!opened) throw new Error(`${name} is not in the room`);
     return opened;
@@ -60,4 +60,34 @@ export function createWorker(world: World, name: string, changes: SessionChanges
         .assignments.map(({ objective, status }) => `${objective}: ${status}`),
     newest,
   };
+}
+
+/** A member's device whose own connection can break and return. */
+export function createLaptop(world: World, name: string, identity = newIdentity(), room: SessionChanges['room'] = {}) {
+  const transport = world.relay.connect();
+  const heard = new Set<() => void>();
+  const { publish, subscribe } = transport;
+  let isOnline = true;
+  const device = {
+    transport: Object.defineProperties(transport, {
+      connected: { get: () => isOnline },
+      onConnection: {
+        value(listener: () => void) {
+          heard.add(listener);
+          return () => heard.delete(listener);
+        },
+      },
+      publish: { value: async (event: never) => (isOnline ? publish(event) : Promise.reject(new Error('no relay'))) },
+      subscribe: {
+        value: (filters: never, onEvent: (...event: unknown[]) => void, ...more: never[]) =>
+          subscribe(filters, (...event) => isOnline && onEvent(...event), ...more),
+      },
+    }),
+  };
+  const connects = async (isConnected: boolean) => {
+    isOnline = isConnected;
+    for (const tell of [...heard]) tell();
+    await world.clock.pass(2000);
+  };
+  return Object.assign(createWorker(world, name, { device, room }, identity), { connects });
 }

@@ -9,7 +9,7 @@ import { RelayPool } from '../nostr/relay-pool.ts';
 import { KINDS } from '../room/kinds.ts';
 import { authoritySk, createWorld, type World } from '../session/session-fixture.ts';
 import { openAssignmentLog } from './assignment-log.ts';
-import { createWorker, newIdentity } from './assignment-log-fixture.ts';
+import { createLaptop, createWorker, newIdentity } from './assignment-log-fixture.ts';
 
 const MINUTE = 60_000;
 const executor = 'executor-0000000001';
@@ -20,45 +20,14 @@ const cancel = { op: 'stop', reason: 'Nobody is thirsty', purpose: 'cancel' } as
 const CHANGED = 'This assignment changed. Review its current state before acting.';
 
 let world: World;
-let online: boolean;
 
 beforeEach(() => {
   world = createWorld();
-  online = true;
   vi.spyOn(console, 'info').mockImplementation(() => {});
 });
 afterEach(() => void vi.restoreAllMocks());
 
 const createAnn = (identity = newIdentity()) => createWorker(world, 'Ann', { room: { authoritySk } }, identity);
-
-/** A device whose own connection can break and return. */
-function createLaptop(name: string, identity = newIdentity(), room = {}) {
-  const transport = world.relay.connect();
-  const heard = new Set<() => void>();
-  const { publish, subscribe } = transport;
-  const device = {
-    transport: Object.defineProperties(transport, {
-      connected: { get: () => online },
-      onConnection: {
-        value(listener: () => void) {
-          heard.add(listener);
-          return () => heard.delete(listener);
-        },
-      },
-      publish: { value: async (event: never) => (online ? publish(event) : Promise.reject(new Error('no relay'))) },
-      subscribe: {
-        value: (filters: never, onEvent: (...event: unknown[]) => void, ...more: never[]) =>
-          subscribe(filters, (...event) => online && onEvent(...event), ...more),
-      },
-    }),
-  };
-  const connects = async (isConnected: boolean) => {
-    online = isConnected;
-    for (const tell of heard) tell();
-    await world.clock.pass(2000);
-  };
-  return Object.assign(createWorker(world, name, { device, room }, identity), { connects });
-}
 
 test('a member does the task that another one gave them, and a request that is repeated counts once', async () => {
   const [ann, ben] = [createAnn(), createWorker(world, 'Ben')];
@@ -79,7 +48,7 @@ test('a member does the task that another one gave them, and a request that is r
 
 test('a step that was not sent goes out under the new key, and only its own task waits for it', async () => {
   const [ann, eve] = [createAnn(), createWorker(world, 'Eve')];
-  const ben = createLaptop('Ben');
+  const ben = createLaptop(world, 'Ben');
   for (const person of [ann, ben, eve]) await person.comes();
   await ann.does(give(ben.pubkey));
   await ben.connects(false);
@@ -89,7 +58,7 @@ test('a step that was not sent goes out under the new key, and only its own task
   await ann.room().rekey({ removed: [eve.pubkey] });
   await world.clock.pass(MINUTE);
   await ben.goes();
-  online = true;
+  await ben.connects(true);
   await ben.comes();
   await world.clock.pass(MINUTE);
   expect(ann.sees().sort()).toEqual(['Cake: offered', 'Tea: running']);
@@ -99,7 +68,7 @@ test('a step that was not sent goes out under the new key, and only its own task
 test('a step that waited gives way to a later one from another device of its author', async () => {
   const identity = newIdentity();
   const [desktop, ben] = [createAnn(identity), createWorker(world, 'Ben')];
-  const laptop = createLaptop('Ann', identity);
+  const laptop = createLaptop(world, 'Ann', identity);
   for (const device of [desktop, laptop, ben]) await device.comes();
   await desktop.does(give(ben.pubkey));
   await ben.does(claim);
@@ -114,6 +83,49 @@ test('a step that waited gives way to a later one from another device of its aut
     expect(device.sees().toSorted()).toEqual(['Cake: offered', 'Tea: accepted']);
   }
   expect(laptop.log().snapshot()).toMatchObject({ unsent: [], error: CHANGED });
+});
+
+test('words in a step that an assignment has overtaken stay on the device until the person lets go of them', async () => {
+  const ann = createAnn();
+  const ben = createLaptop(world, 'Ben');
+  await ann.comes();
+  await ben.comes();
+  await ann.does(give(ben.pubkey));
+  await ben.does(claim);
+  await ben.connects(false);
+  expect(await ben.does(result)).toBe('no relay');
+  expect(await ann.does({ op: 'stop', reason: 'Clara is free', purpose: 'handoff' })).toBe('stopping');
+  await ben.connects(true);
+  await world.clock.pass(MINUTE);
+  expect(ann.sees()).toEqual(['Tea: stopping']);
+  await ben.goes();
+  await ben.comes();
+  const [step, ...others] = ben.log().givenUp();
+  expect([step?.step.operation, others, ben.log().snapshot().unsent]).toEqual([result, [], []]);
+  await ben.log().letGo(step?.event.id ?? '');
+  const kept = [...(await ben.records.all()).values()];
+  expect([ben.log().givenUp(), kept.some((text) => text.includes('Taste it'))]).toEqual([[], false]);
+});
+
+test('a step that a busy relay refuses goes out by itself after a pause', async () => {
+  const transport = world.relay.connect();
+  const { publish } = transport;
+  let busy = 0;
+  const ann = createWorker(world, 'Ann', {
+    room: { authoritySk },
+    device: {
+      transport: Object.assign(transport, {
+        publish: (event: never) => (busy-- > 0 ? Promise.reject(new Error('error: busy')) : publish(event)),
+      }),
+    },
+  });
+  await ann.comes();
+  busy = 2;
+  expect(await ann.does(give(ann.pubkey))).toBe('error: busy');
+  expect(ann.log().snapshot().unsent).toMatchObject([{ hasFailed: true }]);
+  await world.clock.pass(MINUTE);
+  expect(ann.log().snapshot()).toMatchObject({ unsent: [], error: null });
+  expect(ann.sees()).toEqual(['Tea: offered']);
 });
 
 test('a step that is too long for the relay is refused, and no task waits for it', async () => {
@@ -139,7 +151,7 @@ test('a member can give a task also when their device’s pass has run out', asy
 
 test('an offer whose card has changed is withdrawn only when no relay has it', async () => {
   const ben = createWorker(world, 'Ben');
-  const ann = createLaptop('Ann', newIdentity(), { authoritySk });
+  const ann = createLaptop(world, 'Ann', newIdentity(), { authoritySk });
   await ann.comes();
   await ben.comes();
   let isSame = true;
@@ -157,6 +169,26 @@ test('an offer whose card has changed is withdrawn only when no relay has it', a
   isSame = true;
   expect(await ann.does(give(ben.pubkey), { request, holds })).toBe('offered');
   expect(ben.newest()?.head).toBe(first?.event.id);
+});
+
+test('an offer from a window that was closed waits until the person has looked at its card again', async () => {
+  const ben = createWorker(world, 'Ben');
+  const ann = createLaptop(world, 'Ann', newIdentity(), { authoritySk });
+  await ann.comes();
+  await ben.comes();
+  const request = 'offer-of-a-card-01';
+  const holds = () => true;
+  await ann.connects(false);
+  expect(await ann.does(give(ben.pubkey), { request, holds })).toBe('no relay');
+  await ann.goes();
+  world.clock.setBack(-35 * 24 * 60 * MINUTE);
+  await ann.connects(true);
+  await ann.comes();
+  await world.clock.pass(MINUTE);
+  expect(ann.log().snapshot()).toMatchObject({ unsent: [{ review: 'again' }], error: null });
+  expect(ben.sees()).toEqual([]);
+  expect(await ann.does(give(ben.pubkey), { request, holds })).toBe('offered');
+  expect(ben.sees()).toEqual(['Tea: offered']);
 });
 
 test('a member who comes in later gets earlier tasks, and steps that relays have lost', async () => {
@@ -177,6 +209,36 @@ test('a member who comes in later gets earlier tasks, and steps that relays have
   await world.clock.pass(MINUTE);
   expect(clara.sees().sort()).toEqual(['Cake: offered', 'Tea: running']);
   expect(await clara.does(give(ann.pubkey, 'Milk'))).toBe('offered');
+});
+
+test('steps that relays have lost come back, also after one that a relay refuses and those of a member who was removed', async () => {
+  const ann = createLaptop(world, 'Ann', newIdentity(), { authoritySk });
+  const [ben, eve] = [createWorker(world, 'Ben'), createWorker(world, 'Eve')];
+  for (const each of [ann, ben, eve]) await each.comes();
+  await ben.goes();
+  await ann.does(give(eve.pubkey));
+  await eve.does(claim);
+  expect(await ann.does(cancel)).toBe('stopping');
+  await ann.does(give(ben.pubkey, 'Cake'));
+  const { stream } = ann.room().dataChannel('assignments');
+  await ann.room().rekey({ removed: [eve.pubkey] });
+  await world.clock.pass(MINUTE);
+  const isOfTasks = ({ tags }: (typeof world.relay.events)[number]) =>
+    tags.some(([, value]) => value === stream || value === ann.room().dataChannel('assignments').stream);
+  for (const { id } of world.relay.events.filter(isOfTasks)) world.relay.lose(id);
+  let refused = 1;
+  world.relay.refuse = (event) => (isOfTasks(event) && refused-- > 0 ? { error: new Error('error: busy') } : null);
+  await ann.connects(false);
+  await ann.connects(true);
+  await world.clock.pass(12 * MINUTE);
+  expect(world.relay.events.filter(isOfTasks)).toHaveLength(3);
+  // the next time, also the refused one
+  await ann.connects(false);
+  await ann.connects(true);
+  await world.clock.pass(MINUTE);
+  await ben.comes();
+  await world.clock.pass(MINUTE);
+  expect(ben.sees().toSorted()).toEqual(['Cake: offered', 'Tea: stopping']);
 });
 
 test('a member who was removed can neither begin a task nor change one', async () => {

@@ -13,7 +13,7 @@ import { createOutgoingSteps } from './outgoing-steps.ts';
 import { returnLostSteps } from './return-lost-steps.ts';
 import type { AssignmentsView } from './settle-send.ts';
 import type { AssignmentOperation, AssignmentStep } from './step.ts';
-import type { Assignment } from './transitions.ts';
+import type { Assignment, SignedStep } from './transitions.ts';
 
 /** A room's tasks. Open, docked and watched rooms offer the same interface. */
 export type AssignmentLog = {
@@ -23,6 +23,14 @@ export type AssignmentLog = {
   onChange(listener: () => void): () => void;
   /** Sends a step and gives the assignment after it. Rejects with the sentence to show. Null in a room that is only watched. */
   readonly submit: ((step: NewStep) => Promise<Assignment | null>) | null;
+};
+
+/** The log of a room in which the person takes part with this device. */
+export type OwnAssignmentLog = AssignmentLog & {
+  /** Own steps that did not reach the room before their assignment had changed. Their words are still here. */
+  givenUp(): readonly SignedStep[];
+  /** Ends a step that was given up, or whose source the person would have to review again. */
+  letGo(eventId: string): Promise<void>;
 };
 
 export type NewStep = {
@@ -57,13 +65,13 @@ const WATCHED_SECONDS = 30 * 24 * 60 * 60;
 const CANNOT_READ = 'The tasks kept on this device could not be read; they are open here from the room';
 const CANNOT_SAVE = 'A task could not be saved on this device; it stays open here and with the room';
 
-export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
+export function openAssignmentLog(needs: AssignmentLogNeeds): OwnAssignmentLog {
   const { channel, participant, device, signer, isQuiet = false, blocked } = needs;
   const { roomId, clock, voice, signal } = channel;
   const changes = createListeners('assignments');
   const store = createStepStore(needs.records);
   const known = createKnownAssignments(roomId, channel.isRemoved);
-  /** Own steps that a member who comes into the room now would find. */
+  /** Steps that a member who comes into the room now would find, and all that relays have of people who were removed. */
   const found = new Set<string>();
   let view: AssignmentsView | null = null;
   let storageError: string | null = null;
@@ -88,7 +96,13 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
       take(steps);
       void outgoing?.retry();
       if (voice && !isQuiet)
-        void returnLostSteps([...known.steps()].filter(isLost), { clock, voice, signal: returning.signal, isLost });
+        void returnLostSteps([...known.steps()].filter(isLost), {
+          clock,
+          voice,
+          device,
+          signal: returning.signal,
+          isLost,
+        });
     },
     onStep: (step) => take([step]),
   });
@@ -116,8 +130,11 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
     return dates.reduce((latest, date) => Math.max(latest, date), now - WATCHED_SECONDS);
   }
 
-  const isLost = ({ event, step }: KnownStep) =>
-    event.pubkey === participant && (step.device ?? device) === device && !found.has(event.id);
+  function isLost({ event, step, sealed }: KnownStep): boolean {
+    if (found.has(event.id)) return false;
+    if (event.pubkey === participant) return (step.device ?? device) === device;
+    return sealed !== undefined && channel.isRemoved(event.pubkey);
+  }
 
   function take(steps: readonly IncomingStep[]): void {
     keep(known.add(steps.flatMap((step) => check(step) ?? [])));
@@ -126,13 +143,16 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
   }
 
   /** Null for an event that is no step, or that this device knows already. */
-  function check({ event, device: from, isCurrent, isLate }: IncomingStep): KnownStep | null {
-    if (isCurrent && event.pubkey === participant) found.add(event.id);
+  function check({ event, device: from, isCurrent, isLate, sealed }: IncomingStep): KnownStep | null {
+    const isOfRemoved = channel.isRemoved(event.pubkey);
+    if (isOfRemoved || (isCurrent && event.pubkey === participant)) found.add(event.id);
     const before = known.step(event.id);
-    if (before?.event.pubkey === event.pubkey)
-      return before.isLate && !isLate ? Object.assign({}, before, { isLate }) : null;
+    if (before?.event.pubkey === event.pubkey) {
+      if (before.isLate) return isLate ? null : Object.assign({}, before, { isLate });
+      return isOfRemoved && !before.sealed && sealed ? Object.assign({}, before, { sealed }) : null;
+    }
     const step = parseAssignmentEvent(event, roomId);
-    return step && (step.device ?? from) === from ? { event, step, isLate } : null;
+    return step && (step.device ?? from) === from ? { event, step, isLate, heardAt: nowSeconds(clock) } : null;
   }
 
   function keep({ kept, forgotten }: StepChanges): void {
@@ -247,7 +267,15 @@ export function openAssignmentLog(needs: AssignmentLogNeeds): AssignmentLog {
   }
 
   void begin();
-  return { roomId, participant, snapshot, onChange: changes.add, submit: voice && submit };
+  return {
+    roomId,
+    participant,
+    snapshot,
+    onChange: changes.add,
+    submit: voice && submit,
+    givenUp: () => outgoing?.givenUp() ?? [],
+    letGo: async (eventId) => outgoing?.letGo(eventId),
+  };
 }
 
 function checkReview(holds: (() => boolean) | undefined): void {

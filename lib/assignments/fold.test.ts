@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ann, ben, create, createHistory, eve, executor, ROOM } from './assignment-fixture.ts';
+import { ann, ben, create, createHistory, eve, executor, person, ROOM } from './assignment-fixture.ts';
 import { foldAssignment, type KnownStep } from './fold.ts';
 import { createKnownAssignments } from './known-assignments.ts';
 import type { AssignmentOperation } from './step.ts';
@@ -135,4 +135,25 @@ test('a member who floods a room with steps pushes out their own', async () => {
     known.add([await createHistory(eve, count * 10)(eve, own, null)]);
   }
   expect(known.all().some(({ creator }) => creator === ann.pubkey)).toBe(true);
+});
+
+test('people who turn up in crowds, each with one task, push out themselves and not the member who has most', async () => {
+  const known = createKnownAssignments(ROOM, () => false, 45);
+  const history = createHistory();
+  const made = await history(ann, create, null, { seconds: 10, heardAt: 1 });
+  const started = await history(ben, claim, made, { seconds: 20, heardAt: 1 });
+  known.add([made, started, await history(ben, progress, started, { seconds: 30, heardAt: 1 })]);
+  const crowd = await Promise.all(
+    Array.from({ length: 60 }, (_, index) => {
+      const one = person(100 + index);
+      // their own dates lie before all others
+      return createHistory(one)(one, create, null, { heardAt: 2 });
+    }),
+  );
+  const { forgotten } = known.add(crowd);
+  expect([forgotten.length, known.assignment(made.step.assignment)?.progress]).toEqual([18, 'One row']);
+  // a full store still takes the next step of a member who has long been there
+  const next = await createHistory(ann, 50)(ann, create, null, { seconds: 40, heardAt: 3 });
+  known.add([next]);
+  expect([made, next].map(({ step }) => known.assignment(step.assignment)?.status)).toEqual(['running', 'offered']);
 });

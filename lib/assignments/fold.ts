@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { AssignmentStep } from './step.ts';
 import {
@@ -13,6 +14,13 @@ import {
 export type KnownStep = SignedStep & {
   /** This device got the step after its signer was removed, who may have written it only then and dated it back. */
   readonly isLate: boolean;
+  /** When this device got the step. Earlier versions did not keep that. */
+  readonly heardAt?: Seconds | undefined;
+  /**
+   * The message that carried the step. Kept once the signer was removed: their own device does not send the step again when relays
+   * lose it, so other members do.
+   */
+  readonly sealed?: NostrEvent | undefined;
 };
 
 export type Folded = {

@@ -9,6 +9,8 @@ export type IncomingStep = {
   /** A member who comes into the room now can read the step, too. */
   readonly isCurrent: boolean;
   readonly isLate: boolean;
+  /** The message that carried the step. Absent for a step that this device has just sent. */
+  readonly sealed?: NostrEvent;
 };
 
 export type IncomingStepsNeeds = {
@@ -25,9 +27,9 @@ const WATCHED_STEPS = 128;
 export function createIncomingSteps(channel: RoomChannel, needs: IncomingStepsNeeds): ChannelReading {
   return createChannelReading<IncomingStep>(channel, {
     isWanted: ({ assignment }) => assignment !== undefined,
-    read({ assignment, participant, device, isCurrent }) {
+    read({ assignment, participant, device, isCurrent, sealed }) {
       const isLate = channel.isRemoved(participant) || !(isCurrent || channel.isMember(participant));
-      return assignment ? { event: assignment, device, isCurrent, isLate } : null;
+      return assignment ? { event: assignment, device, isCurrent, isLate, sealed } : null;
     },
     span() {
       const since = needs.since();

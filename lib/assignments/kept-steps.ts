@@ -1,4 +1,4 @@
-import { isRecord } from '../check.ts';
+import { isRecord, isWholeNumber } from '../check.ts';
 import { createTurns } from '../flow/turns.ts';
 import { type NostrEvent, readEvent } from '../nostr/event.ts';
 import { parseJson } from '../parse-json.ts';
@@ -52,8 +52,10 @@ async function readKeptSteps(records: StepRecords): Promise<KeptSteps> {
       continue;
     }
     const { isReviewed, isOver, isLate } = record;
-    if (isReviewed === undefined) known.push({ event, step, isLate: isLate === true });
-    else {
+    if (isReviewed === undefined) {
+      const heardAt = isWholeNumber(record.heardAt) ? record.heardAt : undefined;
+      known.push({ event, step, isLate: isLate === true, heardAt, sealed: readEvent(record.sealed) ?? undefined });
+    } else {
       const envelope = readEvent(record.envelope);
       unsent.push({ event, step, envelope, isReviewed: isReviewed === true, isOver: isOver === true });
     }

@@ -1,6 +1,8 @@
 import { ConversationClosedError, CredentialExpiredError } from '../chat/errors.ts';
+import { pauseAfter } from '../chat/retry-pauses.ts';
 import { newestStored } from '../chat/stored-page.ts';
 import { nowSeconds } from '../flow/clock.ts';
+import { createTimer } from '../flow/timer.ts';
 import { messageOf } from '../message-of.ts';
 import { type NostrEvent, tagValue } from '../nostr/event.ts';
 import { CredentialRenewalError } from '../room/errors.ts';
@@ -12,6 +14,8 @@ import type { SignedStep } from './transitions.ts';
 /** The person's own steps until the room has them. */
 export type OutgoingSteps = {
   unsent(): readonly UnsentStep[];
+  /** Steps that were overtaken before the room had them, until the person has dealt with their words. */
+  givenUp(): readonly SignedStep[];
   readonly error: string | null;
   /** Finds a step by its request, also one that was given up. */
   find(request: string): KeptUnsent | undefined;
@@ -21,6 +25,8 @@ export type OutgoingSteps = {
   add(step: KeptUnsent, holds?: () => boolean): Promise<KeptUnsent>;
   /** Rejects with the sentence to show. */
   send(eventId: string): Promise<void>;
+  /** Ends a step that was given up, or that waits for another review. Rejects when that cannot be stored. */
+  letGo(eventId: string): Promise<void>;
   /** Sends all unsent steps again. The caller has read the room's newer steps before. */
   retry(): Promise<void>;
   /** Forgets the steps that have come back from the room. */
@@ -54,14 +60,32 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
   const reviews = new Map<string, () => boolean>();
   /** Steps whose source has changed, and whose message no relay has. */
   const gone = new Set<string>();
+  const failed = new Set<string>();
+  /** Steps that a relay is getting now. In a quiet room that takes minutes. */
+  const leaving = new Set<string>();
+  /** The pauses since all steps were sent. */
+  let pauses = 0;
   let error: string | null = null;
+  const timer = createTimer(clock, () => void retryAll((eventId) => !leaving.has(eventId)));
+  signal.addEventListener('abort', timer.stop);
 
   function shown(kept: KeptUnsent): UnsentStep {
     const { event, step, envelope, isReviewed } = kept;
-    const holds = reviews.get(event.id)?.() === true;
-    const review = holds ? 'holds' : gone.has(event.id) ? 'gone' : 'unknown';
     const canBeOpened = envelope !== null && tagValue(envelope, 'd') === channel.stream;
-    return { event, step, envelope: canBeOpened ? envelope : null, review: isReviewed ? review : undefined };
+    return {
+      event,
+      step,
+      envelope: canBeOpened ? envelope : null,
+      review: isReviewed ? reviewOf(event.id) : undefined,
+      hasFailed: failed.has(event.id),
+    };
+  }
+
+  function reviewOf(eventId: string): UnsentStep['review'] {
+    const holds = reviews.get(eventId);
+    if (holds?.()) return 'holds';
+    if (!gone.has(eventId)) return 'unknown';
+    return holds ? 'gone' : 'again';
   }
 
   async function keep(kept: KeptUnsent): Promise<KeptUnsent> {
@@ -78,14 +102,22 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
     return kept;
   }
 
-  /** A reviewed step stays stored: a second event for the same request would bring the assignment into conflict. */
-  async function giveUp(kept: KeptUnsent): Promise<void> {
-    if (kept.isReviewed) await keep(Object.assign({}, kept, { isOver: true }));
-    else {
-      steps.delete(kept.event.id);
-      await store.write(new Map([[kept.event.id, null]]));
+  /** The step stays stored: it may have the only copy of the person's words. */
+  const giveUp = (kept: KeptUnsent) => keep(Object.assign({}, kept, { isOver: true }));
+
+  /** A reviewed step stays stored even then: a second event for the same request would bring the assignment into conflict. */
+  async function letGo(eventId: string): Promise<void> {
+    const kept = steps.get(eventId);
+    if (kept?.isReviewed) await giveUp(kept);
+    else if (kept) {
+      forget(eventId);
       onChange();
+      await store.write(new Map([[eventId, null]]));
     }
+  }
+
+  function forget(eventId: string): void {
+    for (const each of [steps, reviews, gone, failed]) each.delete(eventId);
   }
 
   /** Null when the device needs the room's key or a new pass first. */
@@ -117,12 +149,53 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
     }
   }
 
+  /** A step that does not leave is sent again after a pause. */
+  async function trySend(eventId: string): Promise<void> {
+    try {
+      await send(eventId);
+      if (failed.delete(eventId)) onChange();
+    } catch (failure) {
+      if (steps.get(eventId)?.isOver === false) failed.add(eventId);
+      onChange();
+      throw failure;
+    } finally {
+      sendLater();
+    }
+  }
+
+  /** A step whose source has to be reviewed again waits for the person. */
+  function sendLater(): void {
+    const isWaiting = [...steps.values()].some((kept) => !kept.isOver && shown(kept).review !== 'again');
+    if (!isWaiting) pauses = 0;
+    else if (!timer.isSet && !signal.aborted) timer.set(pauseAfter(++pauses) * 1000);
+  }
+
+  async function retryAll(isMeant: (eventId: string) => boolean): Promise<void> {
+    timer.stop();
+    const waiting = [...steps.values()].filter(({ event, isOver }) => !isOver && isMeant(event.id));
+    // an error about one step stays while the others are sent
+    if (waiting.length > 0) error = null;
+    for (const kept of waiting) {
+      try {
+        if (shown(kept).review === 'unknown') await look(kept);
+        await trySend(kept.event.id);
+      } catch (failure) {
+        if (signal.aborted) return;
+        error = messageOf(failure);
+        onChange();
+      }
+    }
+  }
+
   async function publish(envelope: NostrEvent, eventId: string): Promise<void> {
+    leaving.add(eventId);
     try {
       await voice.publish(envelope);
     } catch (failure) {
       // a step that has come back from the room was sent, whatever the relay answers
       if (steps.has(eventId)) throw failure;
+    } finally {
+      leaving.delete(eventId);
     }
   }
 
@@ -130,11 +203,14 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
   async function look({ event, envelope }: KeptUnsent): Promise<void> {
     const answer = envelope && (await newestStored(transport, { ids: [envelope.id], limit: 1 }, signal));
     const isOld = nowSeconds(clock) - event.created_at > DAY;
-    if (!answer || (answer.events.length === 0 && (answer.isWhole || isOld))) gone.add(event.id);
+    if (answer && (answer.events.length > 0 || !(answer.isWhole || isOld))) return;
+    gone.add(event.id);
+    onChange();
   }
 
   return {
     unsent: () => [...steps.values()].filter(({ isOver }) => !isOver).map(shown),
+    givenUp: () => [...steps.values()].filter(({ isOver, isReviewed }) => isOver && !isReviewed),
     get error() {
       return error;
     },
@@ -150,25 +226,12 @@ export function createOutgoingSteps(needs: OutgoingStepsNeeds): OutgoingSteps {
     },
     send(eventId) {
       error = null;
-      return send(eventId);
+      return trySend(eventId);
     },
-    async retry() {
-      const waiting = [...steps.values()].filter(({ isOver }) => !isOver);
-      // an error about one step stays while the others are sent
-      if (waiting.length > 0) error = null;
-      for (const kept of waiting) {
-        try {
-          if (shown(kept).review === 'unknown') await look(kept);
-          await send(kept.event.id);
-        } catch (failure) {
-          if (signal.aborted) return;
-          error = messageOf(failure);
-          onChange();
-        }
-      }
-    },
+    letGo,
+    retry: () => retryAll(() => true),
     settle(isKnown) {
-      for (const id of [...steps.keys()].filter(isKnown)) for (const each of [steps, reviews, gone]) each.delete(id);
+      for (const id of [...steps.keys()].filter(isKnown)) forget(id);
     },
   };
 }

@@ -7,9 +7,12 @@ export type UnsentStep = SignedStep & {
   readonly envelope: NostrEvent | null;
   /**
    * For a step whose source the person reviewed, such as a card: the source is as it was (`holds`), it has changed and no relay
-   * has the step (`gone`), or neither is known yet (`unknown`).
+   * has the step (`gone`), or neither is known yet (`unknown`). `again`: no relay has the step, and the window in which the person
+   * reviewed the source is closed, so they have to look at it once more.
    */
-  readonly review?: 'holds' | 'gone' | 'unknown' | undefined;
+  readonly review?: 'holds' | 'gone' | 'unknown' | 'again' | undefined;
+  /** No relay has taken the step when it was sent last. */
+  readonly hasFailed?: boolean;
 };
 
 export type AssignmentsView = {
@@ -29,7 +32,8 @@ export function settleSend(
 ): 'delivered' | 'send' | 'seal anew' | 'drop' | 'wait' {
   const assignment = now.assignments.find(({ id }) => id === step.assignment);
   if (assignment?.history.some(({ id }) => id === event.id)) return 'delivered';
-  if (!now.isReady || now.incomplete.includes(step.assignment) || review === 'unknown') return 'wait';
+  if (!now.isReady || now.incomplete.includes(step.assignment)) return 'wait';
+  if (review === 'unknown' || review === 'again') return 'wait';
   // beside a step that came meanwhile, this one would bring the assignment into conflict
   const isOvertaken = (assignment?.head ?? null) !== step.previous || assignment?.status === 'conflicted';
   if (isOvertaken || review === 'gone') return 'drop';

@@ -50,6 +50,8 @@ export type RoomChannel = {
 export type ChannelMessage = ChatMessage & {
   /** The message came under the room's present key. */
   readonly isCurrent: boolean;
+  /** The event as its sender sealed it. */
+  readonly sealed: NostrEvent;
 };
 
 export type ChannelVoice = {
@@ -62,6 +64,8 @@ export type ChannelVoice = {
    * same content can be sealed again.
    */
   publish(event: NostrEvent): Promise<unknown>;
+  /** Gives relays another member's message again, also one under an earlier key. */
+  republish(sealed: NostrEvent): Promise<unknown>;
 };
 
 /** The contents of a message, without its sender and time. */
@@ -154,7 +158,7 @@ export function createRoomChannel(name: string, needs: RoomChannelNeeds): HeldCh
           // the transport has verified the event
           verify: () => true,
         });
-      return message && { ...message, isCurrent: stream === streams.current };
+      return message && { ...message, isCurrent: stream === streams.current, sealed: event };
     },
     isMember,
     isRemoved,
@@ -171,6 +175,10 @@ export function createRoomChannel(name: string, needs: RoomChannelNeeds): HeldCh
             mustWrite();
             if (streams.of(event) !== streams.current) throw new ConversationClosedError();
             return transport.publish(event);
+          },
+          async republish(sealed) {
+            mustWrite();
+            return transport.publish(sealed);
           },
         }
       : null,

@@ -17,6 +17,39 @@ export type CardAction = {
 
 export const CHOOSE_OWNER = 'Next owner';
 
+/** The actions with a note. */
+const LABELS = {
+  claim: 'Start work',
+  block: 'Ask a question',
+  result: 'Submit for review',
+  release: 'Confirm work stopped',
+  answer: 'Send answer',
+  reject: 'Request changes',
+  cancel: 'Cancel assignment',
+  handoff: 'Request handoff',
+} as const;
+
+/** What the person has written for a step, and the label of the action by which they made it. Null for a step without a note. */
+export function noteIn(operation: AssignmentOperation): { readonly label: string; readonly text: string } | null {
+  switch (operation.op) {
+    case 'claim':
+      return { label: LABELS.claim, text: operation.next };
+    case 'block':
+      return { label: LABELS.block, text: operation.question };
+    case 'result':
+    case 'release':
+      return { label: LABELS[operation.op], text: operation.evidence };
+    case 'answer':
+      return { label: LABELS.answer, text: operation.text };
+    case 'reject':
+      return { label: LABELS.reject, text: operation.reason };
+    case 'stop':
+      return { label: LABELS[operation.purpose], text: operation.reason };
+    default:
+      return null;
+  }
+}
+
 /** `newId` names a run of the work. */
 export function cardActions(
   assignment: Assignment,
@@ -42,14 +75,14 @@ function forCreator({ status, result }: Assignment, people: readonly TaskPerson[
     operation: (reason) => ({ op: 'stop', reason, purpose }),
   });
   const manage = [
-    stop('Cancel assignment', 'Reason for cancellation', 'cancel'),
-    stop('Request handoff', 'Reason for handing over', 'handoff'),
+    stop(LABELS.cancel, 'Reason for cancellation', 'cancel'),
+    stop(LABELS.handoff, 'Reason for handing over', 'handoff'),
   ];
   if (status === 'review' && result) {
     return [
       { label: 'Accept this result', ...due, operation: () => ({ op: 'accept', result: result.id }) },
       {
-        label: 'Request changes',
+        label: LABELS.reject,
         note: 'What needs changing?',
         isDue: true,
         isPrimary: false,
@@ -60,7 +93,7 @@ function forCreator({ status, result }: Assignment, people: readonly TaskPerson[
   }
   if (status === 'blocked') {
     const answer = (text: string) => ({ op: 'answer', text }) as const;
-    return [{ label: 'Send answer', note: 'Answer for the owner', ...due, operation: answer }, ...manage];
+    return [{ label: LABELS.answer, note: 'Answer for the owner', ...due, operation: answer }, ...manage];
   }
   if (status === 'offered' || status === 'running') return manage;
   if (status !== 'stopped') return [];
@@ -81,19 +114,19 @@ function forCreator({ status, result }: Assignment, people: readonly TaskPerson[
 function forOwner({ status, executor }: Assignment, newId: () => string): readonly CardAction[] {
   if (status === 'offered') {
     const start = (next: string) => ({ op: 'claim', executor: newId(), next }) as const;
-    return [{ label: 'Start work', note: 'Your next action', ...due, operation: start }];
+    return [{ label: LABELS.claim, note: 'Your next action', ...due, operation: start }];
   }
   if (!executor) return [];
   if (status === 'running') {
     return [
       {
-        label: 'Submit for review',
+        label: LABELS.result,
         note: 'Result and evidence',
         ...due,
         operation: (evidence) => ({ op: 'result', executor, summary: 'Work ready for review', evidence }),
       },
       {
-        label: 'Ask a question',
+        label: LABELS.block,
         note: 'What do you need?',
         isDue: true,
         isPrimary: false,
@@ -103,5 +136,5 @@ function forOwner({ status, executor }: Assignment, newId: () => string): readon
   }
   if (status !== 'stopping') return [];
   const release = (evidence: string) => ({ op: 'release', executor, evidence }) as const;
-  return [{ label: 'Confirm work stopped', note: 'What confirms it has stopped?', ...due, operation: release }];
+  return [{ label: LABELS.release, note: 'What confirms it has stopped?', ...due, operation: release }];
 }

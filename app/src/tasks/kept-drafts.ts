@@ -6,7 +6,11 @@ export type RoomDrafts = {
   task: TaskDraft;
   /** Texts for the actions of tasks, by `noteKey`. */
   readonly notes: Map<string, string>;
+  /** The notes that come from steps which never reached the room, by the same keys. */
+  readonly givenUp: Map<string, GivenUpNote>;
 };
+
+type GivenUpNote = { readonly eventId: string; readonly text: string };
 
 /** `label` is that of the action for which the note is. */
 export const noteKey = (task: string, label: string): string => `${task} ${label}`;
@@ -23,10 +27,14 @@ export function keptDrafts(person: Person, roomId: string): RoomDrafts {
   const rooms = kept.get(person) ?? new Map<string, RoomDrafts>();
   if (!kept.has(person)) {
     kept.set(person, rooms);
-    const hasUnshared = () => [...rooms.values()].some(({ task, notes }) => hasWords(task) || notes.size > 0);
+    const hasUnshared = () => [...rooms.values()].some((drafts) => hasWords(drafts.task) || hasOwnNotes(drafts));
     person.onClose(person.account.beforeEnd(() => (hasUnshared() ? UNSHARED : null)));
   }
-  const drafts = rooms.get(roomId) ?? { task: EMPTY_DRAFT, notes: new Map() };
+  const drafts = rooms.get(roomId) ?? { task: EMPTY_DRAFT, notes: new Map(), givenUp: new Map() };
   rooms.set(roomId, drafts);
   return drafts;
 }
+
+/** This device also keeps a step that was given up, so its note need not keep the person here. */
+const hasOwnNotes = ({ notes, givenUp }: RoomDrafts): boolean =>
+  [...notes].some(([key, text]) => givenUp.get(key)?.text !== text);

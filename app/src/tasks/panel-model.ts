@@ -29,6 +29,8 @@ export type TaskListModel = {
   readonly isOnlyDue: boolean;
   readonly dueCount: number;
   readonly cards: readonly CardModel[];
+  /** Updates from cards that the person has to look at again before they go out. */
+  readonly toReview: readonly { readonly eventId: string; readonly objective: string }[];
   /** Stands in the place of the cards when there are none. */
   readonly hint: string | null;
 };
@@ -49,9 +51,10 @@ const NO_TASKS = 'Describe an outcome to start shared work with a person or agen
 
 export function panelModel(sources: PanelSources): PanelModel {
   const { state, log, drafts, people, isQuiet } = sources;
+  const isWaiting = log.unsent.some(({ review }) => review !== 'again');
   return {
-    status: state.said || log.error || progressOf(log, isQuiet),
-    canRetry: log.unsent.length > 0 && !isQuiet,
+    status: state.said || log.error || progressOf(log, isWaiting, isQuiet),
+    canRetry: isWaiting && !isQuiet,
     isBusy: state.isBusy,
     people,
     draft: drafts.task,
@@ -59,8 +62,8 @@ export function panelModel(sources: PanelSources): PanelModel {
   };
 }
 
-function progressOf({ isReady, unsent }: AssignmentsView, isQuiet: boolean): string {
-  if (unsent.length > 0) return isQuiet ? LEAVES_SOON : WAITING;
+function progressOf({ isReady }: AssignmentsView, isWaiting: boolean, isQuiet: boolean): string {
+  if (isWaiting) return isQuiet ? LEAVES_SOON : WAITING;
   return isReady ? '' : LOADING;
 }
 
@@ -73,6 +76,15 @@ function listModel({ state, log, drafts, people, me, newId }: PanelSources): Tas
     isOnlyDue,
     dueCount: due.length,
     cards: shown.map((assignment) => cardModel(assignment, { log, drafts, people, me, isBusy, newId })),
+    toReview: log.unsent
+      .filter(({ review }) => review === 'again')
+      .map(({ event, step: { assignment, operation } }) => ({
+        eventId: event.id,
+        objective:
+          operation.op === 'create'
+            ? operation.objective
+            : (log.assignments.find(({ id }) => id === assignment)?.objective ?? ''),
+      })),
     hint: shown.length > 0 ? null : isOnlyDue ? NOTHING_DUE : NO_TASKS,
   };
 }

@@ -13,6 +13,7 @@ export type PanelActions = Pick<NewTaskProps, 'change' | 'share' | 'discard'> & 
   filter(isOnlyDue: boolean): void;
   writeNew(): void;
   run(assignment: Assignment, action: CardAction, text: string): void;
+  discardOffer(eventId: string): void;
   notesFor(assignment: Assignment): CardNotes;
 };
 
@@ -60,7 +61,7 @@ export function PanelView({ model, actions, me, nameOf }: PanelProps) {
 type TaskListProps = Omit<PanelProps, 'model'> & Pick<PanelModel, 'people'> & { readonly list: TaskListModel };
 
 function TaskList({ list, people, actions, me, nameOf }: TaskListProps) {
-  const { isOnlyDue, dueCount, cards, hint } = list;
+  const { isOnlyDue, dueCount, cards, toReview, hint } = list;
   const filter = (id: string, label: string, isDue: boolean) => (
     <button id={id} type="button" aria-pressed={isOnlyDue === isDue} onClick={() => actions.filter(isDue)}>
       {label}
@@ -83,6 +84,15 @@ function TaskList({ list, people, actions, me, nameOf }: TaskListProps) {
           <Icon name="plus" />
         </button>
       </div>
+      {toReview.map(({ eventId, objective }) => (
+        <div key={eventId} class="field">
+          <span class="label">Not sent. Look at its card again before it goes out.</span>
+          <p dir="auto">{objective}</p>
+          <button class="link-button" type="button" onClick={() => actions.discardOffer(eventId)}>
+            Discard unsent update
+          </button>
+        </div>
+      ))}
       {hint && <p class="hint">{hint}</p>}
       <ul id="assignmentCards" class="tasks">
         {cards.map((card) => (

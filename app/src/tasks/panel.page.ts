@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import type { AssignmentLog, NewStep } from '../../../lib/assignments/assignment-log.ts';
+import type { NewStep, OwnAssignmentLog } from '../../../lib/assignments/assignment-log.ts';
 import type { AssignmentsView } from '../../../lib/assignments/settle-send.ts';
 import type { Assignment } from '../../../lib/assignments/transitions.ts';
 import { createLife } from '../../../lib/flow/life.ts';
@@ -22,7 +22,18 @@ function openPanel(assignments: readonly Assignment[] = [], quiet = false) {
   const changes = createListeners();
   let view: AssignmentsView = { isReady: true, assignments, incomplete: [], unsent: [], error: null };
   const submit = vi.fn(async (_step: NewStep): Promise<Assignment | null> => null);
-  const log: AssignmentLog = { roomId: 'r', participant: ANN, snapshot: () => view, onChange: changes.add, submit };
+  const log: OwnAssignmentLog = {
+    roomId: 'r',
+    participant: ANN,
+    snapshot: () => view,
+    onChange: changes.add,
+    submit,
+    givenUp: () => [],
+    async letGo(eventId) {
+      view = { ...view, unsent: view.unsent.filter(({ event }) => event.id !== eventId) };
+      changes.tell();
+    },
+  };
   const participants = () => people.map(({ pubkey, label }) => ({ participant: pubkey, name: label, agent: false }));
   const room = {
     ...createLife(),
@@ -43,6 +54,17 @@ function openPanel(assignments: readonly Assignment[] = [], quiet = false) {
         changes.tell();
         return outcome();
       });
+    },
+    waitsForReview(objective: string) {
+      const operation = { op: 'create', objective, criteria: 'Two rows', owner: BEN } as const;
+      const step = { v: 1, assignment: 'a', request: 'a', previous: null, operation } as const;
+      const event = { id: '1' } as NostrEvent;
+      view = { ...view, unsent: [{ event, step, envelope: null, review: 'again' }] };
+      changes.tell();
+    },
+    isSent() {
+      view = { ...view, unsent: [] };
+      changes.tell();
     },
     becomes(assignment: Assignment) {
       view = { ...view, assignments: [assignment] };
@@ -79,7 +101,7 @@ test.each([
   ['did not leave', false, noRelay, 'No relay could be reached'],
   ['leaves a quiet room later', true, notYet, 'It leaves within some minutes'],
 ])('a task that %s is no longer in the form, because it goes out by itself', async (_, isQuiet, outcome, says) => {
-  const { panel, keeps } = openPanel([], isQuiet);
+  const { panel, keeps, isSent } = openPanel([], isQuiet);
   keeps(outcome);
   panel.newTask();
   await objective().fill('Sow the beans');
@@ -88,6 +110,8 @@ test.each([
   await share().click();
   await expect.element(page.getByRole('status')).toHaveTextContent(says);
   expect(page.getByRole('button', { name: 'Retry pending update' }).elements()).toHaveLength(isQuiet ? 0 : 1);
+  isSent();
+  await expect.poll(() => page.getByRole('status').element().textContent).toBe('');
   panel.newTask();
   await expect.element(objective()).toHaveValue('');
 });
@@ -117,4 +141,14 @@ test('a note for a step that the task has passed stays until the person discards
   await expect.element(page.getByText('Fetch the rake')).toBeVisible();
   await page.getByRole('button', { name: 'Discard unsent note' }).click();
   await expect.element(page.getByText('Fetch the rake')).not.toBeInTheDocument();
+});
+
+test('an offer whose card has to be looked at again says so, and the person can discard it', async () => {
+  const { panel, waitsForReview } = openPanel();
+  waitsForReview('Sow the beans');
+  panel.showTasks();
+  await expect.element(page.getByText('Look at its card again before it goes out.')).toBeVisible();
+  await expect.element(page.getByRole('button', { name: 'Retry pending update' })).not.toBeInTheDocument();
+  await page.getByRole('button', { name: 'Discard unsent update' }).click();
+  await expect.element(page.getByText('Sow the beans')).not.toBeInTheDocument();
 });

@@ -1,10 +1,12 @@
-import type { AssignmentLog, NewStep } from '../../../lib/assignments/assignment-log.ts';
+import type { NewStep, OwnAssignmentLog } from '../../../lib/assignments/assignment-log.ts';
 import type { Assignment } from '../../../lib/assignments/transitions.ts';
+import { messageOf } from '../../../lib/message-of.ts';
 import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { labelsInRoom } from '../conversation/log/person-label.ts';
 import type { MessageSource } from '../conversation/send/message-actions.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import type { CardAction } from './card-actions.ts';
+import { dropNote } from './given-up-notes.ts';
 import { keptDrafts, noteKey } from './kept-drafts.ts';
 import {
   EMPTY_DRAFT,
@@ -31,7 +33,7 @@ export type TaskPanel = {
 };
 
 export type TaskPanelNeeds = {
-  readonly log: AssignmentLog;
+  readonly log: OwnAssignmentLog;
   people(): readonly TaskPerson[];
   onPeople(listener: () => void): () => void;
 };
@@ -58,6 +60,12 @@ const DISCARD_NOTE = {
   confirmLabel: 'Discard note',
   danger: true,
 };
+const DISCARD_OFFER = {
+  title: 'Discard this unsent update?',
+  message: 'The room has not received it. The card and your boards stay as they are.',
+  confirmLabel: 'Discard update',
+  danger: true,
+};
 
 export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskPanelNeeds): TaskPanel {
   const { session, page, person } = room;
@@ -70,6 +78,8 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
   let state = AT_FIRST;
   /** The task to which the panel scrolls once its steps have come. */
   let wanted: string | null = null;
+  /** What the panel says holds only while an update waits. */
+  let saysWhyUnsent = false;
 
   function become(change: Partial<PanelState>): void {
     state = { ...state, ...change };
@@ -99,6 +109,10 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
   }
 
   function followLog(): void {
+    if (saysWhyUnsent && log.snapshot().unsent.length === 0) {
+      saysWhyUnsent = false;
+      state = { ...state, said: '' };
+    }
     sheet?.redraw();
     if (wanted) scrollTo(wanted);
   }
@@ -119,6 +133,7 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
     if (state.isBusy || !log.submit) return false;
     become({ isBusy: true, said: '' });
     const { isSafe, said } = await sendSteps(log, steps, isQuiet);
+    saysWhyUnsent = said !== '' && log.snapshot().unsent.length > 0;
     become({ isBusy: false, said });
     return isSafe;
   }
@@ -126,7 +141,7 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
   async function act({ id, head }: Assignment, action: CardAction, text: string): Promise<void> {
     const key = noteKey(id, action.label);
     const isSent = await send([{ operation: action.operation(text), assignment: id, request: newId(), head }]);
-    if (isSent && drafts.notes.get(key) === text) drafts.notes.delete(key);
+    if (isSent && drafts.notes.get(key) === text) dropNote(log, drafts, key);
     sheet?.redraw();
   }
 
@@ -151,8 +166,17 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
 
   async function discardNote(key: string): Promise<void> {
     if (!(await confirmInRoom(room, DISCARD_NOTE))) return;
-    drafts.notes.delete(key);
+    dropNote(log, drafts, key);
     sheet?.redraw();
+  }
+
+  async function discardOffer(eventId: string): Promise<void> {
+    if (!(await confirmInRoom(room, DISCARD_OFFER))) return;
+    try {
+      await log.letGo(eventId);
+    } catch (error) {
+      become({ said: messageOf(error) });
+    }
   }
 
   const actions: PanelActions = {
@@ -161,7 +185,7 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
     filter: (isOnlyDue) => become({ isOnlyDue }),
     writeNew,
     retry() {
-      const { unsent } = log.snapshot();
+      const unsent = log.snapshot().unsent.filter(({ review }) => review !== 'again');
       void send(unsent.map(({ step: { operation, assignment, request } }) => ({ operation, assignment, request })));
     },
     change(change) {
@@ -169,13 +193,14 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
       sheet?.redraw();
     },
     share,
+    discardOffer: (eventId) => void discardOffer(eventId),
     discard: discardDraft,
     run: (assignment, action, text) => void act(assignment, action, text),
     notesFor: ({ id }) => ({
       read: (label) => drafts.notes.get(noteKey(id, label)) ?? '',
       write(label, text) {
         if (text) drafts.notes.set(noteKey(id, label), text);
-        else drafts.notes.delete(noteKey(id, label));
+        else dropNote(log, drafts, noteKey(id, label));
       },
       discard: (label) => void discardNote(noteKey(id, label)),
     }),

@@ -1,6 +1,5 @@
 import { render } from 'preact';
-import type { AssignmentLog } from '../../../lib/assignments/assignment-log.ts';
-import { needsPerson } from '../../../lib/assignments/attention.ts';
+import type { OwnAssignmentLog } from '../../../lib/assignments/assignment-log.ts';
 import type { AgentAction } from '../../../lib/chat/agent-actions.ts';
 import { ASSIGNMENTS_CHANNEL } from '../../../lib/chat/message.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
@@ -12,15 +11,18 @@ import type { MessageSource } from '../conversation/send/message-actions.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { roomCollection } from '../records/room-collections.ts';
 import type { AgentHosts } from '../room/control/agent-hosts.ts';
+import { takeGivenUpNotes } from './given-up-notes.ts';
+import { keptDrafts } from './kept-drafts.ts';
 import type { TaskPerson } from './offers.ts';
 import type { TaskPanel } from './panel.tsx';
+import { type RoomLine, roomLines } from './room-lines.ts';
 
 /** The tasks that members and agents of a room give each other. */
 export type RoomTasks = {
   /** Null until the log is open, and while another window has it. */
-  readonly log: AssignmentLog | null;
+  readonly log: OwnAssignmentLog | null;
   /** Rejects with the sentence to show. */
-  open(): Promise<AssignmentLog>;
+  open(): Promise<OwnAssignmentLog>;
   /** Shows all tasks, those that need the person (`due`), or one by its id. */
   show(which?: string): void;
   newTask(): void;
@@ -43,17 +45,18 @@ export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: Roo
   const { session, page, person, say, transport } = room;
   const { roomId, participant, device } = session;
   const changes = createListeners('tasks');
-  let opening: Promise<AssignmentLog> | null = null;
-  let log: AssignmentLog | null = null;
+  const drafts = keptDrafts(person, roomId);
+  let opening: Promise<OwnAssignmentLog> | null = null;
+  let log: OwnAssignmentLog | null = null;
   let panel: TaskPanel | null = null;
 
-  async function openLog(): Promise<AssignmentLog> {
+  async function openLog(): Promise<OwnAssignmentLog> {
     if (transport.ownRelay) throw new Error(NOT_HERE);
     const { openAssignmentLog } = await import('../../../lib/assignments/assignment-log.ts');
     return new Promise((resolve, reject) => {
       const holding = page.lockIfFree(`quendle.tasks.${participant}.${roomId}`, async () => {
         const needs = { account: person.account, store: person.records, clock: page.clock };
-        log = openAssignmentLog({
+        const opened = openAssignmentLog({
           channel: session.dataChannel(ASSIGNMENTS_CHANNEL),
           // `createRoomForgetting` removes these records with the room
           records: roomCollection(page.largeRecords, 'tasks', roomId, participant),
@@ -63,8 +66,12 @@ export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: Roo
           blocked,
           isQuiet: room.access?.policy?.quiet === true,
         });
-        log.onChange(changes.tell);
-        resolve(log);
+        log = opened;
+        opened.onChange(() => {
+          takeGivenUpNotes(opened, drafts);
+          changes.tell();
+        });
+        resolve(opened);
         changes.tell();
         await new Promise<void>((closed) => room.onClose(closed));
         return true;
@@ -73,7 +80,7 @@ export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: Roo
     });
   }
 
-  function open(): Promise<AssignmentLog> {
+  function open(): Promise<OwnAssignmentLog> {
     opening ??= openLog().catch((error) => {
       opening = null;
       throw error;
@@ -117,18 +124,16 @@ export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: Roo
   begin().catch((error) => console.info('The tasks of a room were not opened:', error));
   room.onClose(changes.clear);
 
-  function countDue(): number {
-    const { isReady = false, assignments = [] } = log?.snapshot() ?? {};
-    return isReady ? assignments.filter((assignment) => needsPerson(assignment, participant)).length : 0;
-  }
+  const show = (which?: string) => void withPanel(({ showTasks }) => showTasks(which));
   page.stage.whileShown(room, (shown) => {
-    const draw = () => render(<DueLine count={countDue()} review={() => show('due')} />, element);
+    const draw = () => {
+      const lines = roomLines(log?.snapshot() ?? null, participant, drafts.givenUp.size > 0);
+      render(<RoomLines lines={lines} show={show} />, element);
+    };
     shown.onClose(changes.add(draw));
     shown.onClose(() => render(null, element));
     draw();
   });
-  const show = (which?: string) => void withPanel(({ showTasks }) => showTasks(which));
-
   return {
     get log() {
       return log;
@@ -142,14 +147,20 @@ export function followRoomTasks(room: OpenRoom, { element, hosts, blocked }: Roo
   };
 }
 
-const DueLine = ({ count, review }: { readonly count: number; review(): void }) =>
-  count === 0 ? null : (
-    <div class="call-line">
-      <p id="workAttentionText">
-        {count} {count === 1 ? 'assignment needs' : 'assignments need'} your attention
-      </p>
-      <button id="reviewWork" type="button" onClick={review}>
-        Review decisions
-      </button>
+type RoomLinesProps = { readonly lines: readonly RoomLine[]; show(which?: string): void };
+
+const RoomLines = ({ lines, show }: RoomLinesProps) =>
+  lines.map(({ about, text }) => (
+    <div key={about} class="call-line">
+      <p id={about === 'due' ? 'workAttentionText' : undefined}>{text}</p>
+      {about === 'due' ? (
+        <button id="reviewWork" type="button" onClick={() => show('due')}>
+          Review decisions
+        </button>
+      ) : (
+        <button type="button" onClick={() => show()}>
+          Show assignments
+        </button>
+      )}
     </div>
-  );
+  ));

@@ -5,9 +5,11 @@ import type { Assignment, AssignmentStatus } from '../../../lib/assignments/tran
 import { cardActions } from './card-actions.ts';
 import { cardWords } from './card-words.ts';
 import { columnOf, workspaceDecision } from './everywhere/decisions.ts';
-import { noteKey } from './kept-drafts.ts';
+import { dropNote, takeGivenUpNotes } from './given-up-notes.ts';
+import { noteKey, type RoomDrafts } from './kept-drafts.ts';
 import { criteriaForPeople, criteriaLeft, EMPTY_DRAFT, offerMessage, offerTo, toOperation } from './offers.ts';
 import { AT_FIRST, panelModel } from './panel-model.ts';
+import { roomLines } from './room-lines.ts';
 
 const [ANN, BEN, ROBIN] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
 const summary = {
@@ -114,8 +116,14 @@ test('a card begins with the question, and repeats nothing', () => {
 const nothingUnsent: AssignmentsView = { isReady: true, assignments: [], incomplete: [], unsent: [], error: null };
 const unsentStepOf = (id: string) => ({ step: { assignment: id } }) as UnsentStep;
 
+const draftsWith = (notes: RoomDrafts['notes'] = new Map()): RoomDrafts => ({
+  task: EMPTY_DRAFT,
+  notes,
+  givenUp: new Map(),
+});
+
 function panelOf(log: Partial<AssignmentsView>, more: Partial<Parameters<typeof panelModel>[0]> = {}) {
-  const drafts = { task: EMPTY_DRAFT, notes: new Map<string, string>() };
+  const drafts = draftsWith();
   const sources = { state: AT_FIRST, log: { ...nothingUnsent, ...log }, drafts, people, me: ANN, isQuiet: false };
   return panelModel({ ...sources, newId: () => 'executor-0000000002', ...more });
 }
@@ -134,7 +142,7 @@ test('a task cannot be acted on while a step of it is missing or unsent, and the
     [noteKey('3', 'Request changes'), 'One row more'],
   ]);
   const log = { assignments, incomplete: ['1'], unsent: [unsentStepOf('2')] };
-  const { list } = panelOf(log, { drafts: { task: EMPTY_DRAFT, notes } });
+  const { list } = panelOf(log, { drafts: draftsWith(notes) });
   expect(list?.cards.map(({ isBusy, leftNotes }) => [isBusy, leftNotes])).toEqual([
     [true, []],
     [true, []],
@@ -158,4 +166,56 @@ test.each<[string, Partial<AssignmentsView>, string, boolean, string, boolean]>(
 ])('status line: %s', (_, log, said, isQuiet, begins, canRetry) => {
   const model = panelOf(log, { state: { ...AT_FIRST, said }, isQuiet });
   expect([model.status.startsWith(begins), model.canRetry]).toEqual([true, canRetry]);
+});
+
+test('words of a step that never reached the room stay with their task until the person has dealt with them', () => {
+  const evidence = 'Both rows are sown';
+  const operation = {
+    op: 'result',
+    executor: 'executor-0000000001',
+    summary: 'Work ready for review',
+    evidence,
+  } as const;
+  const stepFor = (id: string) => ({ event: { id }, step: { assignment: id, operation } }) as UnsentStep;
+  const steps = new Map(['1', '2', '3'].map((id) => [id, stepFor(id)]));
+  const log = { givenUp: () => [...steps.values()], letGo: async (id: string) => void steps.delete(id) };
+  const key = (id: string) => noteKey(id, 'Submit for review');
+  const drafts = draftsWith(new Map([[key('2'), 'One row']]));
+  takeGivenUpNotes(log, drafts);
+  expect([...drafts.notes]).toEqual([
+    [key('2'), 'One row'],
+    [key('1'), evidence],
+    [key('3'), evidence],
+  ]);
+  const assignments = [assignment('stopping', { id: '1' }), assignment('running', { id: '3' })];
+  const { list } = panelOf({ assignments }, { drafts, me: BEN });
+  expect(list?.cards.map(({ leftNotes, problem }) => [leftNotes, problem])).toEqual([
+    [['Submit for review'], null],
+    [[], 'This assignment changed before your update reached the room. Your words are kept here.'],
+  ]);
+
+  // the room had one of them after all, and the person is done with the other two
+  steps.delete('3');
+  dropNote(log, drafts, key('1'));
+  dropNote(log, drafts, key('2'));
+  takeGivenUpNotes(log, drafts);
+  expect([...drafts.notes]).toEqual([[key('2'), evidence]]);
+  dropNote(log, drafts, key('2'));
+  expect([steps.size, drafts.notes.size, drafts.givenUp.size]).toEqual([0, 0, 0]);
+});
+
+test.each<[string, Partial<AssignmentsView>, boolean, readonly string[]]>([
+  ['nothing', { assignments: [assignment('running')] }, false, []],
+  ['a decision that waits for the person', { assignments: [assignment('review')] }, false, ['due']],
+  ['an update that no relay takes', { unsent: [{ ...unsentStepOf('1'), hasFailed: true }] }, false, ['unsent']],
+  ['an update that is on its way', { unsent: [unsentStepOf('1')] }, false, []],
+  [
+    'an offer from a window that was closed',
+    { unsent: [{ ...unsentStepOf('1'), review: 'again' }] },
+    false,
+    ['offers'],
+  ],
+  ['words that never reached the room', {}, true, ['words']],
+])('above the conversation stands %s', (_, view, hasWords, about) => {
+  expect(roomLines({ ...nothingUnsent, ...view }, ANN, hasWords).map((line) => line.about)).toEqual(about);
 });

@@ -1,4 +1,5 @@
 import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
+import { LONGEST_PAUSE, pauseAfter } from '../../../../lib/chat/retry-pauses.ts';
 import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import type { EntryList } from './entry-list.ts';
 import { createEntry, type Entry, stateAfter, wasPaused } from './outbox-entry.ts';
@@ -46,8 +47,6 @@ export type SenderNeeds = {
   readonly onStorageHold: (error: unknown) => void;
 };
 
-const RETRY_SECONDS = [5, 15, 30] as const;
-const LAST_RETRY_SECONDS = 60;
 const MOST_ATTEMPTS = 8;
 
 const UNSAVED = 'Held, because this device could not save it.';
@@ -115,7 +114,7 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
       entry.uploading = false;
       if (isClosed || !holds(entry)) return;
       // it was to be taken back, and that could not be saved
-      if (stop.signal.aborted) sendAfter(entry, RETRY_SECONDS[0]);
+      if (stop.signal.aborted) sendAfter(entry, pauseAfter(1));
       else failed(entry, error);
     }
   }
@@ -144,7 +143,7 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
   }
 
   /** When the other window is gone without a word, this one goes on. */
-  const leaveToOther = (entry: Entry) => sendAfter(entry, LAST_RETRY_SECONDS);
+  const leaveToOther = (entry: Entry) => sendAfter(entry, LONGEST_PAUSE);
 
   function sendAfter(entry: Entry, seconds: Seconds): void {
     entry.retryAt = clock.nowMs() + seconds * 1000;
@@ -189,7 +188,7 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
     entry.reason = notYet ? error.message : null;
     const tries = notYet ? ++entry.waits : wasPaused(error) ? entry.failures : ++entry.failures;
     const again = notYet ? !(error instanceof StorageStuckError) : !entry.isOver && tries < MOST_ATTEMPTS;
-    if (again) sendAfter(entry, RETRY_SECONDS[tries - 1] ?? LAST_RETRY_SECONDS);
+    if (again) sendAfter(entry, pauseAfter(tries));
     else if (entry.isOver && entry.mayBeOut) void settleIfKept(entry);
     else entry.hasGivenUp = true;
     changes.tell();

@@ -111,6 +111,34 @@ describe('with a computer that was away', () => {
     expect([his.projects[0]?.withdrawn, laptop.directory.snapshot().pendingSends]).toEqual([true, 0]);
   });
 
+  it('tells a member that they are out, also when the change that took them back gives way', async () => {
+    const [ann, ben] = [person(), person()];
+    const line = createLine(clock, relay);
+    const [laptop, desktop, his] = [ann.createComputer({ own: [line] }), ann.createComputer(), ben.createComputer()];
+    let isBenReached = false;
+    await laptop.restart({
+      async publish({ wrap, recipient }) {
+        const isThere = !line.isAway && (isBenReached || recipient !== ben.pubkey);
+        if (isThere) relay.take(wrap);
+        return isThere;
+      },
+    });
+    await pass();
+    await desktop.directory.create(projectWith('Garden', ann.pubkey, ben.pubkey), request());
+    await pass();
+    await change(laptop, 'Garden', projectWith('Beans', ann.pubkey));
+    await pass();
+    line.setAway(true);
+    await change(laptop, 'Beans', projectWith('Peas', ann.pubkey, ben.pubkey));
+    await change(desktop, 'Beans', projectWith('Roses', ann.pubkey));
+    await pass();
+    expect(his.named('Garden')).toBeDefined();
+    isBenReached = true;
+    line.setAway(false);
+    await pass(5);
+    expect([laptop.named('Roses')?.definition?.members.length, his.projects[0]?.withdrawn]).toEqual([1, true]);
+  });
+
   it('counts decisions as one that say the same', async () => {
     const [ann, ben] = [person(), person()];
     const lines = Array.from({ length: 4 }, () => createLine(clock, relay)) as [

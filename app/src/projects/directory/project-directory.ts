@@ -89,6 +89,7 @@ export function createProjectDirectory(needs: ProjectDirectoryNeeds): ProjectDir
   let isClosed = false;
   let lookedAt: number | null = null;
   let hasRenewed = false;
+  let lastSigner: InboxSigner | null = null;
 
   function presentSigner(): InboxSigner {
     const signer = needs.signer();
@@ -135,6 +136,7 @@ export function createProjectDirectory(needs: ProjectDirectoryNeeds): ProjectDir
   const isReady = () => isLoaded && !isClosed && error === null && reading.isThrough && opener.untried === 0;
 
   const delivery = createProjectDelivery({
+    account,
     kept,
     isInTouch: () => isReady() && reading.isInTouch,
     publish: needs.publish,
@@ -204,23 +206,28 @@ export function createProjectDirectory(needs: ProjectDirectoryNeeds): ProjectDir
     const before = isFollow ? project.follows : project.updates;
     const next = foldUpdate(before, { event, update, copy }, now());
     if (next === before) return;
-    if (next.own.length === 0) giveWay(before, isFollow);
+    const concerned = next.own.length === 0 ? giveWay(before, isFollow) : [];
     put(isFollow ? { ...project, follows: next } : { ...project, updates: next });
-    const left = event.pubkey === account && update.op === 'snapshot' ? passedOver(before, next, update) : [];
-    if (left.length === 0) return;
+    if (event.pubkey !== account || update.op !== 'snapshot') return;
+    const left = new Set([...passedOver(before, next, update), ...concerned]);
+    for (const { pubkey } of update.definition.members) left.delete(pubkey);
+    if (left.size === 0) return;
     own
-      .withdraw(project, left)
+      .withdraw(project, [...left])
       .then(delivery.send, (failure) => console.warn('Somebody was not told that they are out of a project:', failure));
   }
 
-  /** Withdraws changes that were made here, before further devices hear of them. */
-  function giveWay(history: History, isFollow: boolean): void {
+  /**
+   * Withdraws changes that were made here, before further devices hear of them. Gives the people for whom they were: a change that
+   * takes a member out or back in replaces what they were to hear before, so they may still have an earlier state.
+   */
+  function giveWay(history: History, isFollow: boolean): readonly string[] {
     const unheard = unheardChanges(history, now());
-    if (unheard.length === 0) return;
-    for (const { of, wrap } of [...kept.copies.values()]) {
-      if (unheard.some(({ id }) => id === of)) kept.removeCopy(wrap.id);
-    }
+    if (unheard.length === 0) return [];
+    const withdrawn = [...kept.copies.values()].filter(({ of }) => unheard.some(({ id }) => id === of));
+    for (const { wrap } of withdrawn) kept.removeCopy(wrap.id);
     if (!isFollow) gaveWay(PROJECT_CHANGED);
+    return withdrawn.map(({ recipient }) => recipient);
   }
 
   const projectOf = (reference: Parameters<typeof newProject>[0]): Project =>
@@ -313,8 +320,11 @@ export function createProjectDirectory(needs: ProjectDirectoryNeeds): ProjectDir
   }
 
   function signerChanged(): void {
-    if (needs.signer()) opener.start();
+    const signer = needs.signer();
+    if (signer) opener.start();
     else opener.stop();
+    if (signer && signer !== lastSigner) reading.again();
+    lastSigner = signer;
   }
 
   return {

@@ -23,6 +23,9 @@ async function play(seed: number): Promise<void> {
     for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
     return array;
   });
+  // the same seed has to give the same ids, by which simultaneous changes are ordered
+  const digits = () => Math.floor(random() * 1e9);
+  vi.spyOn(crypto, 'randomUUID').mockImplementation(() => `${digits()}-${digits()}-0-0-${digits()}`);
   const below = (most: number) => Math.floor(random() * most);
   const pick = <T>(all: readonly T[]) => all[below(all.length)] as T;
   const clock = createFakeClock(undefined, settleQuickly);

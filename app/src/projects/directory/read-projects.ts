@@ -14,6 +14,8 @@ interface ProjectReading {
   start(): void;
   stop(): void;
   next(): void;
+  /** Opens the relays anew, which may know who reads by an earlier signer or not at all. */
+  again(): void;
   /** Which of these wraps relays still have. Null while not all of them tell. */
   whichAreThere(ids: readonly string[]): Promise<ReadonlySet<string> | null>;
 }
@@ -28,10 +30,16 @@ const spansOf = (reading: ReturnType<typeof createInboxReading>) =>
 export function createProjectReading(needs: ProjectReadingNeeds): ProjectReading {
   const { relays } = needs;
   const pools = new Map<string, InboxPool>();
+  /** Until the relays are open again, nothing says what they have. */
+  let isOpening = false;
   const reading = createInboxReading({
     ...needs,
     labels: PROJECT_LABELS,
     reachSeconds: Number.POSITIVE_INFINITY,
+    onChange() {
+      isOpening = false;
+      needs.onChange();
+    },
     relays: {
       ...relays,
       openPool(url) {
@@ -48,7 +56,7 @@ export function createProjectReading(needs: ProjectReadingNeeds): ProjectReading
       return reading.isElsewhere;
     },
     get isThrough() {
-      if (reading.published === 'asking') return false;
+      if (isOpening || reading.published === 'asking') return false;
       const { relays } = reading;
       const awaited = relays.filter(({ state }) => state === 'reading');
       const haveGiven = relays.filter(({ state }) => state === 'whole' || state === 'full');
@@ -64,6 +72,10 @@ export function createProjectReading(needs: ProjectReadingNeeds): ProjectReading
     start: reading.start,
     stop: reading.stop,
     next: reading.next,
+    again() {
+      isOpening = true;
+      reading.again();
+    },
     async whichAreThere(ids) {
       const answers = await Promise.all(reading.relays.map(({ url }) => poolOf(url).query(url, [{ ids }])));
       if (answers.length === 0 || !answers.every(({ complete }) => complete)) return null;

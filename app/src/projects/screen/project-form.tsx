@@ -5,10 +5,11 @@ import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { npubOf } from '../../account/short-npub.ts';
+import type { PersonLabel } from '../../conversation/log/person-label.ts';
 import { looksLikeKey, parsePersonKey } from '../../people/search/person-key.ts';
 import type { ProjectView } from '../directory/project-view.ts';
 import { mayBeShared } from '../project-rooms.ts';
-import type { ProjectDefinition } from '../records/definition.ts';
+import type { ProjectDefinition, ProjectMember } from '../records/definition.ts';
 import {
   definitionFrom,
   draftOf,
@@ -30,7 +31,7 @@ type ProjectFormProps = {
   readonly offered: RoomToAdd | null;
   readonly people: readonly PersonToAdd[];
   readonly rooms: readonly RoomToAdd[];
-  nameOf(pubkey: string, called?: string): string;
+  namesAmong(members: readonly ProjectMember[]): PersonLabel;
   /** The same request for the same form. Rejects with the sentence to show. */
   save(definition: ProjectDefinition, request: string): Promise<unknown>;
 };
@@ -47,7 +48,7 @@ export function ProjectForm({
   offered,
   people,
   rooms,
-  nameOf,
+  namesAmong,
   save,
 }: ProjectFormProps) {
   const [draft, setDraft] = useState(() =>
@@ -91,6 +92,8 @@ export function ProjectForm({
   }
 
   const shown = new Map(people.map((person) => [person.pubkey, memberFrom(person)]));
+  const members = [...new Map([...shown, ...draft.members]).values()];
+  const nameOf = namesAmong(members);
   const places = new Map(rooms.filter(({ link }) => mayBeShared(link)).map((room) => [room.roomId, roomFrom(room)]));
   const title = isNew
     ? 'Create a shared project'
@@ -122,9 +125,9 @@ export function ProjectForm({
         </div>
         <fieldset disabled={isBusy}>
           <legend>People</legend>
-          {[...new Map([...shown, ...draft.members]).values()].map((member) => {
-            const { pubkey, kind, name } = member;
-            const label = pubkey === account ? 'You' : nameOf(pubkey, name);
+          {members.map((member) => {
+            const { pubkey, kind } = member;
+            const label = pubkey === account ? 'You' : nameOf(pubkey);
             return (
               <Pill
                 key={pubkey}

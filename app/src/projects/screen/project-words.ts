@@ -1,16 +1,28 @@
+import { labelPeople, type PersonLabel } from '../../conversation/log/person-label.ts';
+import type { KnownPeople } from '../../people/known-people.ts';
 import type { ProjectsSnapshot } from '../directory/project-directory.ts';
-import { memberOf, type ProjectView } from '../directory/project-view.ts';
+import type { ProjectView } from '../directory/project-view.ts';
+import type { ProjectMember } from '../records/definition.ts';
 
 const counted = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`;
 
+/**
+ * How the members of a project are called: as the reader knows them, or else as the owner has written. Any stranger can own a project
+ * and choose the names in it, so the key stands beside a name that looks like that of another person.
+ */
+export const labelMembers = (
+  members: readonly Pick<ProjectMember, 'pubkey' | 'name'>[],
+  { nameOf, inRooms }: Pick<KnownPeople, 'nameOf' | 'inRooms'>,
+): PersonLabel =>
+  labelPeople(
+    members.map(({ pubkey, name = null }) => ({ participant: pubkey, name: nameOf(pubkey) ?? name })),
+    undefined,
+    inRooms.known,
+  );
+
 /** Under the name of a project. */
-export function projectLine(
-  { definition, owner }: ProjectView,
-  account: string,
-  nameOf: (pubkey: string, called?: string) => string,
-): string {
-  const called = definition ? memberOf(definition, owner)?.name : undefined;
-  const whose = owner === account ? 'Your project' : `Shared by ${nameOf(owner, called)}`;
+export function projectLine({ definition, owner }: ProjectView, account: string, nameOf: PersonLabel): string {
+  const whose = owner === account ? 'Your project' : `Shared by ${nameOf(owner)}`;
   if (!definition) return whose;
   const agents = definition.members.filter(({ kind }) => kind === 'agent').length;
   const people = counted(definition.members.length - agents, 'person', 'people');

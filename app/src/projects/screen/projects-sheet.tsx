@@ -5,7 +5,6 @@ import { MenuButton, type MenuItem } from '../../../../lib/ui/menu.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
-import { shortNpub } from '../../account/short-npub.ts';
 import type { SignedInPerson } from '../../account/while-signed-in.ts';
 import { levelItems } from '../../notifications/notifications-menu.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
@@ -19,11 +18,11 @@ import type { ProjectView } from '../directory/project-view.ts';
 import { mayBeShared } from '../project-rooms.ts';
 import type { PersonToAdd, RoomToAdd } from './project-draft.ts';
 import { ProjectForm } from './project-form.tsx';
-import { projectLine, projectsStatus } from './project-words.ts';
+import { labelMembers, projectLine, projectsStatus } from './project-words.ts';
 import { ReviewProject } from './review-project.tsx';
 
 export type ProjectsNeeds = {
-  readonly known: Pick<KnownPeople, 'nameOf'>;
+  readonly known: Pick<KnownPeople, 'nameOf' | 'inRooms'>;
   readonly notifications: Pick<PersonNotifications, 'inProject'>;
   /** Their own rooms. */
   rooms(): readonly SavedRoom[];
@@ -46,8 +45,7 @@ export function openProjects(person: SignedInPerson, page: Page, needs: Projects
   const { directory, known, offered, isNew } = needs;
   const { document } = page.window;
   const account = person.pubkey;
-  // what somebody else calls them comes last
-  const nameOf = (pubkey: string, called?: string) => known.nameOf(pubkey) ?? called ?? shortNpub(pubkey);
+  const namesIn = ({ definition }: ProjectView) => labelMembers(definition?.members ?? [], known);
   const openOver = (view: (sheet: Sheet) => VNode) =>
     openSheet(document, { id: 'projectDialog', label: 'projectTitle', life: person, closedBy: 'closerequest', view });
 
@@ -61,7 +59,7 @@ export function openProjects(person: SignedInPerson, page: Page, needs: Projects
         offered={room}
         people={needs.people()}
         rooms={needs.rooms().map((each) => ({ roomId: each.roomId, link: each.link, title: roomTitle(each) }))}
-        nameOf={nameOf}
+        namesAmong={(members) => labelMembers(members, known)}
         save={(definition, request) =>
           project
             ? directory.update(project, project.heads, definition, request)
@@ -76,7 +74,7 @@ export function openProjects(person: SignedInPerson, page: Page, needs: Projects
         sheet={sheet}
         account={account}
         project={project}
-        nameOf={nameOf}
+        nameOf={namesIn(project)}
         join={(request) => directory.follow(project, true, project.heads, request)}
       />
     ));
@@ -147,7 +145,7 @@ export function openProjects(person: SignedInPerson, page: Page, needs: Projects
             {offered && <p class="hint">{offerText(offered)}</p>}
             {projects.filter(isInvitation).map((project) => (
               <section key={project.key} class="invited-project">
-                <ProjectHead project={project} line={projectLine(project, account, nameOf)} />
+                <ProjectHead project={project} line={projectLine(project, account, namesIn(project))} />
                 <button class="primary" type="button" onClick={() => review(project)}>
                   Review and join
                 </button>
@@ -158,7 +156,7 @@ export function openProjects(person: SignedInPerson, page: Page, needs: Projects
                 .filter((project) => !isInvitation(project))
                 .map((project) => (
                   <li key={project.key}>
-                    <ProjectHead project={project} line={projectLine(project, account, nameOf)}>
+                    <ProjectHead project={project} line={projectLine(project, account, namesIn(project))}>
                       <MenuButton
                         id={`project-${project.project}`}
                         class="row-end icon-button"

@@ -4,13 +4,14 @@ import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { npubOf } from '../../account/short-npub.ts';
-import { memberOf, type ProjectView } from '../directory/project-view.ts';
+import type { PersonLabel } from '../../conversation/log/person-label.ts';
+import type { ProjectView } from '../directory/project-view.ts';
 
 type ReviewProjectProps = {
   readonly sheet: Sheet;
   readonly account: string;
   readonly project: ProjectView;
-  nameOf(pubkey: string, called?: string): string;
+  readonly nameOf: PersonLabel;
   /** Rejects with the sentence to show. */
   join(request: string): Promise<unknown>;
 };
@@ -21,7 +22,6 @@ export function ReviewProject({ sheet, account, project, nameOf, join }: ReviewP
   const [isBusy, setBusy] = useState(false);
   const request = useRef(crypto.randomUUID());
   const { owner, definition } = project;
-  const called = definition ? memberOf(definition, owner)?.name : undefined;
 
   async function submit(event: SubmitEvent): Promise<void> {
     event.preventDefault();
@@ -54,17 +54,17 @@ export function ReviewProject({ sheet, account, project, nameOf, join }: ReviewP
         }
       >
         <p title={npubOf(owner)}>
-          {nameOf(owner, called)} keeps this project. These people and agents receive the project directory and selected
-          room invitations.
+          {nameOf(owner)} keeps this project. These people and agents receive the project directory and selected room
+          invitations.
         </p>
         <section>
           <h3>People</h3>
-          {definition?.members.map(({ pubkey, kind, name }) => (
+          {definition?.members.map(({ pubkey, kind }) => (
             <Shown
               key={pubkey}
               id={pubkey}
               title={npubOf(pubkey)}
-              name={`${pubkey === account ? 'You' : nameOf(pubkey, name)}${kind === 'agent' ? ' · Agent' : ''}`}
+              name={`${pubkey === account ? 'You' : nameOf(pubkey)}${kind === 'agent' ? ' · Agent' : ''}`}
             />
           ))}
         </section>
