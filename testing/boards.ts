@@ -14,10 +14,12 @@ export async function startBoards() {
   async function openBoards(name: string, device = name) {
     const person = await profiles.start(device);
     onTestFinished(() => person.close());
-    if (!known.has(device)) await person.signsIn(Buffer.from(name.padEnd(32)).toString('hex'));
+    const isNew = !known.has(device);
     known.add(device);
+    if (isNew) await person.signsIn(Buffer.from(name.padEnd(32)).toString('hex'));
     await person.clicks('Boards');
-    await person.clicks('Your own boards');
+    // later starts lead there at once
+    if (isNew) await person.clicks('Your own boards');
     return { ...atBoards(person), joinsBoard: (link: string) => joinsBoard(person, link), close: person.close };
   }
   return { profiles, openBoards };

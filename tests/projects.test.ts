@@ -44,18 +44,13 @@ test('the rooms of a project stand in each member’s list, until they are taken
   await ann.clicks('Create and share project');
   await ann.sees('Your project · 2 people · 1 room');
 
-  await expect
-    .poll(async () => {
-      await ben.clicks('New room or invite link');
-      const menu = await ben.screen();
-      await ben.presses('Escape');
-      return menu;
-    })
-    .toContain('Projects · 1 invitation');
+  const mark = () => ben.evaluate(`document.querySelector('#newMenuPlace > button').innerText`);
+  await expect.poll(mark).toBe('1');
   await ben.opensProjects('Projects · 1 invitation');
   await ben.clicks('Review and join');
   await ben.clicks('Join project');
   await ben.clicks('Close');
+  await expect.poll(mark).toBe('');
   await expect.poll(ben.rooms).toContain('Beds');
 
   // also without a question to the person

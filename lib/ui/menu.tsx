@@ -37,6 +37,8 @@ type MenuButtonProps = {
   readonly id: string;
   /** Names the button and its menu. */
   readonly label: string;
+  /** Screen readers read it after the label. */
+  readonly description?: string | undefined;
   /** Called only while the menu is open, because a list may have a menu in each row. */
   readonly sections: () => MenuSections;
   readonly class?: string | undefined;
@@ -56,6 +58,7 @@ const EDGE_PX = 8;
 export function MenuButton({
   id,
   label,
+  description,
   sections,
   class: look,
   isItem = false,
@@ -103,6 +106,7 @@ export function MenuButton({
         aria-haspopup="menu"
         aria-expanded={isOpen}
         aria-label={label}
+        aria-description={description}
         onKeyDown={openByKey}
       >
         {children}

@@ -15,4 +15,4 @@ export const roomsForBoards = offer<Person, Pick<BoardChatsNeeds, 'rooms' | 'pro
 );
 
 /** Where the person's own boards stand, and their tasks by turns. */
-export const placeOfBoards = offer<Person, { showOwnBoards(): void }>('place of own boards');
+export const placeOfBoards = offer<Person, { showOwnBoards(): void; showTasks(): void }>('place of own boards');

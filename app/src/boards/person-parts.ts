@@ -32,5 +32,6 @@ export const ownBoards = part('own boards', (person: Person) => {
     chats: boardChats.of(person),
     say: showStatus,
     showOwnBoards: () => placeOfBoards.of(person).showOwnBoards(),
+    showTasks: () => placeOfBoards.of(person).showTasks(),
   });
 });

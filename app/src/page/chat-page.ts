@@ -284,15 +284,24 @@ export function createChatPage(needs: ChatPageNeeds) {
   byId('homeOpenLink').addEventListener('click', openLink);
   byId('homeJoinCode').hidden = joinCode === null;
   byId('homeJoinCode').addEventListener('click', () => joinCode?.());
-  drawNewMenu(byId('newMenuPlace'), {
-    newRoom,
-    openLink,
-    joinCode,
-    projectsLabel: () => invitationsLabel(sharedProjects.of(person()).invitations),
-    openProjects: () => sharedProjects.of(person()).open(),
-    newProject: () => sharedProjects.of(person()).begin(),
-    key: menuKey('new-room', desktop),
-  });
+  function showNewMenu(next: Person): void {
+    const projects = sharedProjects.of(next);
+    const draw = () =>
+      drawNewMenu(byId('newMenuPlace'), {
+        newRoom,
+        openLink,
+        joinCode,
+        projectsLabel: invitationsLabel(projects.invitations),
+        invitations: projects.invitations,
+        openProjects: () => projects.open(),
+        newProject: () => projects.begin(),
+        key: menuKey('new-room', desktop),
+      });
+    next.onClose(projects.onChange(draw));
+    draw();
+  }
+  people.onChange(showNewMenu);
+  showNewMenu(person());
 
   // so that the others do not think for a minute that this person is still there
   window.addEventListener('pagehide', ({ persisted }) => persisted || stage.endAll());

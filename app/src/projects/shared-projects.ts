@@ -65,7 +65,8 @@ export function createSharedProjects(person: Person, page: Page, needs: SharedPr
       }));
       invitations = projects.filter(({ joined, definition }) => !joined && definition && !definition.archived).length;
       // whoever hears of it reads all rooms anew
-      const next = JSON.stringify(rooms.map(({ room, project }) => [room, ...project.heads, ...project.logoHeads]));
+      const marks = rooms.map(({ room, project }) => [room, ...project.heads, ...project.logoHeads]);
+      const next = JSON.stringify([invitations, marks]);
       if (next !== shown) changed.tell();
       shown = next;
     };

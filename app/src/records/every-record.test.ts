@@ -92,6 +92,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   new BookmarkStore(store, person).queue({ roomId, room: null, secret: null, owner: null }, clock.nowMs());
   const sign = async (unsigned: UnsignedEvent) => signEvent(unsigned, personSk);
   await writeMyCard({ account: person, records: store, clock, linkBase: '', name: 'Ann', relays: [], sign });
+  store.set('quendle.boards-page.v1', 'own');
   store.set(boardContextKey(person, 'board'), '{}');
   store.set(`quendle.nostr-people-inbox.v1.${person}`, '0');
 

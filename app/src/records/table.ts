@@ -154,6 +154,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     why: 'whether private messages are read on this device',
   },
   'quendle.bookmarks.': { of: 'person', why: 'the person’s rooms on all devices; for good, that one was forgotten' },
+  'quendle.boards-page.v1': {
+    of: 'person',
+    mayBeReplaced: true,
+    why: 'whether Boards shows the person’s own boards or their tasks',
+  },
   'quendle.board-context.v1.': { of: 'person', why: 'the chat to which a board belongs' },
   'quendle.invitation-owner.v1.': { of: 'person', why: 'the keys that serve and end an invitation, named by its id' },
   'quendle.admission-kept.v1.': { of: 'person', why: 'the room to which an invitation led' },

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import '../../../web/styles/components.css';
+import { showPageMarkup } from '../../../testing/page-markup.ts';
+import '../../../testing/page-styles.ts';
 import '../../../web/styles/shell.css';
+import '../../../web/styles/room.css';
+import '../../../web/styles/tasks.css';
+import '../../../web/styles/endings.css';
 import { createStatusLine, type Status } from './status-line.ts';
 
 test('the gravest of what lasts is said whenever nothing else is, until it ends', async () => {
@@ -42,4 +46,40 @@ test('nothing moves for a note that goes again; a problem has a line of its own'
   expect(status.checkVisibility()).toBe(false);
   show({ kind: 'problem', text: 'no space' });
   expect(start.getBoundingClientRect().top).toBeGreaterThan(top);
+});
+
+test.each([
+  ['a room', { destination: 'chats' }, '#roomLines'],
+  ['the person’s tasks', { destination: 'boards' }, '#work'],
+  ['their boards', { destination: 'boards', ownBoards: '' }, '#boards'],
+])('a problem stands above %s, and takes no width from it', (_, place, selector) => {
+  showPageMarkup(document);
+  const find = (what: string) => document.querySelector<HTMLElement>(what) as HTMLElement;
+  Object.assign(find('#shell').dataset, place);
+  find('#roomArea').hidden = false;
+  const below = selector === '#roomLines' ? find('#chatViewport') : find(selector);
+  find(selector).textContent = 'It stands here';
+  const { width } = find(selector).getBoundingClientRect();
+  createStatusLine(find('#status'), createFakeClock(), () => {})({ kind: 'problem', text: 'It was refused.' });
+  const line = find('#status').getBoundingClientRect();
+  expect(line.height).toBeGreaterThan(0);
+  expect(find(selector).getBoundingClientRect().width).toBe(width);
+  expect(below.getBoundingClientRect().top).toBeGreaterThanOrEqual(line.bottom);
+});
+
+test('a problem goes when the person looks at something else, unless it lasts; work under way is still told', () => {
+  const element = document.body.appendChild(document.createElement('p'));
+  const show = createStatusLine(element, createFakeClock(), () => {});
+  const goTo = (destination: 'boards' | 'chats') => {
+    document.dispatchEvent(new CustomEvent('shell:destination', { detail: { destination } }));
+    return element.textContent;
+  };
+  goTo('boards');
+  show({ kind: 'problem', text: 'This board was refused.' });
+  expect(goTo('boards')).toBe('This board was refused.');
+  expect(goTo('chats')).toBe('');
+  show({ kind: 'progress', text: 'Waiting for Jonas.' });
+  expect(goTo('boards')).toBe('Waiting for Jonas.');
+  show({ kind: 'problem', text: 'no space', lasts: 'space' });
+  expect(goTo('chats')).toBe('no space');
 });

@@ -30,7 +30,16 @@ export function createStatusLine(element: HTMLElement, clock: Clock, showFinding
 
   const gravest = () => LASTING.map((each) => lasting.get(each)).find((status) => status?.text) ?? NOTHING;
 
-  return function show(status: Status): void {
+  // a refusal is about what the person looked at then
+  let place = '';
+  element.ownerDocument.addEventListener('shell:destination', ({ detail: { destination } }) => {
+    if (destination !== place && element.classList.contains('notice')) show(NOTHING);
+    place = destination;
+  });
+
+  return show;
+
+  function show(status: Status): void {
     if (status.isByTheWay && element.textContent) return;
     if (status.insteadOf !== undefined && element.textContent !== status.insteadOf) return;
     stop();
@@ -41,5 +50,5 @@ export function createStatusLine(element: HTMLElement, clock: Clock, showFinding
     element.classList.toggle('toast', kind !== 'problem');
     showFinding(finding);
     if (element.textContent !== text) element.textContent = text;
-  };
+  }
 }

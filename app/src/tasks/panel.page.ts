@@ -94,6 +94,14 @@ test('no offer replaces a draft, and a draft goes only once the person has share
   await expect.element(page.getByText('Describe an outcome to start shared work')).toBeVisible();
 });
 
+test('the tasks of a room go when the person turns to another place of the program', async () => {
+  const { panel } = openPanel();
+  panel.newTask();
+  await expect.element(objective()).toBeVisible();
+  document.dispatchEvent(new CustomEvent('shell:destination', { detail: { destination: 'boards' } as const }));
+  expect(document.querySelector('dialog')).toBeNull();
+});
+
 const noRelay = () => Promise.reject(new Error('No relay could be reached'));
 const notYet = () => new Promise<null>(() => {});
 

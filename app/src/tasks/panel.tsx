@@ -5,6 +5,7 @@ import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { labelsInRoom } from '../conversation/log/person-label.ts';
 import type { MessageSource } from '../conversation/send/message-actions.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import { whenOutOfSight } from '../open/out-of-sight.ts';
 import type { CardAction } from './card-actions.ts';
 import { dropNote } from './given-up-notes.ts';
 import { keptDrafts, noteKey } from './kept-drafts.ts';
@@ -80,6 +81,8 @@ export function createTaskPanel(room: OpenRoom, { log, people, onPeople }: TaskP
   let wanted: string | null = null;
   /** What the panel says holds only while an update waits. */
   let saysWhyUnsent = false;
+  // beside anything else, it would speak of another room
+  whenOutOfSight(room, () => sheet?.close({ returnFocus: false }));
 
   function become(change: Partial<PanelState>): void {
     state = { ...state, ...change };

@@ -14,6 +14,7 @@ export const workInRooms = placeOfBoards.by((person) => {
   const work = connectWork(person, page, {
     shell: byId('shell'),
     place: byId('work'),
+    placeOfOwnBoards: byId('boards'),
     list: listOfRooms.of(person),
     blocked: knownPeople.of(page).inRooms,
     projects: sharedProjects.of(person),

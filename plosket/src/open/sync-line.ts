@@ -48,7 +48,7 @@ function silenceText({ board, silence, standing: { undelivered } }: SyncFacts): 
   if (silence === 'a day') return `${syncStatusText('unreachable', board)} ${OTHER_RELAY}`;
   return undelivered > 0
     ? `No relay of this board answers. ${onThisDevice(undelivered)} until one does.`
-    : 'No relay of this board answers, so changes by others don’t arrive. Plosket keeps trying.';
+    : 'No relay of this board answers, so changes by others don’t arrive. Quendle keeps trying.';
 }
 
 function waitingText({ hold, undelivered }: SyncFacts['standing']): string {
@@ -63,9 +63,9 @@ function waitingText({ hold, undelivered }: SyncFacts['standing']): string {
     case 'too-large':
       return syncStatusText('too-large', '');
     case 'other':
-      return `Sync is paused. ${waiting}. Plosket keeps trying.`;
+      return `Sync is paused. ${waiting}. Quendle keeps trying.`;
     case undefined:
-      return `${waiting} for a relay’s answer. Plosket keeps trying.`;
+      return `${waiting} for a relay’s answer. Quendle keeps trying.`;
   }
 }
 

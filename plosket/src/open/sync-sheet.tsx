@@ -7,7 +7,7 @@ import { formatFileSize } from '../board/files/row-words.ts';
 import type { BoardOnScreen } from '../boards/board-on-screen.ts';
 import { hostOf } from '../people/naming.ts';
 import { answeringCount, graceNote, relayStateLabel } from '../people/place-words.ts';
-import { laneOfBoard } from './lane-chip.tsx';
+import { laneOfBoard, READERS } from './lane-chip.tsx';
 
 type SyncNeeds = {
   readonly board: BoardOnScreen;
@@ -22,7 +22,7 @@ const LOOK_MS = 5_000;
 const TEXTS = {
   own: 'This board is only on this device. Invite people to share it.',
   unknown: 'This client cannot tell which lane this took.',
-  seen: 'Relays see scrambled changes, their size and when they happen. Only people in this board can read the cards.',
+  seen: `Relays see scrambled changes, their size and when they happen. ${READERS}`,
   sheltered: 'Sheltered appears only when every relay this board uses is a box your own circle runs.',
   noServers: 'No file servers yet. Files can’t be attached until you add one.',
   kept: 'The browser has granted persistent storage. Keep another device in shared boards in case this device is lost.',

@@ -62,7 +62,7 @@ export function changeTexts(name: string, removed: Removed) {
     someRefuse: (relays: readonly string[]) =>
       `${hostList(relays)} ${relays.length === 1 ? 'keeps' : 'keep'} refusing the new key. Plosket keeps trying the others.`,
     allRefuse: `Every relay ${board} uses refuses the new key, so the change can’t go out. It can’t be cancelled either, because a relay may have kept a copy. ${stillIn}.`,
-    old: `No relay confirmed the new key within six days. Plosket keeps trying. It can’t be cancelled, because a relay may have kept a copy. ${stillIn}.`,
+    old: `No relay confirmed the new key within six days. Quendle keeps trying. It can’t be cancelled, because a relay may have kept a copy. ${stillIn}.`,
     addedOnly: (relays: readonly string[]) =>
       relays.length === 1
         ? `Only ${hostList(relays)}, which was added after this was prepared, has the new key. If it holds the key back, nobody else switches.`

@@ -14,6 +14,8 @@ export type BoardsView = {
   /** Shares that board with its chat, or the one on screen. Null when it cannot be shared. */
   readonly share: (() => void) | null;
   readonly frame: VNode;
+  /** A dialog in the frame dims all else there. */
+  readonly hasDialog: boolean;
   open(link: string): Promise<void>;
   /**
    * Leaves what is on screen, so that it can open elsewhere, and gives its address within the boards page. Rejects while something there is
@@ -36,7 +38,7 @@ export type BoardsViewNeeds = {
   readonly chats: BoardChats;
   /** The address of a board that comes here from another window. */
   readonly moved?: string;
-  /** Another board is on screen, or none. */
+  /** Another board is on screen, or none; or a dialog has come or gone. */
   changed(): void;
   /** The person has done with what stood there after the stop. */
   left(): void;
@@ -56,6 +58,7 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
   let isMoved = moved !== undefined;
   let isStopped = false;
   let share: (() => void) | null = null;
+  let hasDialog = false;
   const embed = (): BoardsFrame | undefined => frame?.contentWindow?.plosketEmbed;
   const hasPendingEdits = () => embed()?.hasPendingEdits() === true;
 
@@ -88,6 +91,7 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
     }
     void life?.close();
     life = createLife();
+    if (frame?.contentDocument) followDialogs(frame.contentDocument, life);
     share = null;
     const invitation = first;
     const wasMoved = isMoved;
@@ -122,6 +126,23 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
     started?.catch(() => {});
   }
 
+  /** The page around a frame gets no event of its dialogs. */
+  function followDialogs({ body }: Document, { signal }: Life): void {
+    const look = () => {
+      const isOpen = [...body.children].some((child) => child.matches('dialog:modal'));
+      if (isOpen === hasDialog) return;
+      hasDialog = isOpen;
+      changed();
+    };
+    // a dialog at the side becomes one over the page when the window gets narrow
+    for (const change of [{ childList: true }, { attributeFilter: ['open'], subtree: true }]) {
+      const observer = new MutationObserver(look);
+      observer.observe(body, change);
+      signal.addEventListener('abort', () => observer.disconnect());
+    }
+    look();
+  }
+
   /** Where the board belongs is shown with its name, also while it is not open. */
   function keepName(): void {
     const now = context();
@@ -134,6 +155,9 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
     },
     get share() {
       return share;
+    },
+    get hasDialog() {
+      return hasDialog;
     },
     frame: (
       <iframe

@@ -24,6 +24,7 @@ function openPage(chats: Partial<BoardChats> = {}) {
   let opened = vi.fn();
   let started: BoardsStart | undefined;
   let pubkey: string | null = null;
+  const showTasks = vi.fn();
   const person = {
     ...createLife(),
     records: personInMemory(),
@@ -41,13 +42,15 @@ function openPage(chats: Partial<BoardChats> = {}) {
     place,
     clock: createFakeClock(),
     network,
-    chats: chats as BoardChats,
+    chats: { current: () => null, ...chats } as BoardChats,
     say: vi.fn(),
     showOwnBoards: vi.fn(),
+    showTasks,
   });
   return {
     place,
     boards,
+    showTasks,
     firstToDo: () => firstToDo(),
     started: () => started,
     firstInvitation: () => started?.invitation,
@@ -171,4 +174,23 @@ test('a board is shared with a chat from here only where that is offered, and on
   expect(shareBoard).toHaveBeenCalledWith(chat, { ...board, invitation: 'https://boards.example/#one' });
   started()?.onBoard?.(null);
   await expect(toTea?.publish(board, 'https://boards.example/#one')).rejects.toThrow('board changed');
+});
+
+test('the bar above the boards leads to the tasks, and is out of reach behind a dialog of the page below', async () => {
+  const { place, look, signIn, loads, showTasks } = openPage();
+  look();
+  place.querySelector<HTMLElement>('#boardsTasks')?.click();
+  expect(showTasks).toHaveBeenCalledOnce();
+  signIn(ANN);
+  loads();
+  const isBehind = () => place.querySelector<HTMLElement>('.board-bar')?.inert;
+  const { contentDocument: below } = place.querySelector('iframe') as HTMLIFrameElement;
+  const dialog = below?.body.appendChild(below.createElement('dialog'));
+  dialog?.show();
+  expect(isBehind()).toBe(false);
+  dialog?.close();
+  dialog?.showModal();
+  await expect.poll(isBehind).toBe(true);
+  dialog?.remove();
+  await expect.poll(isBehind).toBe(false);
 });

@@ -1,13 +1,14 @@
-import { type ComponentChildren, render } from 'preact';
+import { render, type VNode } from 'preact';
 import { BOARDS_DATABASE } from '../../../../lib/board/store/schema.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { type AccountNetwork, NEEDS_NOSTR } from '../../account/network/account-network.ts';
 import type { Person } from '../../account/person.ts';
 import { whileSignedIn } from '../../account/while-signed-in.ts';
+import { Sprig } from '../../shell/sprig.tsx';
 import type { Status } from '../../shell/status-line.ts';
 import type { BoardChats } from '../board-chats.ts';
 import { type BoardContext, saveBoardContext } from '../board-contexts.ts';
-import { BoardBar } from '../panel/board-bar.tsx';
+import { BoardBar, type BoardBarProps, boardBarText } from '../panel/board-bar.tsx';
 import { createBoardWindows } from '../panel/board-windows.tsx';
 import { openLabelsSheet } from '../panel/labels-sheet.tsx';
 import { type BoardsView, createBoardsView } from './boards-view.tsx';
@@ -22,6 +23,7 @@ export type BoardsNeeds = {
   say(status: Status): void;
   /** The person looks at something else than a board. */
   showOwnBoards(): void;
+  showTasks(): void;
 };
 
 const SIGN_IN = 'Boards belong to an account. Sign in to make one, or to open the link to one.';
@@ -44,13 +46,18 @@ export type ConnectedBoards = {
  */
 export function connectBoards(
   person: Person,
-  { place, clock, network, chats, say, showOwnBoards }: BoardsNeeds,
+  { place, clock, network, chats, say, showOwnBoards, showTasks }: BoardsNeeds,
 ): ConnectedBoards {
   const { ownerDocument: document } = place;
   let isWanted = place.checkVisibility();
   let invitation: string | null = null;
 
   const failed = ({ message }: Error) => say({ kind: 'problem', text: message });
+
+  function show(content: VNode, { text, isDimmed, board }: BoardBarProps = {}): void {
+    const bar = <BoardBar text={text} isDimmed={isDimmed} board={board} showTasks={showTasks} />;
+    render([<h1 class="for-ears">Boards</h1>, bar, content], place);
+  }
 
   const here = whileSignedIn(person, (me) => {
     let view: BoardsView | null = null;
@@ -79,20 +86,17 @@ export function connectBoards(
     function draw(): void {
       if (!isWanted || view?.isStopped) return;
       if (!network.nostr) {
-        show(place, <p class="empty">{NEEDS_NOSTR}</p>);
+        show(<p class="empty">{NEEDS_NOSTR}</p>);
         return;
       }
       view ??= createView();
-      const { context, frame, share } = view;
-      const bar = context && (
-        <BoardBar
-          context={context}
-          choose={() => choose(context)}
-          share={share}
-          popOut={() => void popOut(context).catch(failed)}
-        />
-      );
-      show(place, [bar, frame]);
+      const { context, hasDialog, frame, share } = view;
+      const board = context && {
+        choose: () => choose(context),
+        share,
+        popOut: () => void popOut(context).catch(failed),
+      };
+      show(frame, { text: boardBarText(context, chats), isDimmed: hasDialog, board });
       if (invitation) view.open(invitation).catch(failed);
       invitation = null;
     }
@@ -130,8 +134,8 @@ export function connectBoards(
     if (here.current) here.current.draw();
     else {
       show(
-        place,
         <div class="empty">
+          <Sprig />
           <p>{SIGN_IN}</p>
           <button class="primary" type="button" onClick={() => void person.signIn()}>
             Sign in
@@ -162,10 +166,6 @@ export function connectBoards(
       want();
     },
   };
-}
-
-function show(place: HTMLElement, content: ComponentChildren): void {
-  render([<h1 class="for-ears">Boards</h1>, content], place);
 }
 
 const hasBoards = async () => (await indexedDB.databases()).some(({ name }) => name === BOARDS_DATABASE);

@@ -54,7 +54,7 @@ export function createBoardWindows({ me, clock, chats, failed, page, comeBack }:
     function draw(): void {
       render(
         [
-          <div key="bar" class="board-bar">
+          <div key="bar" class="board-bar" inert={view.hasDialog}>
             <h1 dir="auto">{boardContextLabel(view.context ?? board)}</h1>
             <p role="status">{said}</p>
             <button class="link-button" type="button" onClick={() => void goBack()}>

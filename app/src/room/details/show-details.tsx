@@ -12,6 +12,7 @@ import type { RoomFiles } from '../../files/page-files.ts';
 import type { RoomMove } from '../../home-node/move/move-room.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { whenOutOfSight } from '../../open/out-of-sight.ts';
 import type { RoomContext } from '../../open/room-context.ts';
 import { QUIET_ROOM } from '../../quiet/quiet-words.ts';
 import { kindOfChat, peopleAndAgents } from '../bar/who-line.ts';
@@ -81,14 +82,11 @@ const NOT_REMOVED = 'They were not removed. Check your connection, then try agai
 
 /** Gives what shows all that there is to know about the room, and what the person can do about it. `at` leads to its agents. */
 export function createRoomDetails(room: OpenRoom, needs: RoomDetailsNeeds): (at?: 'agents') => void {
-  const { stage, window } = room.page;
+  const { window } = room.page;
   let shown: Sheet | null = null;
   /** Other devices are let in also while the details are closed. */
   const devices = createDeviceAdder(room, () => shown?.redraw());
-  const close = () => shown?.close({ returnFocus: false });
-  stage.whileShown(room, (onScreen) => onScreen.onClose(close));
-  const onPlace = ({ detail }: DocumentEventMap['shell:destination']) => detail.destination === 'chats' || close();
-  window.document.addEventListener('shell:destination', onPlace, { signal: room.signal });
+  whenOutOfSight(room, () => shown?.close({ returnFocus: false }));
 
   return (at) => {
     shown = openSheet(window.document, {

@@ -2,6 +2,7 @@ import { render } from 'preact';
 import { needsPerson } from '../../../../lib/assignments/attention.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { BlockList } from '../../../../lib/session/session-options.ts';
+import { keptChoice } from '../../../../lib/ui/kept-choice.ts';
 import type { Person } from '../../account/person.ts';
 import type { SentMessage } from '../../conversation/log/find-message.ts';
 import type { Page } from '../../open/page.ts';
@@ -15,8 +16,10 @@ export type ConnectedWork = {
   entered(roomId: string, room: EnteredRoom, signal: AbortSignal): void;
   /** Draws the panel anew, because rooms or projects have changed. */
   changed(): void;
-  /** Shows the person's own boards in the place of the tasks. The same button in the rail brings the tasks back. */
+  /** Shows the person's own boards in the place of the tasks. The rail leads to them from then on, also after a start. */
   showOwnBoards(): void;
+  /** Shows all tasks in the place of the person's own boards. The rail leads to them from then on. */
+  showTasks(): void;
 };
 
 type EnteredRoom = {
@@ -29,6 +32,7 @@ export type WorkNeeds = {
   /** The window's frame. It carries `data-own-boards` while the person's boards stand in the place of their tasks. */
   readonly shell: HTMLElement;
   readonly place: HTMLElement;
+  readonly placeOfOwnBoards: HTMLElement;
   readonly list: Pick<RoomList, 'rooms' | 'look'>;
   readonly blocked: BlockList;
   readonly projects: { readonly inList: readonly ProjectInList[]; onChange(listener: () => void): () => void };
@@ -41,9 +45,10 @@ const DRAWN_AFTER_MS = 50;
 
 /** Shows the tasks and mentions of all rooms while the panel is on screen. */
 export function connectWork(person: Person, page: Page, needs: WorkNeeds): ConnectedWork {
-  const { shell, place, list, blocked, projects, showDestination } = needs;
+  const { shell, place, placeOfOwnBoards, list, blocked, projects, showDestination } = needs;
   const { clock, stage, largeRecords } = page;
   const { account } = person;
+  const lastPage = keptChoice(person.records, 'quendle.boards-page.v1', ['tasks', 'own']);
   const rooms = new Map<string, EnteredRoom>();
   let look: (() => readonly WorkInRoom[]) | null = null;
   let panel: typeof import('./work-panel.tsx') | null = null;
@@ -130,21 +135,28 @@ export function connectWork(person: Person, page: Page, needs: WorkNeeds): Conne
     else room.tasks.show(place.taskId);
   }
 
-  function showOwnBoards(): void {
-    shell.toggleAttribute('data-own-boards', true);
-    wasThere = false;
+  function turnTo(next: 'tasks' | 'own'): void {
+    // what could not be done on the page before is not said over this one
+    if (shell.hasAttribute('data-own-boards') !== (next === 'own')) page.showStatus({ kind: 'done', text: '' });
+    shell.toggleAttribute('data-own-boards', next === 'own');
+    lastPage.keep(next);
     showDestination('boards');
+    // the button that led here is out of sight, and Tab would begin at the rail
+    (next === 'own' ? placeOfOwnBoards : place).focus({ preventScroll: true });
   }
+  const showOwnBoards = () => turnTo('own');
 
-  let wasThere = false;
+  let wasHere = false;
   const onPlace = ({ detail }: DocumentEventMap['shell:destination']) => {
-    const isHere = detail.destination === 'boards';
-    if (isHere && wasThere) shell.toggleAttribute('data-own-boards', false);
-    if (isHere && !wasThere && !shell.hasAttribute('data-own-boards')) isAll = null;
-    wasThere = isHere;
-    if (isHere && place.checkVisibility()) void load();
+    const isHere = detail.destination === 'boards' && !shell.hasAttribute('data-own-boards');
+    if (isHere && !wasHere) isAll = null;
+    wasHere = isHere;
+    if (isHere) void load();
   };
   place.ownerDocument.addEventListener('shell:destination', onPlace, { signal: person.signal });
+  shell.toggleAttribute('data-own-boards', lastPage.read() === 'own');
+  // another persona may begin while boards or tasks are on screen
+  if (shell.dataset.destination === 'boards') showDestination('boards');
   person.onClose(account.onChange(drawSoon));
   person.onClose(projects.onChange(drawSoon));
   person.onClose(() => {
@@ -160,5 +172,9 @@ export function connectWork(person: Person, page: Page, needs: WorkNeeds): Conne
     },
     changed: drawSoon,
     showOwnBoards,
+    showTasks() {
+      turnTo('tasks');
+      isAll = true;
+    },
   };
 }

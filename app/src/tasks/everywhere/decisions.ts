@@ -27,6 +27,9 @@ const COLUMN_OF: { readonly [Status in AssignmentStatus]?: Column } = {
 export const columnOf = ({ status }: Assignment): Column | null =>
   status === 'cancelled' ? null : (COLUMN_OF[status] ?? 'Stopped');
 
+/** Whether its owner or its creator still has something to do or to decide. */
+export const isActive = ({ status }: Assignment): boolean => status !== 'accepted' && status !== 'cancelled';
+
 /** The word with which a row says what the person has to decide. */
 export const DECISION_WORDS: Readonly<Record<AssignmentStatus, string>> = {
   offered: 'Offered',

@@ -3,7 +3,8 @@ import { messageKey } from '../../../../lib/chat/message.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { ProjectInList } from '../../rooms/list/project-filter.ts';
-import { COLUMNS, columnOf, DECISION_WORDS, workspaceDecision } from './decisions.ts';
+import { Sprig } from '../../shell/sprig.tsx';
+import { COLUMNS, columnOf, DECISION_WORDS, isActive, workspaceDecision } from './decisions.ts';
 import type { PlaceInRoom, WorkInRoom } from './work-in-rooms.ts';
 
 export type WorkPanelProps = {
@@ -29,71 +30,73 @@ const NOTHING = 'No matching items in the recent activity loaded here. Open a ro
 
 /** The tasks and mentions in all rooms of a person. */
 export function WorkPanel(props: WorkPanelProps) {
-  const { rooms, isAll, projects, project, showAll, chooseProject } = props;
+  const { rooms, isAll, projects, project, showAll, chooseProject, openRoom } = props;
   const shown = (rooms ?? []).filter(({ roomId }) => isIn(project, projects, roomId));
   const toOpen = shown.filter(({ reason }) => reason !== null);
-  const count = isAll
-    ? shown.reduce((total, { assignments }) => total + assignments.filter(columnOf).length, 0)
-    : shown.reduce((total, room) => total + decisionsIn(room).length + room.mentions.length, 0);
+  const tasks = shown.flatMap(({ assignments }) => assignments.filter(columnOf));
+  const waiting = shown.reduce((total, room) => total + decisionsIn(room).length + room.mentions.length, 0);
+  const loading = shown.filter(({ isLoading }) => isLoading).length;
+  const isEmpty = (isAll ? tasks.length : waiting) === 0;
   const tab = (id: string, label: string, isForAll: boolean) => (
     <button id={id} type="button" aria-pressed={isAll === isForAll} onClick={() => showAll(isForAll)}>
       {label}
     </button>
   );
   return (
-    <div id="workspaceWorkPanel" class={isAll ? 'work all' : 'work'}>
+    <div id="workspaceWorkPanel" class="work">
       <header class="work-head">
         <h1 id="workspaceWorkTitle">Boards</h1>
-        <fieldset class="segments" aria-label="Boards">
-          {tab('workspaceInboxTab', 'Needs you', false)}
-          {tab('workspaceWorkTab', 'All', true)}
-        </fieldset>
+        {rooms && (
+          <fieldset class="segments" aria-label="Boards">
+            {tab('workspaceInboxTab', 'Needs you', false)}
+            {tab('workspaceWorkTab', 'All', true)}
+          </fieldset>
+        )}
         {isAll && props.hasOpenRoom && (
           <button type="button" onClick={props.openTasks}>
             Current room tasks
           </button>
         )}
-        <button id="workspaceBoardsOpen" type="button" onClick={props.openOwnBoards}>
+        <button
+          id="workspaceBoardsOpen"
+          class={rooms && isEmpty ? 'primary' : undefined}
+          type="button"
+          onClick={props.openOwnBoards}
+        >
           Your own boards
         </button>
       </header>
-      <div class="work-line">
-        <p id="workspaceWorkStatus" class="hint" role="status">
-          {rooms ? statusLine(count, isAll, shown.filter(({ isLoading }) => isLoading).length, toOpen.length) : SIGN_IN}
-        </p>
-        {projects.length > 0 && (
-          <select
-            id="workspaceWorkProject"
-            aria-label="Project"
-            value={project}
-            onChange={({ currentTarget }) => chooseProject(currentTarget.value)}
-          >
-            <option value="*">All projects</option>
-            {projects.map(({ key, name }) => (
-              <option key={key} value={key}>
-                {name}
-              </option>
-            ))}
-            <option value="">No project</option>
-          </select>
-        )}
-      </div>
-      {!rooms && (
-        <button id="workspaceWorkSignIn" class="primary" type="button" onClick={props.signIn}>
-          Sign in with Nostr
-        </button>
-      )}
-      {isAll ? (
-        count > 0 && <Columns rooms={shown} openRoom={props.openRoom} />
+      {rooms ? (
+        <div class="work-line">
+          <p id="workspaceWorkStatus" class="hint" role="status">
+            {statusLine(isAll ? tasks.filter(isActive).length : waiting, isAll, loading, toOpen.length)}
+          </p>
+          {projects.length > 0 && <ProjectChoice projects={projects} project={project} choose={chooseProject} />}
+        </div>
       ) : (
-        <Waiting rooms={shown} openRoom={props.openRoom} />
+        <div class="empty">
+          <Sprig />
+          <p id="workspaceWorkStatus" role="status">
+            {SIGN_IN}
+          </p>
+          <button id="workspaceWorkSignIn" class="primary" type="button" onClick={props.signIn}>
+            Sign in with Nostr
+          </button>
+        </div>
       )}
-      {rooms && count === 0 && <p class="hint">{NOTHING}</p>}
+      {!isEmpty &&
+        (isAll ? <Columns rooms={shown} openRoom={openRoom} /> : <Waiting rooms={shown} openRoom={openRoom} />)}
+      {rooms && isEmpty && (
+        <div class="empty">
+          <Sprig />
+          <p>{NOTHING}</p>
+        </div>
+      )}
       {toOpen.length > 0 && (
         <details class="rows">
           <summary class="row">Check activity in {counted(toOpen.length, 'room', 'rooms')}</summary>
           {toOpen.map(({ roomId, title, reason }) => (
-            <button key={roomId} class="row" type="button" onClick={() => props.openRoom(roomId)}>
+            <button key={roomId} class="row" type="button" onClick={() => openRoom(roomId)}>
               <RoomAvatar roomId={roomId} title={title} />
               <span class="row-title" dir="auto">
                 {title}
@@ -111,6 +114,25 @@ export function WorkPanel(props: WorkPanelProps) {
     </div>
   );
 }
+
+type ProjectChoiceProps = Pick<WorkPanelProps, 'projects' | 'project'> & { choose(key: string): void };
+
+const ProjectChoice = ({ projects, project, choose }: ProjectChoiceProps) => (
+  <select
+    id="workspaceWorkProject"
+    aria-label="Project"
+    value={project}
+    onChange={({ currentTarget }) => choose(currentTarget.value)}
+  >
+    <option value="*">All projects</option>
+    {projects.map(({ key, name }) => (
+      <option key={key} value={key}>
+        {name}
+      </option>
+    ))}
+    <option value="">No project</option>
+  </select>
+);
 
 type RoomsProps = { readonly rooms: readonly WorkInRoom[] } & Pick<WorkPanelProps, 'openRoom'>;
 
