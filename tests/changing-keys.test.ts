@@ -61,3 +61,29 @@ test('a member goes on writing when the room changes its key, also after a resta
   await ann.close();
   await keeper.close();
 });
+
+test('a member who only reads is known to the keeper after a restart, and reads on when another one is removed', async () => {
+  const [before, lena, paul] = await Promise.all([start('tom'), start('lena'), start('paul')]);
+  await before.startsRoom('Tom', 'Reading circle');
+  const link = await before.invites();
+  await lena.joins(link, 'Lena');
+  await paul.joins(link, 'Paul');
+  await before.sees('3 here');
+  for (const reader of [lena, paul]) await reader.clicks('Close this room');
+  await before.sees('1 here');
+  await before.close();
+
+  const tom = await start('tom');
+  await tom.clicks('Reading circle');
+  await tom.clicks('Room info');
+  await tom.sees('Lena');
+  await tom.clicks('Remove Paul');
+  await tom.clicks('Remove from room');
+  await tom.sees('Paul was removed from this room.');
+  await tom.clicks('Close');
+  await tom.write('Chapter 5 for Thursday');
+  // her program cannot ask for a key while the room is not open there
+  const rooms = () => lena.evaluate<string>(`document.getElementById('rooms').innerText`);
+  await expect.poll(rooms).toContain('Chapter 5 for Thursday');
+  await Promise.all([tom, lena, paul].map((person) => person.close()));
+});

@@ -34,12 +34,18 @@ test('when its owner ends a room, all members are out, and can still read it fro
   await relay.close();
 });
 
-test('a room that destroys itself is gone from all members’ devices, and from the relay', async () => {
+test('a room that destroys itself is gone from all members’ devices, also of one who has left, and from the relay', async () => {
   const relay = await startPublicRelay();
-  const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
+  const start = () => startPerson({ relay: relay.url });
+  const [ann, ben, cem] = await Promise.all([start(), start(), start()]);
   await ann.startsRoom('Ann', 'Choir');
   const link = await ann.invites();
   await ben.joins(link, 'Ben');
+  await cem.joins(link, 'Cem');
+  await cem.write('I sing elsewhere now');
+  await ann.sees('I sing elsewhere now');
+  for (const name of ['More', 'Leave room…', 'Leave']) await cem.clicks(name);
+  await cem.sees('Choose a room');
   for (const [writes, reads] of [
     [ann, ben],
     [ben, ann],
@@ -58,7 +64,7 @@ test('a room that destroys itself is gone from all members’ devices, and from 
   await ann.clicks('Room info');
   await ann.clicks('Self-destruct now…');
   await ann.clicks('Self-destruct now');
-  for (const person of [ann, ben]) {
+  for (const person of [ann, ben, cem]) {
     await person.sees('A room self-destructed');
     expect(await person.screen()).not.toContain('Choir');
   }
@@ -66,6 +72,6 @@ test('a room that destroys itself is gone from all members’ devices, and from 
   await ben.clicks('Dismiss');
   await ben.opens(link);
   await ben.sees('This room was ended by the person who started it');
-  await Promise.all([ann.close(), ben.close()]);
+  await Promise.all([ann, ben, cem].map((person) => person.close()));
   await relay.close();
 });

@@ -56,6 +56,11 @@ test('two members compare words, and go on in a private chat', async () => {
   await expect.poll(() => ben.evaluate(opensChat)).toBe(true);
   await ben.clicks('Join');
   await ben.sees('Only for you');
+
+  // another key would part the two for good, since no invitation leads to such a chat
+  await ann.clicks('Room info');
+  await ann.sees('Leave');
+  expect(await ann.evaluate(`document.getElementById('recoverExposedLink')`)).toBeNull();
 });
 
 test('Ann gets a contact by his card, and by the link of a card only after she has agreed', async () => {

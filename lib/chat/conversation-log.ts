@@ -10,6 +10,7 @@ import { createChatStreams } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import { type Arrival, createConversationHistory } from './conversation-history.ts';
 import { type ConversationWriter, createConversationWriter, type Writer } from './conversation-writer.ts';
+import type { DeliveryReceipt } from './delivery-receipt.ts';
 import { createEarlyEvents, LONGEST_WAIT_SECONDS } from './early-events.ts';
 import { parseChatEvent } from './envelope.ts';
 import { createHeldMessages, WINDOW_MESSAGES } from './held-messages.ts';
@@ -93,6 +94,8 @@ export type ConversationLogOptions = LateWordsNeeds & {
    * under the room's present key.
    */
   readonly onMessage?: ((message: ChatMessage, isCurrent: boolean) => void) | undefined;
+  /** The same for receipts, which come only while `receipts` are followed. */
+  readonly onReceipt?: ((receipt: DeliveryReceipt, isCurrent: boolean) => void) | undefined;
 };
 
 const WINDOW_SECONDS = 30 * 24 * 60 * 60;
@@ -145,6 +148,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   });
   const receipts = createReceiptExchange(context, {
     writer: () => (canSend() ? writing.writer : null),
+    onReceipt: (receipt) => options.onReceipt?.(receipt, receipt.stream === streams.current.id),
     isLeftOut: (participant) => isBlockedPerson(participant) || Boolean(options.isRemoved?.(participant)),
   });
   const history = createConversationHistory(context, {

@@ -26,11 +26,12 @@ const open = (event: NostrEvent, now = T) => openDeliveryReceipt(event, { roomId
 
 test('a receipt of another device opens from a minute before its time to a week after it', () => {
   expect(receiptIdHash(MESSAGE)).toBe('3a87435aad14d5e5');
-  expect(open(deliveryReceipt)).toEqual({
+  expect(open(deliveryReceipt)).toMatchObject({
     stream: roomId,
     createdAt: T,
     participant: publicKeyOf(personSk),
     device: publicKeyOf(deviceSk),
+    credential: { pubkey: publicKeyOf(personSk) },
     agent: false,
     got: ['3a87435aad14d5e5'],
   });

@@ -22,6 +22,8 @@ export type DeliveryReceipt = {
   readonly createdAt: Seconds;
   readonly participant: string;
   readonly device: string;
+  /** The device's credential for the room. */
+  readonly credential: NostrEvent;
   readonly agent: boolean;
   /** Hashes of message ids: see `receiptIdHash`. */
   readonly got: readonly string[];
@@ -137,7 +139,7 @@ export function openDeliveryReceipt(event: NostrEvent, opening: ReceiptOpening):
   if (policy && !evaluateAccess(policy, participant, proof, event.created_at, roomId).admitted) return null;
   if (!verifyDigest(sealed.sig, statementDigest(event, LABEL, roomId, sealed.body), device) || !verify(event))
     return null;
-  return { stream: stream.id, createdAt: event.created_at, participant, device, agent, got };
+  return { stream: stream.id, createdAt: event.created_at, participant, device, credential, agent, got };
 }
 
 function isTimely({ created_at, tags, content }: NostrEvent, now: Seconds): boolean {

@@ -18,6 +18,8 @@ export type ReceiptExchange = {
 export type ReceiptExchangeNeeds = {
   /** Null while nothing can be sent. */
   writer(): Writer | null;
+  /** Called with each valid receipt, also with those of blocked people. */
+  onReceipt(receipt: DeliveryReceipt): void;
   /** Whether the person is blocked or removed. */
   isLeftOut(participant: string): boolean;
 };
@@ -48,7 +50,9 @@ export function createReceiptExchange(context: ConversationContext, needs: Recei
           // the transport has verified the event
           const verify = () => true;
           const receipt = openDeliveryReceipt(event, { roomId, stream, now: nowSeconds(clock), policy, verify });
-          if (receipt && !needs.isLeftOut(receipt.participant)) listener(receipt);
+          if (!receipt) return;
+          needs.onReceipt(receipt);
+          if (!needs.isLeftOut(receipt.participant)) listener(receipt);
         });
       }
 

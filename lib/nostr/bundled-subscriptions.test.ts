@@ -101,3 +101,18 @@ test('the request waits for expected readers, and each gets the events of its ow
   expect([ones.heard, relay.count.opened]).toEqual([['end'], 1]);
   expect(onStoredEnd.mock.calls).toEqual([[[100, 5]]]);
 });
+
+test('readers whose connection was closed before it was asked hear nothing, without an error', async () => {
+  const ask = vi.fn(() => {
+    throw new Error('pool is closed');
+  });
+  const transport = { closed: false, publish: async () => {}, subscribe: ask };
+  const bundle = bundleSubscriptions(transport);
+  const { heard, end } = createReader(bundle.subscribe, 1);
+  bundle.expect?.(Promise.resolve());
+  transport.closed = true;
+  await createFakeClock().pass(0);
+  end();
+  await createFakeClock().pass(0);
+  expect([heard, ask.mock.calls]).toEqual([[], []]);
+});

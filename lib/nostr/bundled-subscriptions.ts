@@ -2,7 +2,7 @@ import { matchesAny } from './filter.ts';
 import type { Transport } from './transport.ts';
 
 /** The part of a transport that reads and writes, without the right to close it. */
-export type Line = Pick<Transport, 'publish' | 'subscribe' | 'checkSize' | 'connected' | 'onConnection'> & {
+export type Line = Pick<Transport, 'publish' | 'subscribe' | 'checkSize' | 'closed' | 'connected' | 'onConnection'> & {
   /**
    * Announces a subscription that will be made before the promise resolves. A transport that bundles subscriptions waits for
    * it.
@@ -39,6 +39,8 @@ export function bundleSubscriptions(transport: Line): Line {
 
   function ask(): void {
     isDue = false;
+    // its owner may have closed it since the readers subscribed
+    if (transport.closed) return;
     const endPrevious = end;
     const asked = [...current];
     const stillWanted = () => asked.filter((each) => current.has(each));
@@ -85,6 +87,9 @@ export function bundleSubscriptions(transport: Line): Line {
       });
     },
     publish: (event) => transport.publish(event),
+    get closed() {
+      return transport.closed ?? false;
+    },
     get connected() {
       return transport.connected ?? true;
     },

@@ -51,6 +51,8 @@ export type Transport = {
     terms?: SubscriptionTerms,
   ): () => void;
   close(): void;
+  /** Whether it was closed. Some transports throw when they are asked after that. */
+  readonly closed?: boolean;
   /** Whether a relay is connected now. A transport without this field is always connected. */
   readonly connected?: boolean;
   /** The listener is called when `connected` changes. */

@@ -144,6 +144,9 @@ export function openQuietRoomTransport(inner: Transport, needs: QuietRoomNeeds):
     hold: posting.hold,
     checkSize: (event) => event.kind === KINDS.CHAT && checkQuietSize(event),
     secondsUntil: posting.secondsUntil,
+    get closed() {
+      return inner.closed === true;
+    },
     get connected() {
       return inner.connected !== false;
     },

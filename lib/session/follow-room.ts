@@ -4,13 +4,16 @@ import type { ChangingRoom } from '../chat/watch-room-changes.ts';
 import { nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { PresentScope } from '../room/epochs/past-epochs.ts';
+import type { CredentialDirectory } from './credential-directory.ts';
 import type { EpochStanding } from './epoch-state.ts';
 import { createEpochSync, type EpochSync, type EpochSyncNeeds } from './epoch-sync.ts';
 import { epochToKeep, type KnownEpochs, resumeEpochs } from './kept-epochs.ts';
+import type { NamedPerson } from './people-view.ts';
 import { type PresenceNeeds, watchPresence } from './presence-watch.ts';
 import { createPresentDevices, type PresentDevices } from './present-devices.ts';
 import { createRoomLogs, type RoomLogs } from './room-logs.ts';
 import type { DeviceKeys } from './seal-secrets.ts';
+import { createSeenPeople } from './seen-people.ts';
 import { expiryOf, type SessionContext } from './session-context.ts';
 import type { BlockList, KnownRoom, SessionEvents } from './session-options.ts';
 
@@ -25,7 +28,11 @@ export type FollowRoomNeeds = {
   readonly blocked?: BlockList | undefined;
   /** Messages under keys that the room left before this time are not needed. */
   readonly since?: Seconds | undefined;
-  readonly presence: Omit<PresenceNeeds, 'transport' | 'policy' | 'devices' | 'membership'>;
+  readonly presence: Omit<PresenceNeeds, 'transport' | 'policy' | 'devices' | 'membership' | 'people'>;
+  /** The devices of others, with their credentials. */
+  readonly directory?: CredentialDirectory | undefined;
+  /** Whether this device can change the room's key. */
+  readonly keepsRoom?: boolean | undefined;
   readonly ask?: EpochSyncNeeds['ask'];
   readonly lookForNewer?: EpochSyncNeeds['lookForNewer'];
   readonly on: Omit<SessionEvents, 'unknownAsking'>;
@@ -44,6 +51,8 @@ export type FollowRoomNeeds = {
 export interface FollowedRoom extends ChangingRoom {
   /** Whether the person was removed. */
   isRemoved(participant: string): boolean;
+  /** The people who were here on this visit or an earlier one. The same array until it changes. */
+  seenPeople(): readonly NamedPerson[];
   /** How many times the room's key has changed. */
   readonly epoch: number;
   /** When the room left the key of that number. Null when it has not, or when this device cannot tell. */
@@ -81,7 +90,15 @@ export function followRoom(
   const { state: keys, ledger, membership } = known;
   const isBlocked = (person: string) => person !== participant && blocked?.has(person) === true;
   const devices = createPresentDevices(isBlocked);
-  const presence = watchPresence(context, { ...needs.presence, transport, policy, membership, devices });
+  const people = createSeenPeople(clock, {
+    kept: room.people,
+    known,
+    directory: needs.directory,
+    keepsRoom: needs.keepsRoom === true,
+    isBlocked,
+    keep: on.people,
+  });
+  const presence = watchPresence(context, { ...needs.presence, transport, policy, membership, people, devices });
   let logs: RoomLogs | null = null;
   let isListening = false;
   let keyId = keys.current.id;
@@ -136,9 +153,11 @@ export function followRoom(
     presence.sweep();
     needs.onMoved();
     on.epoch?.(epochToKeep(known, nowSeconds(clock)));
+    people.moved();
   }
 
   const unfollowBlocks = blocked?.onChange(() => {
+    people.blocksChanged();
     logs?.refreshPolicy();
     needs.presence.onChange();
   });
@@ -158,6 +177,7 @@ export function followRoom(
     },
     leftAt: keys.leftAt,
     isRemoved,
+    seenPeople: people.named,
     channel(name) {
       if (!logs) throw new Error('the conversations of this room are not open');
       return logs.open(name);
@@ -183,11 +203,13 @@ export function followRoom(
           const heardAt = removedMeanwhile.get(person);
           return heardAt !== undefined && clock.steadyMs() - heardAt < CATCHING_UP_MS;
         },
-        onMessage({ participant, device, credential, sentAt }, isCurrent) {
+        onMessage({ participant, device, credential, sentAt, name }, isCurrent) {
           // relays see how many devices get the next key, which must not reveal in a quiet room who has written
-          if (policy?.quiet) return;
-          if (isCurrent) membership.saw(participant);
-          needs.presence.directory?.saw(device, credential, sentAt);
+          const pass = policy?.quiet ? undefined : { device, credential };
+          people.saw({ participant, at: sentAt, name, pass }, isCurrent && !policy?.quiet);
+        },
+        onReceipt({ participant, device, credential, createdAt }, isCurrent) {
+          people.saw({ participant, at: createdAt, pass: { device, credential } }, isCurrent);
         },
       });
       return logs;
@@ -203,6 +225,7 @@ export function followRoom(
     },
     close() {
       unfollowBlocks?.();
+      people.close();
       presence.close();
       logs?.close();
       sync?.close();

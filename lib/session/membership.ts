@@ -9,6 +9,7 @@ export type Membership = {
   list(people: readonly string[]): void;
   /** A person uses the room's present key. That does not make them a member, but they get the next key as well. */
   saw(participant: string): void;
+  wasSeen(participant: string): boolean;
   /** The room has another key. People who were only seen under the previous one may not belong to the room. */
   forgetSeen(): void;
   isMember(participant: string): boolean;
@@ -36,6 +37,7 @@ export function createMembership(ownParticipant: string): Membership {
       listed = new Set(people);
     },
     saw: (participant) => void seen.add(participant),
+    wasSeen: (participant) => seen.has(participant),
     forgetSeen: () => seen.clear(),
     isMember: (participant) => (letIn.has(participant) || listed.has(participant)) && !removed.has(participant),
     members: () => staying(letIn, listed),

@@ -88,10 +88,14 @@ export function secondsOnCall(entries: readonly Pick<RosterEntry, 'call' | 'upda
   return Math.max(0, ...lasted);
 }
 
-/** Adds people who have written and are not present now, each with their newest name. */
-export function everybodyIn(here: readonly NamedPerson[], messages: readonly ChatMessage[]): readonly NamedPerson[] {
+/** Adds people who have written or were seen earlier and are not present now, each with their newest name. */
+export function everybodyIn(
+  here: readonly NamedPerson[],
+  messages: readonly ChatMessage[],
+  seen: readonly NamedPerson[] = [],
+): readonly NamedPerson[] {
   const names = new Map<string, string | null>();
-  for (const { participant, name } of [...writersOf(messages), ...here]) {
+  for (const { participant, name } of [...writersOf(messages), ...seen, ...here]) {
     names.set(participant, name ?? names.get(participant) ?? null);
   }
   return Array.from(names, ([participant, name]) => ({ participant, name }));

@@ -6,16 +6,8 @@ import { createCredentialDirectory } from './credential-directory.ts';
 import { followRoom } from './follow-room.ts';
 import { ONLY_DESK } from './keeper/desk.ts';
 import { keepWatchedRoom } from './keeper/keep-watched-room.ts';
-import {
-  authority,
-  authoritySk,
-  openSession,
-  roomId,
-  type SessionChanges,
-  secret,
-  type World,
-} from './session-fixture.ts';
-import type { KeptEpoch, SessionPerson } from './session-options.ts';
+import { authority, openSession, roomId, type SessionChanges, secret, type World } from './session-fixture.ts';
+import type { KeptEpoch, KeptPeople, SessionPerson } from './session-options.ts';
 
 type Session = ReturnType<typeof openSession>;
 
@@ -28,6 +20,7 @@ export function createPerson(world: World, name: string, { room, device, person,
   const sealKeys: Uint8Array[] = [];
   const told = { removed: vi.fn(), closed: vi.fn(), waiting: vi.fn(), gap: vi.fn() };
   let epoch: KeptEpoch | undefined;
+  let people: KeptPeople | undefined;
   let resume: NostrEvent | undefined;
   let session: Session | null = null;
   let endWatch: (() => void) | null = null;
@@ -40,27 +33,31 @@ export function createPerson(world: World, name: string, { room, device, person,
     const own = { deviceSk, sealSks: () => sealKeys.toReversed(), credential: resume ?? null };
     const context = { roomId, clock: device?.clock ?? clock, random: device?.random ?? (() => 0), signal: life.signal };
     const directory = createCredentialDirectory(context.clock);
-    const known = { secret, authority, epoch, ...room };
+    const known = { secret, authority, epoch, people, ...room };
     const followed = followRoom(context, {
       room: known,
       participant: identity.pubkey,
       device: own,
       transport,
       archive: device?.archive,
-      presence: { onChange() {}, directory },
-      on: { epoch: keep },
+      presence: { onChange() {} },
+      directory,
+      keepsRoom: room?.authoritySk !== undefined,
+      on: { epoch: keep, people: keepPeople },
       onMoved: () => keeper?.moved(),
       onStanding: (standing) => keeper?.serve(standing),
     });
-    const keeper = keepWatchedRoom(followed, {
-      ...context,
-      keeper: { authoritySk, desk: room?.desk ?? ONLY_DESK },
-      room: known,
-      device: own,
-      participant: identity.pubkey,
-      line: transport,
-      directory,
-    });
+    const keeper =
+      room?.authoritySk &&
+      keepWatchedRoom(followed, {
+        ...context,
+        keeper: { authoritySk: room.authoritySk, desk: room.desk ?? ONLY_DESK },
+        room: known,
+        device: own,
+        participant: identity.pubkey,
+        line: transport,
+        directory,
+      });
     followed.openLogs({ transport }).open(undefined, { silent: true });
     followed.listen();
     followed.follow();
@@ -73,6 +70,10 @@ export function createPerson(world: World, name: string, { room, device, person,
 
   function keep(kept: KeptEpoch): void {
     epoch = kept;
+  }
+
+  function keepPeople(kept: KeptPeople): void {
+    people = kept;
   }
 
   const here = (): Session => {
@@ -91,7 +92,7 @@ export function createPerson(world: World, name: string, { room, device, person,
       return session !== null;
     },
     here,
-    /** Only for a device that keeps the room: the room is in its list, but not open. */
+    /** The room is in the device's list, but not open. */
     watches(): void {
       if (!session) endWatch ??= watch();
     },
@@ -104,7 +105,7 @@ export function createPerson(world: World, name: string, { room, device, person,
       endWatch?.();
       endWatch = null;
       session = openSession(world, name, {
-        room: { epoch, ...room },
+        room: { epoch, people, ...room },
         device: { deviceSk, ...device },
         person: {
           identity,
@@ -119,6 +120,7 @@ export function createPerson(world: World, name: string, { room, device, person,
         on: {
           ...told,
           epoch: keep,
+          people: keepPeople,
           ...on,
         },
       });

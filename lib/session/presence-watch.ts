@@ -10,9 +10,9 @@ import type { ScopeKey } from '../room/room-keys.ts';
 import type { RosterEntry } from '../room/wire/roster-entry.ts';
 import { openRosterEntry } from '../room/wire/roster-event.ts';
 import type { ReadStillImage } from '../room/wire/roster-profile.ts';
-import type { CredentialDirectory } from './credential-directory.ts';
 import type { Membership } from './membership.ts';
 import { type Client, clientKey, type PresentDevices } from './present-devices.ts';
+import type { SeenPeople } from './seen-people.ts';
 import type { SessionContext } from './session-context.ts';
 
 export type PresenceNeeds = {
@@ -22,7 +22,7 @@ export type PresenceNeeds = {
   readonly own?: (Client & { readonly participant: string }) | undefined;
   readonly devices: PresentDevices;
   readonly membership: Membership;
-  readonly directory?: Pick<CredentialDirectory, 'saw'> | undefined;
+  readonly people: Pick<SeenPeople, 'saw'>;
   readonly readImage?: ReadStillImage | undefined;
   /** Whether this device is connected to the other one without relays. */
   isInTouch?(device: string): boolean;
@@ -53,7 +53,7 @@ export function watchPresence(
   { roomId, clock }: Pick<SessionContext, 'roomId' | 'clock'>,
   needs: PresenceNeeds,
 ): PresenceWatch {
-  const { transport, policy, own, devices, membership, directory, readImage = () => null } = needs;
+  const { transport, policy, own, devices, membership, people, readImage = () => null } = needs;
   let unsubscribe = () => {};
   let heardUnder: string | null = null;
   let leftAt = Number.POSITIVE_INFINITY;
@@ -78,11 +78,10 @@ export function watchPresence(
 
   function take(entry: RosterEntry): void {
     if ((own && clientKey(entry) === clientKey(own)) || !mayStay(entry)) return;
-    const { participant, device, credential, updatedAt } = entry;
+    const { participant, device, credential, updatedAt, name, nameAt } = entry;
     const change = devices.take(entry, nowSeconds(clock));
     if (!change) return;
-    membership.saw(participant);
-    if (device !== own?.device) directory?.saw(device, credential, updatedAt);
+    people.saw({ participant, at: updatedAt, name, nameAt, pass: { device, credential } }, true);
     if (change === 'newcomer' && !entry.reply && device !== own?.device) needs.onNewcomer?.();
     if (entry.liveRecording) needs.onRecording?.(entry);
     needs.onChange();

@@ -30,7 +30,7 @@ import { createSessionHost, type SessionHost } from './host/session-host.ts';
 import type { RekeyOrder } from './keeper/authority-rekey.ts';
 import { createLiveRecordings, type LiveRecordings } from './live-recordings.ts';
 import { type LockWatch, watchLock } from './lock-news.ts';
-import type { Participant } from './people-view.ts';
+import type { NamedPerson, Participant } from './people-view.ts';
 import type { RoomChannel } from './room-channel.ts';
 import { createRoomEpochs } from './room-epochs.ts';
 import { createRoomPeople } from './room-people.ts';
@@ -99,6 +99,8 @@ export interface RoomSession {
   sign<Of extends Statement>(statement: Of): ReturnType<typeof signStatement<Of>>;
   /** Everybody who gets the room's next key, whether they are present or not. */
   nextMembers(): readonly string[];
+  /** The people who were here on this visit or an earlier one, each with their last name. The same array until it changes. */
+  seenPeople(): readonly NamedPerson[];
   /** Whether the person was removed. Their earlier messages stay. */
   isRemoved(participant: string): boolean;
   /** How many times the room's key has changed. */
@@ -168,9 +170,10 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
       },
     },
     device: keys,
+    directory,
+    keepsRoom: authoritySk !== undefined,
     presence: {
       own,
-      directory,
       readImage: device.readImage,
       isInTouch: (device) => calls.isInTouch(device),
       onNewcomer: () => people.greet(),
@@ -361,6 +364,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
       return signStatement(statement, roomId, authoritySk);
     },
     nextMembers: followed.known.rivals.nextMembers,
+    seenPeople: followed.seenPeople,
     isRemoved: followed.isRemoved,
     get epoch() {
       return followed.epoch;

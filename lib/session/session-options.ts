@@ -9,7 +9,9 @@ import type { RoomInvitation } from '../room/invitations/invitation.ts';
 import type { ProtocolGuard } from '../room/timers/protocol-timers.ts';
 import type { ReadStillImage } from '../room/wire/roster-profile.ts';
 import type { AgentSelf } from './agent-self.ts';
+import type { KnownDevice } from './credential-directory.ts';
 import type { Desk } from './keeper/desk.ts';
+import type { NamedPerson } from './people-view.ts';
 import type { EpochConflict } from './rekey-ledger.ts';
 
 export type RoomSessionOptions = {
@@ -33,6 +35,8 @@ export type KnownRoom = {
   readonly endsAt?: Seconds | undefined;
   /** The room's epoch on the last visit, as `on.epoch` got it. */
   readonly epoch?: KeptEpoch | undefined;
+  /** The people who were seen on earlier visits, as `on.people` got them. */
+  readonly people?: KeptPeople | undefined;
   /** An epoch that the room is known to have reached. */
   readonly expectedEpoch?: number | undefined;
   /** The room was made on a home node: only its authority hands out keys there, and messages are deleted after 30 days. */
@@ -118,6 +122,8 @@ export type PersonElsewhere = { readonly credential: NostrEvent; readonly identi
 export type SessionEvents = {
   /** The room has a new key, or other members. Keep the value for the next visit. */
   readonly epoch?: ((kept: KeptEpoch) => void) | undefined;
+  /** Another person was seen in the room, or one has another name. Keep the value for the next visit. */
+  readonly people?: ((kept: KeptPeople) => void) | undefined;
   /** This person was removed: the room is over for them. */
   readonly removed?: ((exit: RoomExit) => void) | undefined;
   /** The room is over for everybody. */
@@ -143,6 +149,23 @@ export type KeptEpoch = {
   readonly past: readonly PastEpoch[];
   readonly removed: readonly string[];
   readonly members: readonly string[];
+};
+
+/** The people whom a device has seen in a room. Members who only read are on no list before the room's key changes. */
+export type KeptPeople = {
+  /** The room's key at that time, and its number. */
+  readonly epoch: number;
+  readonly keyId: string;
+  readonly people: readonly KeptPerson[];
+  /** On a device that keeps the room: the devices that get copies of its next key. */
+  readonly devices: readonly KnownDevice[];
+};
+
+export type KeptPerson = NamedPerson & {
+  /** When the person chose the name, in milliseconds. */
+  readonly nameAt: number;
+  /** Whether the person has used that key, and so gets the next one. */
+  readonly hasKey: boolean;
 };
 
 /**

@@ -32,6 +32,8 @@ export type Conversation = {
   people(): readonly PersonThere[];
   /** What the person calls others whom they know. The same object until something changes. */
   readonly known?: RoomSession['known'] | undefined;
+  /** The people who were there earlier, too. The same array until it changes. */
+  readonly seenPeople?: RoomSession['seenPeople'] | undefined;
   /** What they look like. The same object until it changes. */
   photoOf(participant: string): StillImage | null;
   /** A participant’s Nostr address, once its domain has confirmed it. Absent where people have none. */
@@ -76,5 +78,6 @@ export const labelsIn = ({
   people,
   log,
   known,
-}: Pick<Conversation, 'me' | 'guest' | 'people' | 'log' | 'known'>): PersonLabel =>
-  labelsInRoom({ participants: people, chat: log, reader: { participant: me, guest }, known });
+  seenPeople,
+}: Pick<Conversation, 'me' | 'guest' | 'people' | 'log' | 'known' | 'seenPeople'>): PersonLabel =>
+  labelsInRoom({ participants: people, chat: log, reader: { participant: me, guest }, known, seenPeople });

@@ -54,6 +54,7 @@ import { keepVisitorInRoom, participantKey } from './participant-key.ts';
 import { keepRetiredLinks } from './retired-links.ts';
 import { forgetCollections, roomCollection } from './room-collections.ts';
 import { saveRoomOwnerRecord } from './room-owner.ts';
+import { keepRoomPeople } from './room-people.ts';
 import { keepRotatedRoomAccess } from './rotated-rooms.ts';
 import { loadSavedRoom, type SavedRoom } from './saved-room.ts';
 import { markRoomJoined, rememberRoom } from './saved-rooms.ts';
@@ -122,6 +123,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepPairedCredential(store, roomId, event);
   keepOwnCredential(store, roomId, event, key(7));
   writeRoomEpochRecord(store, roomId, { epoch: 1, secret: key(8), past: [], removed: [], members: [] }, NOW);
+  const devices = [{ device: person, participant: person, credential: event, seen: NOW }];
+  keepRoomPeople(store, roomId, { epoch: 1, keyId: BEN, people: [], devices });
   const access = { link: ownerLink, roomSecret: secret, epoch: 1, epochSecret: key(8), rotatedAt: NOW, past: [] };
   keepRotatedRoomAccess(store, roomId, person, access, NOW);
 

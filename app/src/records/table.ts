@@ -248,6 +248,12 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.own-credential.': { of: 'person', room: true, mayBeReplaced: true, why: 'pass from the person’s signer' },
   'quendle.own-seal.': { of: 'person', room: true, why: 'opens the copies of room keys that are meant for the pass' },
   'quendle.room-epoch.v2.': { of: 'person', room: true, why: 'the room’s present key, and those before it' },
+  'quendle.room-people.v1.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'who was seen in the room: members who only read would miss its next key',
+  },
   'quendle.quiet.v1.': {
     of: 'person',
     room: true,

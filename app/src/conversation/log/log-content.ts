@@ -16,7 +16,7 @@ import { labelPeople } from './person-label.ts';
 import type { LogPicture } from './render-log.tsx';
 
 export type LogContentNeeds = {
-  readonly conversation: Pick<Conversation, 'me' | 'guest' | 'people' | 'known'>;
+  readonly conversation: Pick<Conversation, 'me' | 'guest' | 'people' | 'known' | 'seenPeople'>;
   readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered'>;
   readonly notes: Pick<RoomNotes, 'all'>;
 };
@@ -25,12 +25,13 @@ export type LogContent = Pick<LogPicture, 'rows' | 'before' | 'notes' | 'deliver
 
 /** Works out what the log of a conversation says, and only for what is drawn of it. */
 export function createLogContent({ conversation, delivery, notes }: LogContentNeeds, clock: Clock) {
-  const { me: participant, guest, people: peopleThere, known: acquaintances } = conversation;
+  const { me: participant, guest, people: peopleThere, known: acquaintances, seenPeople } = conversation;
   const own = createOwnMessages(participant, delivery);
   /** Also those who have left since the room was opened. */
   const agents = new Map<string, CalledAgent>();
   let known: LogReader | null = null;
   let names = acquaintances?.();
+  let seen = seenPeople?.();
 
   function readerOf(messages: readonly ChatMessage[]): LogReader {
     const nowMs = clock.nowMs();
@@ -39,9 +40,12 @@ export function createLogContent({ conversation, delivery, notes }: LogContentNe
     const people = everybodyIn(here, messages).map((each) => ({ ...each, agent: agents.has(each.participant) }));
     const isSame = known && isSameDay(new Date(known.nowMs), new Date(nowMs)) && areSame(known.people, people);
     const namesNow = acquaintances?.();
-    if (known && isSame && names === namesNow) return known;
+    const seenNow = seenPeople?.();
+    if (known && isSame && names === namesNow && seen === seenNow) return known;
     names = namesNow;
-    known = { participant, guest, people, label: labelPeople(people, { participant, guest }, acquaintances), nowMs };
+    seen = seenNow;
+    const label = labelPeople(everybodyIn(here, messages, seen), { participant, guest }, acquaintances);
+    known = { participant, guest, people, label, nowMs };
     return known;
   }
 

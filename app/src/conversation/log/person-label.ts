@@ -58,21 +58,27 @@ type PeopleOfRoom = {
   readonly chat: { messages(): readonly ChatMessage[] };
   readonly reader?: Oneself;
   readonly known?: RoomSession['known'] | undefined;
+  readonly seenPeople?: RoomSession['seenPeople'] | undefined;
 };
 
 /** The labels made last, by a room’s messages. Calls are drawn several times a second. */
 const made = new WeakMap<
   readonly ChatMessage[],
-  { readonly here: readonly NamedPerson[]; readonly guest: Oneself['guest']; readonly label: PersonLabel }
+  {
+    readonly here: readonly NamedPerson[];
+    readonly seen: readonly NamedPerson[] | undefined;
+    readonly guest: Oneself['guest'];
+    readonly label: PersonLabel;
+  }
 >();
 
-/** How people are called in a room and on its calls. A newcomer may bear the name of a member who has written and is away. */
-export function labelsInRoom({ participants, chat, reader, known }: PeopleOfRoom): PersonLabel {
-  const [here, messages] = [participants(), chat.messages()];
+/** How people are called in a room and on its calls. A newcomer may bear the name of a member who is away. */
+export function labelsInRoom({ participants, chat, reader, known, seenPeople }: PeopleOfRoom): PersonLabel {
+  const [here, messages, seen] = [participants(), chat.messages(), seenPeople?.()];
   const guest = reader?.guest ?? null;
   const before = made.get(messages);
-  if (before?.here === here && before.guest === guest) return before.label;
-  const label = labelPeople(everybodyIn(here, messages), reader, known);
-  made.set(messages, { here, guest, label });
+  if (before?.here === here && before.seen === seen && before.guest === guest) return before.label;
+  const label = labelPeople(everybodyIn(here, messages, seen), reader, known);
+  made.set(messages, { here, seen, guest, label });
   return label;
 }

@@ -11,6 +11,7 @@ import { ONLY_DESK } from '../../../../lib/session/keeper/desk.ts';
 import { keepWatchedRoom } from '../../../../lib/session/keeper/keep-watched-room.ts';
 import { lastDeviceKey, ownCredential, ownSealKeys } from '../../records/device-records.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
+import { readRoomPeople } from '../../records/room-people.ts';
 import type { NodeRoom } from '../node-room.ts';
 import { transferNodeHistory, withoutDeleted } from './history.ts';
 import { announcementOf } from './parts.ts';
@@ -56,6 +57,7 @@ export function keepOldRelays({ home, authoritySk, clock }: OldRelaysNeeds) {
     endsAt,
     policy: existing?.policy,
     epoch: readRoomEpochRecord(records, roomId) ?? undefined,
+    people: readRoomPeople(records, roomId) ?? undefined,
   };
   const device = { deviceSk, credential, sealSks: () => ownSealKeys(records, roomId) };
   let isBusy = false;
@@ -74,7 +76,9 @@ export function keepOldRelays({ home, authoritySk, clock }: OldRelaysNeeds) {
         read: async () => [],
         written: async () => false,
       },
-      presence: { onChange() {}, directory },
+      presence: { onChange() {} },
+      directory,
+      keepsRoom: true,
       onMoved: () => keeper?.moved(),
       onStanding: (standing) => keeper?.serve(standing),
       on: {},

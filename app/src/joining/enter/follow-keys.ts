@@ -20,7 +20,7 @@ export type FollowKeysNeeds = KeptKeysNeeds & {
   awaitEnd(access: RoomAccess): () => void;
 };
 
-type KeyOptions = Pick<SessionRoom, 'keysByHand' | 'epoch'> & { readonly on: SessionEvents };
+type KeyOptions = Pick<SessionRoom, 'keysByHand' | 'epoch' | 'people'> & { readonly on: SessionEvents };
 
 const WAITING: Readonly<Record<EpochWaiting, string>> = {
   unanswered: 'This room has moved to a new key. Waiting for a member to bring this device up to date.',
@@ -61,7 +61,9 @@ export const createKeyFollower =
     return {
       keysByHand: approval !== undefined,
       epoch: keys.epoch,
+      people: keys.people,
       on: {
+        people: keys.seen,
         epoch: (kept) => orSay(keys.moved(kept)),
         waiting(isWaiting, why) {
           if (approval && isWaiting && why !== 'exposed') {

@@ -135,13 +135,14 @@ export function createJoinFlow(needs: JoinNeeds) {
     const authoritySk = keeperKey(store, participant, access);
     attempt.opened(() => wipe(authoritySk));
     const isOnNode = access.node !== undefined && !access.node.existing;
-    const { epoch, keysByHand, on } = needs.followKeys(room, roomId);
+    const { epoch, people, keysByHand, on } = needs.followKeys(room, roomId);
     const name = needs.ownName() ?? undefined;
     const session = createRoomSession({
       room: {
         secret,
         authority: authority ?? undefined,
         epoch,
+        people,
         keysByHand,
         authoritySk: authoritySk ?? undefined,
         desk: home?.desk ?? needs.desk(roomId),

@@ -1,10 +1,11 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { dateOfLastChange } from '../../../../lib/room/epochs/past-epochs.ts';
 import { deriveEpoch, type EpochKey } from '../../../../lib/room/room-keys.ts';
-import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
+import type { KeptEpoch, KeptPeople } from '../../../../lib/session/session-options.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { ApprovedRooms, OwnerApproval } from '../../records/approved-rooms.ts';
 import { readRoomEpochRecord, writeRoomEpochRecord } from '../../records/epoch-records.ts';
+import { keepRoomPeople, readRoomPeople } from '../../records/room-people.ts';
 import { clearRoomJoin } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
@@ -17,7 +18,10 @@ export type KeptKeysNeeds = {
 
 type KeyName = Pick<EpochKey, 'epoch' | 'id'>;
 
-/** What this device remembers of a room's keys, for the next visit. `approval` is that of a room whose owner lets people in. */
+/**
+ * What this device remembers of a room's keys, and of the people who have them, for the next visit. `approval` is that of a room
+ * whose owner lets people in.
+ */
 export function createKeptKeys(
   { store, clock, approved, archives }: KeptKeysNeeds,
   roomId: string,
@@ -40,6 +44,8 @@ export function createKeptKeys(
 
   return {
     epoch,
+    people: readRoomPeople(store, roomId) ?? undefined,
+    seen: (kept: KeptPeople): void => keepRoomPeople(store, roomId, kept),
     async moved(kept: KeptEpoch): Promise<void> {
       if (approval) await approved.moved(roomId, approval.participant, kept);
       else writeRoomEpochRecord(store, roomId, kept, dateOfLastChange(kept.past, nowSeconds(clock)));

@@ -43,9 +43,9 @@ export const createKeyReplacement =
   };
 
 /** Later, whoever said nothing would be nobody any more. */
-function membersByName({ nextMembers, participants, chat }: RoomSession): readonly NamedPerson[] {
+function membersByName({ nextMembers, participants, chat, seenPeople }: RoomSession): readonly NamedPerson[] {
   const names = new Map(
-    everybodyIn(participants(), chat.messages()).map(({ participant, name }) => [participant, name]),
+    everybodyIn(participants(), chat.messages(), seenPeople()).map(({ participant, name }) => [participant, name]),
   );
   return nextMembers().map((participant) => ({ participant, name: names.get(participant) ?? null }));
 }

@@ -196,7 +196,12 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
     return names().flatMap((name) => {
       if (name === MAIN_CONVERSATION || name === 'transcript') return [];
       const { conversation } = conversations.named(name);
-      const nameOf = labelsInRoom({ participants: session.participants, known: session.known, chat: conversation.log });
+      const nameOf = labelsInRoom({
+        participants: session.participants,
+        known: session.known,
+        seenPeople: session.seenPeople,
+        chat: conversation.log,
+      });
       const title = `${room.title} · ${wordsOf(name).label}`;
       return [{ roomId, channel: name, title, unread: news.unread(conversation), nameOf }];
     });

@@ -245,6 +245,7 @@ function conversationOf(
     guest: room.guest,
     people: session.participants,
     known: session.known,
+    seenPeople: session.seenPeople,
     photoOf: photos.of,
     addressOf,
     onPeople: photos.onChange,

@@ -4,7 +4,7 @@ import { authoritySk, createWorld } from '../../../../lib/session/session-fixtur
 import { shortNpub } from '../../account/short-npub.ts';
 import { leftBehind, peopleRows } from './people-rows.ts';
 
-test('a member who would get the next key can be removed, also one who came for a second and said nothing', async () => {
+test('a member who would get the next key can be removed, also when they came for a second and said nothing', async () => {
   const world = createWorld();
   const ann = createPerson(world, 'Ann', { room: { authoritySk } });
   const [ben, eve] = [createPerson(world, 'Ben'), createPerson(world, 'Eve')];
@@ -19,9 +19,16 @@ test('a member who would get the next key can be removed, also one who came for 
   expect(rows()[0]).toEqual(['Ann', 'You', false]);
   expect(rows().slice(1).sort()).toEqual([
     ['Ben', 'Not here now', true],
-    [shortNpub(eve.pubkey), 'Not here now', true],
+    ['Eve', 'Not here now', true],
   ]);
-  expect(peopleRows(ann.here(), nobody, ben.pubkey).map(({ name }) => name)).toEqual(['Ann', shortNpub(eve.pubkey)]);
+  expect(peopleRows(ann.here(), nobody, ben.pubkey).map(({ name }) => name)).toEqual(['Ann', 'Eve']);
+  await ann.goes();
+  await ann.comes();
+  expect(rows().slice(1).sort()).toEqual([
+    ['Ben', 'Not here now', true],
+    ['Eve', 'Not here now', true],
+  ]);
+
   const [fay, gus] = ['fa', 'ba'].map((byte) => byte.repeat(32)) as [string, string];
   const before = [ann.pubkey, ben.pubkey, eve.pubkey, gus].map((participant) => ({ participant, name: null }));
   const missing = () => leftBehind(ann.here(), [...before, { participant: fay, name: 'Fay' }]);

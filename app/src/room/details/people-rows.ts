@@ -17,6 +17,7 @@ export type PersonRow = {
 
 type Room = Pick<RoomSession, 'participant' | 'participants' | 'keepsRoom' | 'nextMembers'> & {
   readonly known?: RoomSession['known'];
+  readonly seenPeople?: RoomSession['seenPeople'];
   readonly chat: Pick<RoomSession['chat'], 'messages'>;
 };
 
@@ -40,12 +41,12 @@ export function leftBehind(
  * reader, too.
  */
 export function peopleRows(
-  { participant: own, participants, known, chat, keepsRoom, nextMembers }: Room,
+  { participant: own, participants, known, seenPeople, chat, keepsRoom, nextMembers }: Room,
   { isAdmin, keeper }: Pick<HostActions, 'isAdmin' | 'keeper'>,
   guest: string | null = null,
 ): readonly PersonRow[] {
   const here = new Map(participants().map((person) => [person.participant, person]));
-  const nameOf = labelsInRoom({ participants, known, chat, reader: { participant: own, guest } });
+  const nameOf = labelsInRoom({ participants, known, seenPeople, chat, reader: { participant: own, guest } });
   const place = (participant: string) => {
     const person = here.get(participant);
     if (participant === own) return 0;

@@ -230,7 +230,9 @@ function detailsIn(
           ))}
         </People>
         <LeftBehind names={leftBehind(session, room.access?.approved?.before ?? [])} invite={needs.invite} />
-        {session.keepsRoom && session.epoch === 0 && !room.home && <ReplaceKey replaceKey={replaceKey} />}
+        {needs.invite && session.keepsRoom && session.epoch === 0 && !room.home && (
+          <ReplaceKey replaceKey={replaceKey} />
+        )}
         {agents()}
         <LeaveRow label={leaveLabel(isPrivate)} leave={needs.leave} />
         {ending && <EndRoomButtons ending={ending} destruct={room.access?.destruct === true} confirmed={sheet.close} />}

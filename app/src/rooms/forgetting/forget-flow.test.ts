@@ -1,7 +1,12 @@
 import { expect, test, vi } from 'vitest';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import type { Account } from '../../account/account-context.ts';
 import { createAccountContext } from '../../account/account-context.ts';
+import { writeInvitationOwner } from '../../records/kept-admissions.ts';
+import { personInMemory } from '../../records/records-fixture.ts';
+import { rememberRoom } from '../../records/saved-rooms.ts';
 import { createForgetFlow } from './forget-flow.ts';
 
 const ANN = 'a'.repeat(64);
@@ -27,9 +32,10 @@ function setUp({ remembered = true, followed = true } = {}) {
     return account.current;
   });
   const say = vi.fn();
-  const forget = createForgetFlow({ person: { account, signIn }, dialogs, rooms, say });
+  const records = personInMemory();
+  const forget = createForgetFlow({ person: { account, signIn, records }, dialogs, rooms, say });
   const titles = () => asked.map(({ title }) => title);
-  return { account, asked, titles, dialogs, rooms, signIn, say, forget };
+  return { account, records, asked, titles, dialogs, rooms, signIn, say, forget };
 }
 
 test('a room is forgotten on all devices while the person is signed in, else on this one', async () => {
@@ -72,4 +78,20 @@ test('without the signer, the person may reconnect it first, or forget the room 
   await expect.poll(() => other.say).toHaveBeenCalledOnce();
   expect(other.say.mock.lastCall?.[0].text).toMatch('Nothing was forgotten.');
   expect(other.rooms.forget).not.toHaveBeenCalled();
+});
+
+test.each([
+  { who: 'the keeper of a room that opens by hand', isKeeper: true, persistent: false, isTold: true },
+  { who: 'another member of it', isKeeper: false, persistent: false, isTold: false },
+  { who: 'the keeper of a room that stays open', isKeeper: true, persistent: true, isTold: false },
+])('$who is told that soon nobody can come in any more: $isTold', async ({ isKeeper, persistent, isTold }) => {
+  const { records, forget, asked } = setUp({ remembered: false, followed: false });
+  const { invitation, inviterSk } = createRoomInvitation(persistent);
+  const link = encodeRoomLink('https://rooms.example/j/', { invitation, relays: [], iceUrls: [] });
+  rememberRoom(records, { roomId: CHOIR.roomId, link, openedAt: 1 });
+  const owner = { roomSecret: new Uint8Array(32).fill(5), inviterSk };
+  if (isKeeper) writeInvitationOwner(records, invitation, owner, 1);
+  forget(CHOIR);
+  await expect.poll(() => asked).toHaveLength(1);
+  expect(asked[0]?.message?.includes('nobody can be let in any more')).toBe(isTold);
 });

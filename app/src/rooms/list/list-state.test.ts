@@ -31,9 +31,9 @@ const state: ListState = {
   seenRoom: 'on screen',
 };
 
-test('a room is watched while its member is not in it, and only if news from there can still reach them', () => {
+test('a room is watched while its member is not in it, also one that they have left, until it is over', () => {
   const watched = roomsToWatch(state, NOW, (roomId) => roomId === 'being left');
-  expect(watched.map(({ roomId }) => roomId)).toEqual(['choir', 'meeting', 'trip']);
+  expect(watched.map(({ roomId }) => roomId)).toEqual(['choir', 'left', 'meeting', 'trip']);
   const open = rooms.filter(({ roomId }) => isOpen(state, roomId));
   expect(open.map(({ roomId }) => roomId)).toEqual(['on screen', 'docked']);
 });

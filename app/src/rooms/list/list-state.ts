@@ -26,8 +26,9 @@ export const isOpen = (state: ListState, roomId: string): boolean =>
   isEntered(state, roomId) || state.rooms.some((room) => room.roomId === roomId && room.link === state.shownLink);
 
 /**
- * The rooms whose news reaches the person only when this device looks into them. `isLeaving` knows of rooms that the person has
- * left although that is not written yet.
+ * The rooms whose news reaches the person only when this device looks into them. Of those that the person has left that is their
+ * end: what they wrote there may have to go with the room. `isLeaving` knows of rooms that the person has left although that is
+ * not written yet.
  */
 export const roomsToWatch = (
   state: ListState,
@@ -37,7 +38,6 @@ export const roomsToWatch = (
   state.rooms.filter(
     (room) =>
       room.link !== state.shownLink &&
-      !room.left &&
       !room.invited &&
       !isLeaving(room.roomId) &&
       !isEntered(state, room.roomId) &&

@@ -8,6 +8,7 @@ import { keptVisitor } from '../../records/participant-key.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import { createRoomEnded } from '../../room/endings/room-ended.ts';
 import type { PersonsRooms } from '../of-account/follow-account.ts';
+import { awaitEnd } from './await-end.ts';
 import { createRoomSummaries, type RoomSummaries } from './room-summaries.ts';
 import { type RoomWatches, watchRooms } from './watch-rooms.ts';
 import { type SavedRoomWatch, type SavedRoomWatchNeeds, watchSavedRoom } from './watch-saved-room.ts';
@@ -38,6 +39,7 @@ export function followLiveRooms(person: Person, page: Page, needs: LiveRoomsNeed
   const ended = createRoomEnded({ ...page, person });
   const summaries = createRoomSummaries(changed, blocked.known);
   const watches = watchRooms({ clock: page.clock, open: watch });
+  const ends = watchRooms({ clock: page.clock, open: watchEnd });
   const chats = new Map<string, SavedRoomWatch>();
 
   function watch(room: SavedRoom): SavedRoomWatch | null {
@@ -65,6 +67,15 @@ export function followLiveRooms(person: Person, page: Page, needs: LiveRoomsNeed
     };
   }
 
+  /** A room that the person has left tells them nothing more but its end. */
+  function watchEnd(room: SavedRoom) {
+    const close = awaitEnd(room, page, (end) => {
+      ended(end);
+      resaved();
+    });
+    return { watch: { sweep() {} }, isReplaced: () => false, close };
+  }
+
   function callIn({ roomId, title, nameOf }: RoomNews): readonly CallNews[] {
     const { watch, participant: reader } = chats.get(roomId) ?? {};
     const [call] = callsAmong(watch?.present() ?? []);
@@ -74,8 +85,14 @@ export function followLiveRooms(person: Person, page: Page, needs: LiveRoomsNeed
   }
 
   return {
-    watch: watches.watch,
-    end: watches.end,
+    watch(rooms) {
+      watches.watch(rooms.filter(({ left }) => !left));
+      ends.watch(rooms.filter(({ left }) => left));
+    },
+    end(roomId) {
+      watches.end(roomId);
+      ends.end(roomId);
+    },
     endReplaced: watches.endReplaced,
     ask: summaries.ask,
     summaryOf: summaries.of,
@@ -83,6 +100,7 @@ export function followLiveRooms(person: Person, page: Page, needs: LiveRoomsNeed
     callsIn: (rooms) => rooms.flatMap(callIn),
     clear() {
       watches.close();
+      ends.close();
       summaries.clear();
     },
   };

@@ -5,6 +5,8 @@ import type { SavedRoom } from '../../records/saved-room.ts';
 import { createRoomSummaries } from './room-summaries.ts';
 import type { SummarySource } from './room-summary.ts';
 
+const BEN = 'be'.repeat(32);
+
 const saved = (roomId: string): SavedRoom => ({ roomId, link: roomId, openedAt: 1, readAt: 5, readIds: [] });
 
 /** A room in which Ann has written, on Max's list. */
@@ -52,4 +54,13 @@ test('a summary names no one as present while no relay can tell', () => {
   expect(here()).toBe('Ann is here');
   source.watch.connected = false;
   expect(here()).toBeNull();
+});
+
+test('a member whose message bears no name is called as they were when they were seen last', () => {
+  const summaries = createRoomSummaries(() => {});
+  const { source, arrive } = createWatchedRoom();
+  const watch = { ...source.watch, present: () => [], seenPeople: () => [{ participant: BEN, name: 'Ben' }] };
+  summaries.ask('choir', { ...source, watch });
+  arrive(said(BEN, 'From my phone', 20, { name: undefined }));
+  expect(summaries.of(saved('choir'))?.latest?.by).toBe('Ben');
 });

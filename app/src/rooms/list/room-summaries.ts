@@ -63,6 +63,7 @@ const factsOf = ({ watch }: SummarySource, { readAt, readIds, late }: SavedRoom)
   watch.logo,
   watch.chat?.messages(),
   watch.present(),
+  watch.seenPeople?.(),
   watch.connected,
   readAt,
   readIds.join(),

@@ -30,7 +30,7 @@ export type LatestMessage = { readonly by: string; readonly text: string; readon
 export type SummarySource = Oneself & {
   readonly watch: Pick<RoomWatch, 'name' | 'logo' | 'chat' | 'present' | 'connected' | 'unread'> &
     // an open room has data channels of its own
-    Partial<Pick<RoomWatch, 'dataChannel'>>;
+    Partial<Pick<RoomWatch, 'dataChannel' | 'seenPeople'>>;
 };
 
 export function summaryOf(
@@ -41,7 +41,7 @@ export function summaryOf(
   const reader = { participant, guest };
   const messages = watch.chat?.messages() ?? [];
   const present = watch.present();
-  const label = labelPeople(everybodyIn(present, messages), reader, known);
+  const label = labelPeople(everybodyIn(present, messages, watch.seenPeople?.()), reader, known);
   const others = present.filter((person) => !isOneself(reader, person.participant));
   const latest = latestOf(messages);
   const unread = watch.unread(read);

@@ -14,7 +14,7 @@ import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { createCredentialDirectory } from '../../../../lib/session/credential-directory.ts';
 import { followRoom } from '../../../../lib/session/follow-room.ts';
 import { keepWatchedRoom, type WatchingKeeper } from '../../../../lib/session/keeper/keep-watched-room.ts';
-import { type Participant, peopleHere, secondsOnCall } from '../../../../lib/session/people-view.ts';
+import { type NamedPerson, type Participant, peopleHere, secondsOnCall } from '../../../../lib/session/people-view.ts';
 import type { RoomChannel } from '../../../../lib/session/room-channel.ts';
 import type { BlockList, KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
 import { createUnreadList, type UnreadMessage } from '../../conversation/unread.ts';
@@ -46,6 +46,8 @@ export interface RoomWatch {
   /** Notes that the keeper has let this member in. */
   letIn(participant: string): void;
   isRemoved(participant: string): boolean;
+  /** The people who were there earlier, too, with the names that they gave. The same array until it changes. */
+  seenPeople(): readonly NamedPerson[];
   /** How many times the room's key has changed. */
   readonly epoch: number;
   /**
@@ -74,7 +76,7 @@ export type RoomWatchNeeds = Omit<AppearanceNeeds, 'onChange'> & {
   readonly on: WatchEvents;
 };
 
-export type WatchEvents = Pick<SessionEvents, 'epoch' | 'removed' | 'closed'> & {
+export type WatchEvents = Pick<SessionEvents, 'epoch' | 'people' | 'removed' | 'closed'> & {
   /** Called when there may be something else to show. */
   readonly change: () => void;
   /** Called when the room has moved to a key that this device does not hold. */
@@ -109,7 +111,9 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
       on,
       transport: line,
       since,
-      presence: { onChange: presenceChanged, directory },
+      presence: { onChange: presenceChanged },
+      directory,
+      keepsRoom: needs.keeper !== undefined,
       onMoved() {
         keeper?.moved();
         changed();
@@ -198,6 +202,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     unread: (read) => listUnread(chat?.messages() ?? [], present, read),
     letIn: followed.known.membership.letIn,
     isRemoved: followed.isRemoved,
+    seenPeople: followed.seenPeople,
     get epoch() {
       return followed.epoch;
     },

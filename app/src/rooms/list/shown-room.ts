@@ -28,6 +28,7 @@ export function summaryOfShownRoom(room: OpenRoom, { appearance, name, changed }
       },
       chat,
       present: session.participants,
+      seenPeople: session.seenPeople,
       get connected() {
         return transport.connected;
       },

@@ -2,10 +2,14 @@ import type { Clock } from '../../../../lib/flow/clock.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { SavedRoomWatch } from './watch-saved-room.ts';
 
+type OpenWatch = Pick<SavedRoomWatch, 'isReplaced' | 'close'> & {
+  readonly watch: Pick<SavedRoomWatch['watch'], 'sweep'>;
+};
+
 export type WatchRoomsNeeds = {
   readonly clock: Clock;
   /** Opens a watch. Null for a room that this device cannot read without being let in. */
-  open(room: SavedRoom): SavedRoomWatch | null;
+  open(room: SavedRoom): OpenWatch | null;
 };
 
 export interface RoomWatches {
@@ -25,7 +29,7 @@ const PAUSE_MS = 50;
 const SWEEP_MS = 5000;
 
 export function watchRooms({ clock, open }: WatchRoomsNeeds): RoomWatches {
-  const watches = new Map<string, SavedRoomWatch | null>();
+  const watches = new Map<string, OpenWatch | null>();
   let waiting: readonly SavedRoom[] = [];
   /** Stops the one timer that serves all rooms. */
   let stopTimer = () => {};
@@ -42,7 +46,7 @@ export function watchRooms({ clock, open }: WatchRoomsNeeds): RoomWatches {
     goOnAfter(waiting.length > 0 ? PAUSE_MS : SWEEP_MS);
   }
 
-  function tryToOpen(room: SavedRoom): SavedRoomWatch | null {
+  function tryToOpen(room: SavedRoom): OpenWatch | null {
     try {
       return open(room);
     } catch (error) {

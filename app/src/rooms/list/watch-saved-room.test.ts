@@ -23,6 +23,7 @@ import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keepAdmission } from '../../records/kept-admissions.ts';
 import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
 import { saveRoomOwnerRecord } from '../../records/room-owner.ts';
+import { readRoomPeople } from '../../records/room-people.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
@@ -103,6 +104,7 @@ test('what a watch learns is there on the next visit, and senders hear that thei
 
   expect(watched?.watch.unread({ readAt: 0, readIds: [] })).toHaveLength(2);
   expect([saved()?.name, readRoomEpochRecord(store, roomId)?.epoch]).toEqual(['Choir', 1]);
+  expect(readRoomPeople(store, roomId)?.people).toMatchObject([{ participant: ann.pubkey, name: 'Ann', hasKey: true }]);
   expect(relay.events.filter(({ kind }) => kind === ROOM_EVENT_KINDS.DELIVERY_RECEIPT)).not.toEqual([]);
   // only being in the room makes the device's key last longer
   expect(store.get(`quendle.device.${roomId}`)).toBe(deviceRecord);

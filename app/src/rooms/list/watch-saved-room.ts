@@ -12,7 +12,6 @@ import { keepNodeRoom } from '../../home-node/keep-node-room.ts';
 import { shareDesk } from '../../home-node/shared-desk.ts';
 import { createKeptKeys } from '../../joining/enter/kept-keys.ts';
 import { endOfHome } from '../../joining/link/end-at-node.ts';
-import { createEndNotices } from '../../joining/link/end-notice.ts';
 import { keeperKey } from '../../joining/link/keeper-key.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
 import type { Page } from '../../open/page.ts';
@@ -25,6 +24,7 @@ import type { SavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
 import { keptAppearance } from '../room-appearance.ts';
+import { awaitEnd } from './await-end.ts';
 import { confirmArrivals } from './confirm-arrivals.ts';
 import { createRoomWatch, type RoomWatch, type WatchingDevice } from './room-watch.ts';
 
@@ -96,15 +96,9 @@ export function watchSavedRoom(
     needs.resaved();
   };
   let stopNotices = () => {};
-  /** Listens for the room's end at its link. That is the only sign of it where the room's keys cannot be followed. */
   function awaitNotice(): void {
-    const openPool = () => page.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
     stopNotices();
-    stopNotices = createEndNotices({ rooms: () => [saved], clock, ended, openPool }).follow({
-      roomId,
-      invitation,
-      relays,
-    });
+    stopNotices = awaitEnd(saved, page, ended);
   }
 
   const isOnNode = home !== null && !home.node.existing;
@@ -117,6 +111,7 @@ export function watchSavedRoom(
       authority: authority ?? undefined,
       endsAt: saved.endsAt,
       epoch: keys.epoch,
+      people: keys.people,
     },
     transport,
     clock,
@@ -134,6 +129,7 @@ export function watchSavedRoom(
     on: {
       change: needs.changed,
       epoch: (kept) => orWarn(keys.moved(kept)),
+      people: keys.seen,
       removed: () => orWarn(keys.removed()),
       closed: ({ destruct = false }) => ended({ roomId, how: 'byKeeper', at: nowSeconds(clock), destruct }),
       unreachable: awaitNotice,
