@@ -71,7 +71,7 @@ async function open(cards: number, isFirst = false): Promise<number> {
       textSize: createTextSize(document.documentElement, store),
       theme: createTheme(document.documentElement, store),
       openRelays,
-      storage: { iosTab: false, installable: false },
+      storage: { iosTab: false, installable: false, isInstalled: false },
       ...place,
     },
   );

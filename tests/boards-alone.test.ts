@@ -36,10 +36,17 @@ test('a person signs in on the boards page, makes a board, finds it at the next 
   await signsIn(page, 'ann alone');
   await page.getByText('You’ll paste it again each time').waitFor();
   await page.getByRole('button', { name: 'My key is backed up' }).click();
+  await page.getByRole('button', { name: 'Account' }).click();
+  const licences = await page.getByRole('link', { name: 'Dependency licences' }).getAttribute('href');
+  expect(await page.evaluate(`fetch('${licences}').then((answer) => answer.text())`)).toContain('MIT');
+  await page.getByText('This device needs approval from your signer.').waitFor();
+  await page.getByRole('button', { name: 'Renew device approval' }).click();
+  await page.getByText('Device approval is current.').waitFor();
   await page.getByRole('link', { name: 'Create board' }).click();
   await page.getByLabel('Board name').fill('Garden');
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Garden' }).waitFor();
+  expect(await page.title()).toBe('Garden · Plosket');
 
   await page.reload();
   await signsIn(page, 'ann alone');

@@ -45,6 +45,8 @@ export type BoardsStart = {
   agentRoom?(): Promise<AgentRoom>;
   /** Puts a card into a message that the person is writing in the board's chat. */
   discuss?(boardId: string, card: CardSnapshot): void;
+  /** Shows the account of the person, whom the chat page has signed in. */
+  openAccount?(): void;
   /** Gives the chat into which this person can put boards of their own, or null when there is none now. */
   roomShare?(): RoomShare | null;
   /** Is given the function that shares the board on screen with that chat, and null once it cannot be shared. */

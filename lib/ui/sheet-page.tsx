@@ -5,6 +5,8 @@ type SheetPageProps = {
   /** The id of the heading, which names the sheet. */
   readonly id: string;
   readonly title: string;
+  /** The heading can have the focus, so that a screen reader begins with it. */
+  readonly isFocusable?: boolean;
   /** Leads to the previous page. */
   readonly back?: (() => void) | undefined;
   /** Absent for a question, where one of the buttons closes it. */
@@ -20,6 +22,7 @@ type SheetPageProps = {
 export const SheetPage = ({
   id,
   title,
+  isFocusable = false,
   back,
   close,
   closeId,
@@ -34,7 +37,7 @@ export const SheetPage = ({
           <Icon name="back" />
         </button>
       )}
-      <h2 id={id} dir="auto">
+      <h2 id={id} dir="auto" tabIndex={isFocusable ? -1 : undefined}>
         {title}
       </h2>
       {close && (

@@ -1,4 +1,3 @@
-import { authoriseDevice } from '../../../lib/board/keys/authorise-device.ts';
 import { type ApprovedDevice, listApprovedDevices } from '../../../lib/board/people/own-devices.ts';
 import { revokePersonDevice } from '../../../lib/board/people/revocations.ts';
 import { listUntoldBoards } from '../../../lib/board/people/send-revocations.ts';
@@ -11,11 +10,11 @@ import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import type { PersonBoards } from '../boards/person-boards.ts';
 import { shortKey } from '../words/people.ts';
+import { NOT_COMPLETED, renewApproval } from './approval.ts';
 
 const TEXTS = {
   reading: 'Reading your approved devices…',
   unreadable: 'Your devices could not be read. Check your signer and connection.',
-  failed: 'This action did not complete. Check your signer and connection, then try again.',
   renewed: 'Device approval renewed.',
   sending: 'Device revoked. Sending the change to your boards…',
   sent: 'Device revoked. The change reached your boards.',
@@ -41,7 +40,7 @@ export function openDeviceApprovals(boards: PersonBoards): void {
 }
 
 function devicesIn(sheet: Sheet, boards: PersonBoards): () => preact.VNode {
-  const { person, database, device: ownDevice, clock, lock } = boards;
+  const { person, database, device: ownDevice, clock } = boards;
   let devices: readonly ApprovedDevice[] = [];
   let labels: BoardList['labels'] = [];
   let asked: ApprovedDevice | null = null;
@@ -77,14 +76,14 @@ function devicesIn(sheet: Sheet, boards: PersonBoards): () => preact.VNode {
       await list();
     } catch (error) {
       console.warn('boards: a device is as it was:', error);
-      say(TEXTS.failed);
+      say(NOT_COMPLETED);
     }
     isBusy = false;
     sheet.redraw();
   }
 
   async function renew(): Promise<string> {
-    await runAttempt(person, (attempt) => authoriseDevice(attempt, { database, person, clock, lock, renew: true }));
+    await renewApproval(boards);
     return TEXTS.renewed;
   }
 

@@ -73,3 +73,21 @@ test('unsent text for an agent holds nothing up once the sheet is closed', async
   await dialog.getByRole('button', { name: 'Close', exact: true }).click();
   expect(holds().drafts).toBe(false);
 });
+
+test('a field that an agent needs is marked while it is empty, and nothing is sent', async () => {
+  const { room } = await opensCard('ann says too little');
+  const dialog = page.getByRole('dialog');
+  await page.getByText('Task details').click();
+  const field = dialog.getByLabelText('Acceptance criteria shared with the room');
+  await field.fill(' ');
+  await page.getByText('Task details').click();
+  await dialog.getByRole('button', { name: 'Assign to agent' }).click();
+  await says('Say what will count as done.');
+  await expect.element(field).toHaveFocus();
+  expect(field.element().getAttribute('aria-invalid')).toBe('true');
+  expect(room.log.snapshot().assignments).toEqual([]);
+  await field.fill('Two rows');
+  await expect.element(page.getByText('Say what will count as done.')).not.toBeInTheDocument();
+  await dialog.getByRole('button', { name: 'Assign to agent' }).click();
+  await says('Room status: offered. Attempt 1.');
+});

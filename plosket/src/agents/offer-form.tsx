@@ -1,6 +1,7 @@
-import { useState } from 'preact/hooks';
+import { useId, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { AgentAction } from '../../../lib/chat/agent-actions.ts';
 import { messageOf } from '../../../lib/message-of.ts';
+import { FieldError } from '../board/field-error.tsx';
 import { ExactRecord } from './audience.tsx';
 import { cardOf, type Installation, installations } from './desk.ts';
 import {
@@ -20,6 +21,9 @@ const NO_AGENT = 'No admitted agent installation is advertised. Plosket cannot o
 const NO_ACTION = 'Choose an advertised action before assigning to an agent';
 const EXACTLY = 'Review this exact room-visible content. Comments, checklist, files and other cards are excluded.';
 
+const NO_OBJECTIVE = 'Say what the agent is to do.';
+const NO_CRITERIA = 'Say what will count as done.';
+
 const keyOf = ({ pubkey, device }: Installation) => `${pubkey}/${device}`;
 
 /** The one that was chosen, or the only one. */
@@ -32,6 +36,15 @@ export function OfferForm({ desk, isHosted, kept, audience, see, isBusy, words, 
   const [actionId, setAction] = useState<string | null>(null);
   const [hasDescription, setDescription] = useState(false);
   const [reviewed, setReviewed] = useState<ReviewedOffer | null>(null);
+  /** The first field that is still to be filled in. */
+  const [gap, setGap] = useState<{ readonly id: string; readonly text: string } | null>(null);
+  const form = useRef<HTMLFormElement>(null);
+  useLayoutEffect(() => {
+    const field = form.current?.querySelector<HTMLElement>('[aria-invalid="true"]');
+    const folded = field?.closest('details');
+    if (folded) folded.open = true;
+    field?.focus();
+  }, [gap]);
   const card = cardOf(desk);
   if (!card) return null;
   const agents = installations(desk);
@@ -42,6 +55,29 @@ export function OfferForm({ desk, isHosted, kept, audience, see, isBusy, words, 
   const objective = words('Task for an agent', first.objective);
   const criteria = words('Acceptance criteria for an agent', first.criteria);
   const inputs = (action?.inputs ?? []).map((input) => ({ input, told: words(`${input.label} for an agent`) }));
+  const fields: readonly OfferField[] = [
+    ...inputs.map(({ input: { id, label, required }, told }) => ({
+      id: `input ${id}`,
+      label: `Action input shared with the room: ${label}${required ? ' (required)' : ''}`,
+      most: LONGEST_INPUT,
+      words: told,
+      missing: required ? `Enter the required action input: ${label}` : null,
+    })),
+    {
+      id: 'objective',
+      label: 'Objective shared with the room',
+      most: LONGEST_OBJECTIVE,
+      words: objective,
+      missing: NO_OBJECTIVE,
+    },
+    {
+      id: 'criteria',
+      label: 'Acceptance criteria shared with the room',
+      most: LONGEST_CRITERIA,
+      words: criteria,
+      missing: NO_CRITERIA,
+    },
+  ];
 
   function prepare(): ReviewedOffer {
     if (!agent) throw new Error('Choose a current admitted agent installation');
@@ -73,9 +109,16 @@ export function OfferForm({ desk, isHosted, kept, audience, see, isBusy, words, 
   }
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
+    const empty = fields.find((each) => each.missing !== null && !each.words.text.trim());
+    setGap(empty?.missing ? { id: empty.id, text: empty.missing } : null);
+    if (empty) return;
     if (isHosted) void send(prepare);
     else review();
   };
+  function change(): void {
+    if (reviewed) setReviewed(null);
+    if (gap) setGap(null);
+  }
   /** Agents answer within seconds what they do. */
   const hasOffer = agents.length > 0 && !(isHosted && agent && actions.length === 0);
   /** Something has changed since the review, such as who is there. */
@@ -83,7 +126,7 @@ export function OfferForm({ desk, isHosted, kept, audience, see, isBusy, words, 
   const isForWords = actions.length > 1 || inputs.some(({ input }) => input.required);
 
   return (
-    <form noValidate autocomplete="off" onInput={() => reviewed && setReviewed(null)} onSubmit={submit}>
+    <form ref={form} noValidate autocomplete="off" onInput={change} onSubmit={submit}>
       <div class="field">
         <label for="agent-installation">{isHosted ? 'Assign to' : 'Agent installation'}</label>
         <select
@@ -116,16 +159,9 @@ export function OfferForm({ desk, isHosted, kept, audience, see, isBusy, words, 
           </label>
         )}
         <ActionChoice actions={actions} action={action} choose={setAction} />
-        {inputs.map(({ input, told }) => (
-          <Field
-            key={input.id}
-            label={`Action input shared with the room: ${input.label}${input.required ? ' (required)' : ''}`}
-            most={LONGEST_INPUT}
-            words={told}
-          />
+        {fields.map(({ id, label, most, words: written }) => (
+          <Field key={id} label={label} most={most} words={written} problem={gap?.id === id ? gap.text : ''} />
         ))}
-        <Field label="Objective shared with the room" most={LONGEST_OBJECTIVE} words={objective} />
-        <Field label="Acceptance criteria shared with the room" most={LONGEST_CRITERIA} words={criteria} />
       </details>
       {reviewed && (
         <>
@@ -169,11 +205,31 @@ const ActionChoice = ({ actions, action, choose }: ActionChoiceProps) => (
   </div>
 );
 
-type FieldProps = { readonly label: string; readonly most: number; readonly words: Words };
+type FieldProps = {
+  readonly label: string;
+  readonly most: number;
+  readonly words: Words;
+  /** What is wrong with the text. */
+  readonly problem?: string;
+};
 
-export const Field = ({ label, most, words }: FieldProps) => (
-  <label class="field">
-    {label}
-    <textarea rows={2} maxLength={most} {...words.field} />
-  </label>
-);
+/** `missing` is the sentence to show while the field is empty. Null for one that may stay empty. */
+type OfferField = Omit<FieldProps, 'problem'> & { readonly id: string; readonly missing: string | null };
+
+export function Field({ label, most, words, problem = '' }: FieldProps) {
+  const id = useId();
+  return (
+    <div class="field">
+      <label for={id}>{label}</label>
+      <textarea
+        id={id}
+        rows={2}
+        maxLength={most}
+        aria-invalid={problem !== ''}
+        aria-describedby={`${id}-error`}
+        {...words.field}
+      />
+      <FieldError id={`${id}-error`} text={problem} />
+    </div>
+  );
+}

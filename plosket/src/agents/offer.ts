@@ -74,8 +74,6 @@ export function prepareOffer(
   if (isUnderWay) {
     throw new Error('This card is already assigned to that agent. Its progress and result are below.');
   }
-  const missing = action?.inputs.find(({ id, required }) => required && !inputs[id]?.trim());
-  if (missing) throw new Error(`Enter the required action input: ${missing.label}`);
   const told = action?.inputs.flatMap(({ id }) => (inputs[id]?.trim() ? [[id, inputs[id]] as const] : [])) ?? [];
   const operation: OperationOf<'create'> = {
     op: 'create',

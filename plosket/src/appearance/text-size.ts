@@ -2,6 +2,13 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { keptChoice } from '../../../lib/ui/kept-choice.ts';
 import { keptTextSize, type TextSize, type TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 
+/** As menus and dialogs name them. */
+export const TEXT_SIZES: readonly (readonly [TextSize, string])[] = [
+  ['standard', 'Standard'],
+  ['large', 'Large'],
+  ['huge', 'Huge'],
+];
+
 const SCALES: Readonly<Record<TextSize, number>> = { standard: 1, large: 1.25, huge: 1.5 };
 
 const KEY = 'plosket.textSize';

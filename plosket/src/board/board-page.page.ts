@@ -164,3 +164,18 @@ test('a replaced value comes back with a press', async () => {
   await expect.poll(columns).toEqual(['To do Green tea', 'Doing', 'Done']);
   await expect.element(inside.getByText(text)).not.toBeInTheDocument();
 });
+
+test('the line of column names marks the column to which the member went, until they scroll it out of sight', async () => {
+  await page.viewport(500, 640);
+  const { inside, root } = showTestBoard();
+  const strip = inside.getByRole('navigation', { name: 'Columns' });
+  const marked = () => strip.element().querySelector('[aria-current]')?.textContent;
+  for (const name of ['Done', 'Doing', 'To do', 'Done']) {
+    await strip.getByRole('button', { name }).click();
+    // the browser tells of the scrolling with its next frames
+    for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame);
+    expect(marked()).toBe(name);
+  }
+  root.querySelector('.board-columns')?.scrollTo({ left: 0 });
+  await expect.poll(marked).toBe('To do');
+});

@@ -5,6 +5,7 @@ import { isHexKey } from '../../../lib/check.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import { localDateText } from '../words/dates.ts';
+import { entitle } from '../words/window-title.ts';
 import { boardAddress, openCardIn } from './address.ts';
 import { announceOnBoard } from './announce.ts';
 import { removeArchiveToast } from './archive/archive-toast.tsx';
@@ -132,6 +133,8 @@ export function mountBoardPage(
     const now = shown();
     const focused = document.activeElement?.closest<HTMLElement>('[data-card-id]')?.dataset.cardId;
     const problem = last.problem ?? (now.view.error !== undefined && !last.isTold ? saveProblem() : null);
+    const { records, name } = now.view;
+    entitle(document, records.find(({ id }) => id === now.openCardId)?.title, name);
     render(<BoardScreen page={page} shown={now} columns={columns} problem={problem} />, root);
     // in another list, the card is a new element
     if (focused && document.activeElement === document.body) {

@@ -24,7 +24,7 @@ export function openBoardPalette(page: BoardPage): void {
     return mayWrite ? lists.find(({ id }) => id === columnId) : undefined;
   };
 
-  const { otherBoards } = page.options;
+  const { otherBoards, syncStorage, places } = page.options;
 
   function cardsHere(): readonly PaletteItem[] {
     const { view, labels, members } = page.shown();
@@ -63,11 +63,10 @@ export function openBoardPalette(page: BoardPage): void {
         ['Archive card', () => void archiveCard(page, card.id)],
       );
     }
-    all.push(
-      ['Show archived cards', () => openArchivedCards(page)],
-      ['Keyboard shortcuts', () => showShortcuts(document)],
-    );
-    return all.map(([title, run]) => ({ id: title, title, run }));
+    all.push(['Show archived cards', () => openArchivedCards(page)]);
+    if (syncStorage && !view.ended) all.push(['Sync and storage', syncStorage]);
+    all.push(['Keyboard shortcuts', () => showShortcuts(document)]);
+    return [...all.map(([title, run]) => ({ id: title, title, run })), ...(places?.() ?? [])];
   }
 
   async function addCard(status: string, title: string): Promise<void> {

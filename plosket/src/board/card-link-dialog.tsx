@@ -1,26 +1,21 @@
+import { linkWithWords } from '../../../lib/ui/copy-link.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
-import { boardAddress } from './address.ts';
 import type { BoardPage } from './page.ts';
 
-const cardLink = ({ location: { origin, pathname } }: Document, boardId: string, cardId: string): string =>
-  origin + pathname + boardAddress(boardId, cardId);
-
-/** Copies a card's link, for boards whose cards have links. */
-export async function copyCardLink(document: Document, boardId: string, cardId: string): Promise<'copied' | 'failed'> {
-  const { navigator } = document.defaultView as Window;
+/** Copies a card's link, or shows it to be copied by hand where the browser denies access to the clipboard. */
+export async function copyCardLink(page: BoardPage, link: string): Promise<void> {
+  const { ownerDocument: document } = page.root;
   try {
-    await navigator.clipboard.writeText(cardLink(document, boardId, cardId));
-    return 'copied';
+    await document.defaultView?.navigator.clipboard.writeText(linkWithWords(link));
   } catch {
-    // the page then shows it, to be copied by hand
-    return 'failed';
+    openCardLink(page, document, link);
+    return;
   }
+  (page.options.announce ?? page.say)('Link copied');
 }
 
-/** Shows a card's link, for a person who has to copy it by hand. */
-export function openCardLink(page: BoardPage, cardId: string): void {
-  const { ownerDocument: document } = page.root;
+function openCardLink(page: BoardPage, document: Document, link: string): void {
   const { dialog } = openSheet(document, {
     id: 'cardLink',
     label: 'cardLinkTitle',
@@ -35,7 +30,7 @@ export function openCardLink(page: BoardPage, cardId: string): void {
           readOnly
           autocomplete="off"
           spellcheck={false}
-          value={cardLink(document, page.board.boardId, cardId)}
+          value={link}
         />
       </SheetPage>
     ),

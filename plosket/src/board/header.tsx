@@ -1,8 +1,8 @@
 import { Icon } from '../../../lib/ui/icons.tsx';
-import type { TextSize } from '../../../lib/ui/kept-text-size.ts';
 import { MenuButton, type MenuItem, type MenuSections } from '../../../lib/ui/menu.tsx';
 import { RoomAvatar } from '../../../lib/ui/room-avatar.tsx';
 import { showShortcuts } from '../appearance/page-keys.ts';
+import { TEXT_SIZES } from '../appearance/text-size.ts';
 import { themeItems } from '../appearance/theme-items.ts';
 import { openArchivedCards } from './archive/archived-sheet.tsx';
 import { openBoardPalette } from './board-palette.ts';
@@ -153,12 +153,6 @@ function moreSections(page: PartProps['page']): MenuSections {
     { heading: 'Appearance', items: themeItems(page.options.theme) },
   ];
 }
-
-const TEXT_SIZES: readonly (readonly [TextSize, string])[] = [
-  ['standard', 'Standard'],
-  ['large', 'Large'],
-  ['huge', 'Huge'],
-];
 
 const textSizes = ({ options: { textSize }, say }: PartProps['page']): readonly MenuItem[] =>
   textSize

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { inColumn } from './list-actions.ts';
 import type { PartProps } from './page.ts';
 
@@ -10,6 +10,8 @@ type ListStripProps = PartProps & {
 /** The names of all columns, to go to one of them. Where all are in sight, it would only repeat their headings. */
 export function ListStrip({ page, shown, area }: ListStripProps) {
   const [current, setCurrent] = useState<string | null>(null);
+  /** The column that the person went to, until it is out of sight. */
+  const pressed = useRef<string | null>(null);
   const { lists } = shown;
 
   useLayoutEffect(() => {
@@ -18,7 +20,13 @@ export function ListStrip({ page, shown, area }: ListStripProps) {
     let frame = 0;
     const look = () => {
       frame = 0;
-      setCurrent(columns.scrollWidth > columns.clientWidth ? nearestColumn(columns) : null);
+      if (columns.scrollWidth <= columns.clientWidth) {
+        setCurrent(null);
+        return;
+      }
+      // the last columns can't come to the middle
+      if (pressed.current && !isInSight(columns, pressed.current)) pressed.current = null;
+      setCurrent(pressed.current ?? nearestColumn(columns));
     };
     const lookSoon = () => {
       frame ||= requestAnimationFrame(look);
@@ -44,7 +52,11 @@ export function ListStrip({ page, shown, area }: ListStripProps) {
           type="button"
           data-strip-column={id}
           aria-current={id === current || undefined}
-          onClick={() => page.root.querySelector(inColumn(id, ''))?.scrollIntoView(SIDEWAYS)}
+          onClick={() => {
+            page.root.querySelector(inColumn(id, ''))?.scrollIntoView(SIDEWAYS);
+            pressed.current = id;
+            setCurrent(id);
+          }}
         >
           <span dir="auto">{name}</span>
         </button>
@@ -54,6 +66,15 @@ export function ListStrip({ page, shown, area }: ListStripProps) {
 }
 
 const SIDEWAYS: ScrollIntoViewOptions = { block: 'nearest', inline: 'start' };
+
+/** Whether most of the column is there to be seen, or as much of it as fits. */
+function isInSight(area: HTMLElement, id: string): boolean {
+  const column = area.querySelector(inColumn(id, ''))?.getBoundingClientRect();
+  if (!column) return false;
+  const { left, right, width } = area.getBoundingClientRect();
+  const seen = Math.min(column.right, right) - Math.max(column.left, left);
+  return seen > Math.min(column.width, width) / 2;
+}
 
 function nearestColumn(area: HTMLElement): string | null {
   const middleOf = (element: Element) => {

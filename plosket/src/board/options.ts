@@ -6,7 +6,7 @@ import type { MenuItem, MenuSections } from '../../../lib/ui/menu.tsx';
 import type { ThemeSetting } from '../appearance/theme.ts';
 import type { BoardMember } from '../words/people.ts';
 import type { Drafts } from './drafts.ts';
-import type { PaletteInput } from './palette.tsx';
+import type { PaletteInput, PaletteItem } from './palette.tsx';
 import type { KeptView } from './view-choice.ts';
 
 /** The person who works on the board. */
@@ -23,6 +23,8 @@ export type BoardPageOptions = {
   members?(): readonly BoardMember[];
   /** The person's other boards, for the search. */
   readonly otherBoards?: OtherBoards;
+  /** What the search finds beside the boards. */
+  places?(): readonly PaletteItem[];
   /** The text size of the whole page. */
   readonly textSize?: TextSizeSetting;
   readonly theme?: ThemeSetting;
@@ -32,6 +34,8 @@ export type BoardPageOptions = {
   actions?(view: BoardView): readonly BoardAction[];
   /** Further items of the menu "More board actions". */
   more?(view: BoardView): MenuSections;
+  /** Shows how the board travels, and what this device stores. */
+  syncStorage?(): void;
   /** A text that stands beside the board's saving status. */
   statusNote?(view: BoardView): string | null;
   /** An element that stands after the status note. */
@@ -41,13 +45,14 @@ export type BoardPageOptions = {
   /** Calls the listener when one of these services would give something else. */
   onChange?(listener: () => void): () => void;
   readonly files?: BoardFiles;
-  copyLink?(cardId: string): Promise<'copied' | 'failed'>;
+  /** Shows a short sentence at the bottom of the page. */
+  announce?(text: string): void;
+  /** Gives the link to a card that people can send to others on the board. */
+  cardLink?(cardId: string): string;
   discuss?(cardId: string): void;
   readonly agents?: { readonly label?: string; open(cardId: string): void };
   /** Further items of a card's menu. */
   cardItems?(cardId: string): readonly MenuItem[];
-  /** Saves an export. Without it, the page downloads the file. */
-  save?(file: Blob, name: string): unknown;
   /** Whether the board stands beside a room's chat. */
   readonly roomBoard?: boolean;
 };

@@ -6,7 +6,6 @@ import '../../../web/styles/board-tools.css';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { cycleRegion } from '../appearance/regions.ts';
 import { ANN, showTestBoard } from './board-fixture.ts';
-import { copyCardLink } from './card-link-dialog.tsx';
 import { SEARCH_EVENT } from './search-event.ts';
 
 const { axe } = window as unknown as { readonly axe: typeof import('axe-core') };
@@ -149,7 +148,7 @@ test('an archived card can be taken back for a while, and is found later', async
 
 test('a card link that cannot be copied is there to be copied by hand', async () => {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValueOnce(new Error('not allowed'));
-  const { adds, root } = showTestBoard({ copyLink: (cardId) => copyCardLink(document, 'room', cardId) });
+  const { adds, root } = showTestBoard({ cardLink: (cardId) => `https://boards.example/${cardId}` });
   const id = await adds('Soup');
   tile(root, 'Soup')?.click();
   await page.getByRole('button', { name: 'More card actions' }).click();
@@ -157,7 +156,7 @@ test('a card link that cannot be copied is there to be copied by hand', async ()
   const field = page.getByRole('textbox', { name: 'Card link' });
   await expect.element(field).toHaveFocus();
   const { value, selectionStart, selectionEnd } = field.element() as HTMLInputElement;
-  expect(value.endsWith(`/c/${id}`)).toBe(true);
+  expect(value).toBe(`https://boards.example/${id}`);
   expect([selectionStart, selectionEnd]).toEqual([0, value.length]);
   expect(write).toHaveBeenCalledWith(value);
 });

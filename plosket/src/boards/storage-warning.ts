@@ -8,6 +8,8 @@ export type StorageEnvironment = {
   /** A page in a browser on an iPhone or iPad, and not on its home screen. */
   readonly iosTab: boolean;
   readonly installable: boolean;
+  /** The page runs as a program of its own. */
+  readonly isInstalled: boolean;
 };
 
 /** How the browser answered when it was asked to keep boards for good. */
@@ -43,6 +45,7 @@ export function storageEnvironment(window: Window): StorageEnvironment {
     // insecure origins have none
     ...(storage && { persist: () => storage.persist(), persisted: () => storage.persisted() }),
     iosTab: isIos && !isInstalled,
+    isInstalled,
     installable: 'onbeforeinstallprompt' in window,
   };
 }

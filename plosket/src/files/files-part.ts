@@ -14,7 +14,16 @@ export function filesPart(board: BoardOnScreen): BoardPart {
         label: 'Export board',
         async run() {
           const { openExport } = await import('./export-dialog.tsx');
-          openExport(board, files.controller, imported.all);
+          const { document, clock, hold } = board.boards;
+          openExport({
+            document,
+            clock,
+            hold,
+            life: board,
+            view: () => board.view,
+            files: files.controller,
+            imported: imported.all,
+          });
         },
       },
     ],

@@ -1,7 +1,7 @@
 import type { PendingApproval } from '../../../lib/board/approval/pending.ts';
 import { joinFailureText, joinRefusalText } from '../../../lib/board/link/refusal.ts';
 import { listDeviceBoards } from '../../../lib/board/store/boards-here.ts';
-import { runAttempt } from '../../../lib/flow/attempt.ts';
+import { type Attempt, runAttempt } from '../../../lib/flow/attempt.ts';
 import { boardAddress } from '../board/address.ts';
 import { BoardMark } from '../boards/board-mark.tsx';
 import type { PersonBoards } from '../boards/person-boards.ts';
@@ -23,11 +23,10 @@ const NO_LINK = {
 } as const;
 
 /** Shows the door of a board to which the person has a link. */
-export async function showJoin(boards: PersonBoards): Promise<void> {
+export async function showJoin(boards: PersonBoards, attempt: Attempt): Promise<void> {
   const { invitation } = boards;
   if (!invitation || invitation === 'broken') return showNoLink(boards, invitation ? 'broken' : 'forgotten');
-  const known = await findKnownBoard(boards, invitation.link);
-  if (!boards.current()) return;
+  const known = await attempt.step(findKnownBoard(boards, invitation.link));
   if (known?.ended) return showEndedInvitation(boards, known, known.mayComeBack ? invitation : null);
   if (known) {
     boards.invitation = null;
@@ -39,7 +38,7 @@ export async function showJoin(boards: PersonBoards): Promise<void> {
   const { asking } = ways;
   /** Known from the first answer on. */
   let boardId: string | null = null;
-  let request: PendingApproval | null = await readRequest();
+  let request: PendingApproval | null = await attempt.step(readRequest());
   let isJoining = false;
   /** The board comes by itself then. */
   let isWaiting = false;
@@ -120,7 +119,7 @@ export async function showJoin(boards: PersonBoards): Promise<void> {
     [isJoining, problem] = [true, ''];
     screen.redraw();
     try {
-      const entered = await runAttempt(person, (attempt) => ways.enter(attempt, link));
+      const entered = await runAttempt(person, (joining) => ways.enter(joining, link));
       boardId = entered?.boardId ?? null;
       if (entered?.status === 'ended') return await askToComeBack(entered.boardId);
       isWaiting = entered?.status === 'waiting';

@@ -1,19 +1,28 @@
 import { showShortcuts } from '../appearance/page-keys.ts';
-import { openCommandPalette } from '../board/palette.tsx';
+import { openCommandPalette, type PaletteItem } from '../board/palette.tsx';
 import type { OwnAccount, PersonBoards } from '../boards/person-boards.ts';
+
+/** What is beside the boards, as the search on each screen finds it. */
+export const placesBesideBoards = (boards: PersonBoards): readonly PaletteItem[] => {
+  const { account, host } = boards;
+  const openAccount = account ? () => void showAccount(boards, account) : host.openAccount;
+  return [
+    { id: 'create', title: 'Create a board', run: () => boards.go('#/new') },
+    { id: 'devices', title: 'Your devices', run: () => void showDevices(boards) },
+    ...(openAccount ? [{ id: 'account', title: 'Account', run: openAccount }] : []),
+  ];
+};
 
 /** Searches the cards of all boards, and what can be done from their list. */
 export function searchBoards(boards: PersonBoards): void {
-  const { document, others, account } = boards;
+  const { document, others } = boards;
   others.refresh();
   openCommandPalette(document, {
     cards: others.cards,
     boards: others.boards,
     onChange: others.onChange,
     actions: () => [
-      { id: 'create', title: 'Create a board', run: () => boards.go('#/new') },
-      { id: 'devices', title: 'Your devices', run: () => void showDevices(boards) },
-      ...(account ? [{ id: 'account', title: 'Account', run: () => void showAccount(boards, account) }] : []),
+      ...placesBesideBoards(boards),
       { id: 'shortcuts', title: 'Keyboard shortcuts', run: () => showShortcuts(document) },
     ],
     life: boards,
@@ -26,6 +35,6 @@ export async function showDevices(boards: PersonBoards): Promise<void> {
 }
 
 export async function showAccount(boards: PersonBoards, account: OwnAccount) {
-  const { openAccount } = await import('../sign-in/account-sheet.tsx');
+  const { openAccount } = await import('../account/account-sheet.tsx');
   return openAccount(boards, account);
 }

@@ -6,9 +6,10 @@ import {
   saveKeyBackup,
   UNTITLED,
 } from '../../../lib/board/store/boards-here.ts';
-import { messageOf } from '../../../lib/message-of.ts';
+import type { Attempt } from '../../../lib/flow/attempt.ts';
 import { formatDayOfYear } from '../../../lib/ui/dates.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
+import { signOut } from '../account/sign-out.ts';
 import { boardAddress } from '../board/address.ts';
 import { BoardMark } from '../boards/board-mark.tsx';
 import { nameInLink } from '../boards/invitation.ts';
@@ -23,7 +24,7 @@ const BACK_UP = 'Back up your key before you rely on these boards.';
 const HOW_TO_JOIN = 'To join someone else’s board, open the invite link they sent you.';
 
 /** Shows the boards that the person has on this device, and the ways to more. */
-export async function showBoardsList(boards: PersonBoards): Promise<void> {
+export async function showBoardsList(boards: PersonBoards, attempt: Attempt): Promise<void> {
   const { database, device, document, clock, host, account, storage } = boards;
   const person = boards.person.pubkey;
   const { asking } = boards.ways;
@@ -54,8 +55,7 @@ export async function showBoardsList(boards: PersonBoards): Promise<void> {
     boards.open.goOn(own).catch(failed('some may still wait to be sent'));
   }
 
-  await read();
-  if (!boards.current()) return;
+  await attempt.step(read());
   const screen = boards.show({
     title: 'Boards',
     view: () => (
@@ -124,7 +124,7 @@ export async function showBoardsList(boards: PersonBoards): Promise<void> {
             {account && (
               <>
                 <Way icon="person" title="Account" go={() => void lookAtAccount(account)} />
-                <Way icon="leave" title="Sign out" go={() => void signOut(account)} />
+                <Way icon="leave" title="Sign out" go={() => void signOut(boards, account)} />
               </>
             )}
           </div>
@@ -162,8 +162,6 @@ export async function showBoardsList(boards: PersonBoards): Promise<void> {
     const sheet = await showAccount(boards, own);
     sheet?.onClose(readAgain);
   }
-
-  const signOut = (own: OwnAccount) => own.signOut().catch((error) => boards.announce(messageOf(error)));
 
   function check({ id, link, status }: PendingApproval): void {
     if (status === 'ended') void asking.forget(id);

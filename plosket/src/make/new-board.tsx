@@ -1,6 +1,6 @@
 import { BOARD_TEMPLATES } from '../../../lib/board/create/templates.ts';
 import { listDeviceBoards } from '../../../lib/board/store/boards-here.ts';
-import { runAttempt } from '../../../lib/flow/attempt.ts';
+import { type Attempt, runAttempt } from '../../../lib/flow/attempt.ts';
 import { boardAddress } from '../board/address.ts';
 import type { PersonBoards } from '../boards/person-boards.ts';
 
@@ -11,10 +11,10 @@ const NAMELESS = 'My board';
 const NOT_MADE = 'The board could not be made. Nothing was saved. Try again.';
 
 /** Names a board and says what it begins with. */
-export async function showNewBoard(boards: PersonBoards): Promise<void> {
+export async function showNewBoard(boards: PersonBoards, attempt: Attempt): Promise<void> {
   const { document, person, database, device, ways } = boards;
-  const isFirst = (await listDeviceBoards(database, { person: person.pubkey, device })).length === 0;
-  if (!boards.current()) return;
+  const here = await attempt.step(listDeviceBoards(database, { person: person.pubkey, device }));
+  const isFirst = here.length === 0;
   const chat = boards.host.roomShare?.() ?? null;
   let isMaking = false;
   let problem = '';
@@ -106,7 +106,7 @@ export async function showNewBoard(boards: PersonBoards): Promise<void> {
     problem = '';
     screen.redraw();
     try {
-      const boardId = await runAttempt(person, (attempt) => ways.make(attempt, { name, template }));
+      const boardId = await runAttempt(person, (making) => ways.make(making, { name, template }));
       if (chat && boardId) boards.madeForChat = boardId;
       if (boardId && screen.current()) boards.go(boardAddress(boardId, null));
     } catch (error) {

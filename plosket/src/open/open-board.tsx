@@ -4,13 +4,16 @@ import { rememberBoardName, UNTITLED } from '../../../lib/board/store/boards-her
 import type { BoardView } from '../../../lib/board/view.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import { outerLink } from '../../../lib/links/own-links.ts';
 import type { MenuItem } from '../../../lib/ui/menu.tsx';
-import { openCardIn } from '../board/address.ts';
+import { boardAddress, openCardIn } from '../board/address.ts';
 import { mountBoardPage } from '../board/board-page.tsx';
 import type { BoardPageOptions } from '../board/options.ts';
 import { createViewChoice, type KeptView } from '../board/view-choice.ts';
 import type { BoardOnScreen, BoardPart } from '../boards/board-on-screen.ts';
 import type { PersonBoards } from '../boards/person-boards.ts';
+import { placesBesideBoards } from '../list/board-search.ts';
+import { entitle } from '../words/window-title.ts';
 import { BOARD_PARTS } from './board-parts.ts';
 import { BoardProblem, stillOpening } from './board-problem.tsx';
 import { showFirstLook, untilSeen } from './first-look.ts';
@@ -82,9 +85,12 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, opening
         clock,
         keptView,
         otherBoards: boards.others,
+        places: () => placesBesideBoards(boards),
         drafts: boards.drafts,
         textSize: boards.textSize,
         theme: boards.theme,
+        announce: boards.announce,
+        cardLink: (cardId) => outerLink(boards.linkBase + boardAddress(boardId, cardId), boards.webOrigin),
         leave: () => boards.go('#/'),
         onChange: changed.add,
       },
@@ -115,6 +121,7 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, opening
     render(<BoardProblem {...stillOpening(onScreen.name)} />, root);
   }
 
+  entitle(root.ownerDocument, onScreen.name);
   render(null, root);
   let ahead = firstLook && !here.board ? showFirstLook(root, firstLook, mount) : null;
   life.onClose(clock.later(sayThatItTakesLong, SAID_AFTER_MS));
@@ -132,7 +139,7 @@ type Joined = Omit<BoardPageOptions, 'clock' | 'drafts'>;
 function joinParts(parts: readonly BoardPart[]): Joined {
   const { members } = parts.find((part) => part.members) ?? {};
   const { files } = parts.find((part) => part.files) ?? {};
-  const { copyLink } = parts.find((part) => part.copyLink) ?? {};
+  const { syncStorage } = parts.find((part) => part.syncStorage) ?? {};
   const { discuss } = parts.find((part) => part.discuss) ?? {};
   const { agents } = parts.find((part) => part.agents) ?? {};
   return {
@@ -148,7 +155,7 @@ function joinParts(parts: readonly BoardPart[]): Joined {
     ...(members && { members }),
     cardItems: (cardId) => parts.flatMap(({ cardItems }) => cardItems?.(cardId) ?? []),
     ...(files && { files }),
-    ...(copyLink && { copyLink }),
+    ...(syncStorage && { syncStorage }),
     ...(discuss && { discuss }),
     ...(agents && { agents }),
   };

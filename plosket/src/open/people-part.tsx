@@ -66,6 +66,7 @@ export function peoplePart(board: BoardOnScreen): BoardPart {
       const relays = served.model.facts?.places.relays ?? [];
       return <LaneChip relays={relays.map(({ url }) => url)} open={openSync} />;
     },
+    syncStorage: openSync,
     more({ ended }) {
       if (ended) return [];
       const relays = { label: 'Relays', run: () => served?.open('relays') };

@@ -97,7 +97,7 @@ export async function startTestBoards(
       linkBase: 'https://boards.example/j/plosket/',
       webOrigin: null,
       openRelays: network,
-      storage: { iosTab: false, installable: false, persist: async () => true },
+      storage: { iosTab: false, installable: false, isInstalled: false, persist: async () => true },
     },
   );
   return { root, person, signOut, holds, inside: page.elementLocator(root) };

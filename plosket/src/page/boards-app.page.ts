@@ -132,3 +132,45 @@ test('a person who goes to another screen while a board is being looked for stay
   await new Promise((done) => setTimeout(done));
   expect(page.getByLabelText('Board name').query()).not.toBeNull();
 });
+
+test('the person stays on their board when they turn back before the list has been read', async () => {
+  const onBoards = vi.fn();
+  await startTestBoards('ben turns back', { onBoards });
+  await makes('Garden');
+  const address = window.location.hash;
+  const looks = onBoards.mock.calls.length;
+  const left = new Promise((done) => window.addEventListener('hashchange', done, { once: true }));
+  window.location.hash = '#/';
+  await left;
+  window.location.hash = address;
+  await expect.poll(() => onBoards.mock.calls.length).toBeGreaterThan(looks);
+  await expect.element(page.getByLabelText('Add a card to To do')).toBeVisible();
+});
+
+test('an open card names the window, has a link to send, and its search leads to what is beside the board', async () => {
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  onTestFinished(() => copied.mockRestore());
+  const openAccount = vi.fn();
+  await startTestBoards('ann sends a card', { openAccount });
+  await makes('Garden');
+  expect(document.title).toBe('Garden · Plosket');
+  await page.getByLabelText('Add a card to To do').fill('Sow the beans');
+  await userEvent.keyboard('{Enter}');
+  await page.getByRole('link', { name: 'Sow the beans' }).click();
+  await expect.poll(() => document.title).toBe('Sow the beans · Garden · Plosket');
+
+  await page.getByRole('button', { name: 'More card actions' }).click();
+  await page.getByRole('menuitem', { name: 'Copy link' }).click();
+  const link = `https://boards.example/j/plosket/${window.location.hash}`;
+  await expect.poll(() => copied.mock.lastCall?.[0]).toBe(link);
+
+  await userEvent.keyboard('{Escape}{Control>}k{/Control}sync');
+  await expect.element(page.getByRole('option', { name: 'Sync and storage' })).toBeVisible();
+  await page.getByRole('combobox').fill('account');
+  await userEvent.keyboard('{Enter}');
+  expect(openAccount).toHaveBeenCalledOnce();
+  await userEvent.keyboard('{Control>}k{/Control}create a board');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByLabelText('Board name')).toBeVisible();
+  expect(document.title).toBe('New board · Plosket');
+});

@@ -6,6 +6,7 @@ import { createRelayPace } from '../../../lib/board/relays/budget.ts';
 import { listDeviceBoards, UNTITLED } from '../../../lib/board/store/boards-here.ts';
 import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { wipe } from '../../../lib/crypto/bytes.ts';
+import { type Attempt, runAttempt } from '../../../lib/flow/attempt.ts';
 import { type Clock, every } from '../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
@@ -33,6 +34,7 @@ import { showBoardsList } from '../list/boards-list.tsx';
 import { showNewBoard } from '../make/new-board.tsx';
 import { NOT_HERE, notOpened, showBoardProblem } from '../open/board-problem.tsx';
 import { openBoardScreen } from '../open/open-board.tsx';
+import { entitle } from '../words/window-title.ts';
 import { boardAddressIn, parseBoardRoute } from './route.ts';
 import { StopScreen } from './stop-screen.tsx';
 import { createToast } from './toast.ts';
@@ -185,7 +187,7 @@ export async function startBoardsApp(
       const redraw = () => {
         if (current()) render(view(), root);
       };
-      document.title = `${title} · Plosket`;
+      entitle(document, title);
       render(null, root);
       redraw();
       root.querySelector<HTMLElement>(focus)?.focus({ preventScroll: true });
@@ -232,25 +234,33 @@ export async function startBoardsApp(
       );
     render(null, root);
     draw();
-    root.querySelector('h1')?.focus();
+    const heading = root.querySelector('h1');
+    entitle(document, heading?.textContent);
+    heading?.focus();
   }
 
+  /** The way to the screen that was asked for last. A screen that has to wait is not shown once the person has gone elsewhere. */
+  let way: Life | null = null;
+
   async function route(): Promise<void> {
+    void way?.close();
+    way = createLife();
+    await runAttempt(way, goTo);
+  }
+
+  async function goTo(attempt: Attempt): Promise<void> {
     const to = parseBoardRoute(window.location.hash);
-    if (to.is !== 'board') return SCREENS[to.is](boards);
+    if (to.is !== 'board') return SCREENS[to.is](boards, attempt);
     const { boardId } = to;
     if (shownBoard === boardId) return;
     const { pubkey } = boards.person;
-    const [here, keptView, firstLook] = await Promise.all([
+    const reading = Promise.all([
       listDeviceBoards(database, { person: pubkey, device }),
       openKeptView(database, { person: pubkey, boardId }),
       readFirstLook({ database, locks }, boardId),
     ]);
+    const [here, keptView, firstLook] = await attempt.step(reading);
     const known = here.find((board) => board.boardId === boardId);
-    // the person may have gone elsewhere meanwhile
-    const now = parseBoardRoute(window.location.hash);
-    const isWanted = now.is === 'board' && now.boardId === boardId;
-    if (!life.current() || !isWanted || shownBoard === boardId) return;
     if (!known) return showBoardProblem(boards, NOT_HERE);
     const { onClose } = fill();
     shownBoard = boardId;
@@ -258,6 +268,7 @@ export async function startBoardsApp(
     isMovedHere = false;
   }
 
+  life.onClose(() => way?.close());
   life.onClose(every(clock, GO_ON_MS, () => void (document.hidden || boards.ways.goOn())));
   window.addEventListener('hashchange', () => void route(), { signal: life.signal });
   person.signal.addEventListener('abort', () => stop('closed'));

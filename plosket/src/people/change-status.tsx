@@ -38,7 +38,9 @@ export function ChangeStatus({ pages }: PageProps) {
   const current = steps.find(({ state }) => state === 'Now') ?? steps.find(({ state }) => state !== 'Done');
   return (
     <section class={isHeld ? 'key-change held' : 'key-change'} aria-labelledby="change-heading">
-      <h3 id="change-heading">{heading}</h3>
+      <h3 id="change-heading" tabIndex={-1}>
+        {heading}
+      </h3>
       {steps.length > 0 && (
         <ol>
           {steps.map((step) => (

@@ -35,6 +35,7 @@ test('a person who wants no name on a board is not asked again', async () => {
   // the part that would offer the field is there
   await expect.element(inside.getByRole('button', { name: 'People' })).toBeVisible();
   await inside.getByRole('button', { name: 'People' }).click();
-  await expect.element(page.getByRole('heading', { name: 'People' })).toBeVisible();
+  // and not on a button that removes a person
+  await expect.element(page.getByRole('heading', { name: 'People' })).toHaveFocus();
   expect(field.query()).toBeNull();
 });

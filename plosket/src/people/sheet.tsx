@@ -79,7 +79,7 @@ export function createPeopleSheet({ board, own, model, life }: SheetNeeds): (at?
     go = (page, focus) => {
       steps.length = 1;
       if (page !== 'people') goOn(page, focus);
-      else redraw();
+      else show(dialog.querySelector('#change-heading') ? '#change-heading' : '#people-title');
     };
     onClose(model.onChange(redraw));
     onClose(own.session.subscribe(redraw));
@@ -107,7 +107,7 @@ export function createPeopleSheet({ board, own, model, life }: SheetNeeds): (at?
         act: (work) => void act(work),
       };
       return (
-        <SheetPage key={page} id="people-title" title={title} {...way}>
+        <SheetPage key={page} id="people-title" title={title} isFocusable {...way}>
           <View pages={pages} />
           <p class="hint" role="status">
             {note}

@@ -5,11 +5,13 @@ export const [ANN, BEN] = ['a', 'b'].map((digit) => digit.repeat(64)) as [string
 
 const STYLES = ['tokens', 'base', 'components', 'board', 'board-card', 'board-tools'];
 
+/** The test runner wraps what a page imports later: its frame has to find it as well. */
 const PAGE = `<!doctype html>
 ${STYLES.map((name) => `<link rel="stylesheet" href="/web/styles/${name}.css">`).join('')}
 <body class="room-embed">
   <a class="skip-link" href="#app">Skip to board</a>
   <main id="app" tabindex="-1"></main>
+  <script>globalThis.__vitest_browser_runner__ = parent.__vitest_browser_runner__;</script>
   <script type="module" src="/plosket/src/room/main.ts"></script>
 </body>`;
 

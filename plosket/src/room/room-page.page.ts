@@ -76,6 +76,35 @@ test('a room’s board starts once, for a known person, and opens only cards', a
   expect(root.querySelector('[role="alert"]:not([hidden])')).toBeNull();
 });
 
+test('a member exports a room’s board as a file, which the room keeps where it can', async () => {
+  const page = await openRoomPage();
+  const save = vi.fn(async (_file: Blob, _name: string): Promise<void> => {});
+  page.board.start(createRoom()(ANN, { save }));
+  writes(page, 'Tea');
+  page.find<HTMLFormElement>('.quick-add-form')?.requestSubmit();
+  await expect.poll(page.cards).toEqual(['Tea']);
+  const { document } = page.window;
+  const buttons = () => [...document.querySelectorAll<HTMLElement>('button, [role="menuitem"]')];
+  const presses = async (name: string) => {
+    await expect.poll(() => buttons().map(({ textContent }) => textContent)).toContain(name);
+    buttons()
+      .find(({ textContent }) => textContent === name)
+      ?.click();
+  };
+  page.find('.board-more')?.click();
+  await presses('Export board');
+  save.mockRejectedValueOnce(new Error('The disk is full.'));
+  await presses('Save readable JSON');
+  const status = () => document.querySelector('#board-export [role="status"]')?.textContent;
+  await expect.poll(status).toBe('The disk is full.');
+  await presses('Save readable JSON');
+  expect(document.querySelector('#board-export')?.textContent).not.toContain('bundle');
+  await expect.poll(status).toBe('Export prepared: 1 cards. File contents are not included.');
+  const [file, name] = save.mock.lastCall ?? [];
+  expect(name).toBe('plosket-board.json');
+  expect(JSON.parse((await file?.text()) ?? '')).toMatchObject({ cards: [{ title: 'Tea' }] });
+});
+
 test('a file is uploaded by the room, or by another server when the person presses its name', async () => {
   const page = await openRoomPage();
   const uploaded: UploadedFile = {

@@ -110,6 +110,17 @@ function showRoomBoard(root: HTMLElement, { host, clock, textSize, theme, drafts
     const card = board.snapshot().records.find(({ id }) => id === cardId);
     if (card) run({ id: card.id, title: card.title, description: card.description });
   };
+  async function exportBoard(): Promise<void> {
+    const { openExport } = await import('../files/export-dialog.tsx');
+    const { ownerDocument: document } = root;
+    openExport({
+      document,
+      clock,
+      life,
+      view: board.snapshot,
+      ...(host.save && { save: (file, name) => host.save?.(file, name) }),
+    });
+  }
   root.replaceChildren();
   const unmount = mountBoardPage(
     root,
@@ -127,7 +138,7 @@ function showRoomBoard(root: HTMLElement, { host, clock, textSize, theme, drafts
       ...(host.invite && { actions: () => [{ label: 'Invite people', run: () => host.invite?.() }] }),
       ...(host.discuss && { discuss: withCard((card) => host.discuss?.(card)) }),
       ...(host.assign && { agents: { label: 'Assign to agent', open: withCard((card) => host.assign?.(card)) } }),
-      ...(host.save && { save: (file: Blob, name: string) => host.save?.(file, name) }),
+      more: () => [[{ label: 'Export board', run: exportBoard }]],
     },
   );
   life.onClose(unmount);

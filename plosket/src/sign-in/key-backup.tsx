@@ -2,6 +2,7 @@ import { render } from 'preact';
 import { type KeyBackup, readKeyBackup, saveKeyBackup } from '../../../lib/board/store/boards-here.ts';
 import type { PlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
+import { entitle } from '../words/window-title.ts';
 import { SIGNER_LABELS } from './judge.ts';
 import { Card } from './screens.tsx';
 
@@ -19,7 +20,7 @@ type BackupNeeds = {
 export async function askForKeyBackup({ root, database, session, nowMs }: BackupNeeds): Promise<void> {
   const { pubkey, method } = session;
   if ((await readKeyBackup(database, pubkey)) !== null) return;
-  root.ownerDocument.title = 'Your key · Plosket';
+  entitle(root.ownerDocument, 'Your key');
   const answer = await new Promise<NonNullable<KeyBackup>>((resolve) => {
     render(
       <Card>

@@ -5,6 +5,7 @@ import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import { WHERE_KEYS_COME_FROM } from '../../../obrin-login/src/ways-without-signer-app.ts';
 import { BoardMark } from '../boards/board-mark.tsx';
 import type { Invitation } from '../boards/invitation.ts';
+import { entitle } from '../words/window-title.ts';
 import type { SignerAccess } from './access.ts';
 
 const OFFLINE =
@@ -31,7 +32,7 @@ export function untilSignedIn({ root, access, makesKeys, invitation, ...first }:
 
   function draw(): void {
     const invited = invitation();
-    document.title = `${invited ? `Join ${invited.name ?? 'a board'}` : 'Sign in'} · Plosket`;
+    entitle(document, invited ? `Join ${invited.name ?? 'a board'}` : 'Sign in');
     render(
       <Card>
         {invited ? <Invited {...invited} /> : <Welcome />}

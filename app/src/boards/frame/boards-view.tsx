@@ -4,7 +4,7 @@ import type { Clock } from '../../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../../lib/flow/life.ts';
 import type { SignedInPerson } from '../../account/while-signed-in.ts';
 import type { BoardChats } from '../board-chats.ts';
-import { type BoardContext, readBoardContext, saveBoardContext } from '../board-contexts.ts';
+import { type BoardContext, type BoardScope, readBoardContext, saveBoardContext } from '../board-contexts.ts';
 import { createBoardPerson } from './board-person.ts';
 
 /** The boards page in a frame of the program, as long as the same person acts here. */
@@ -38,7 +38,10 @@ export type BoardsViewNeeds = {
   readonly chats: BoardChats;
   /** The address of a board that comes here from another window. */
   readonly moved?: string;
-  /** Another board is on screen, or none; or a dialog has come or gone. */
+  /** Has the person choose to which chat the board belongs, and goes on with it. */
+  chooseChat(board: BoardContext, goOn: (chat: BoardScope) => void): void;
+  openAccount(): void;
+  /** Another board is on screen, or none. */
   changed(): void;
   /** The person has done with what stood there after the stop. */
   left(): void;
@@ -48,7 +51,8 @@ export type BoardsViewNeeds = {
 const PAGE = `${import.meta.env.BASE_URL}plosket/embedded/index.html`;
 const NO_CHAT = 'Choose this board’s chat before assigning a card';
 
-export function createBoardsView({ me, clock, chats, moved, changed, left, failed }: BoardsViewNeeds): BoardsView {
+export function createBoardsView(needs: BoardsViewNeeds): BoardsView {
+  const { me, clock, chats, moved, chooseChat, openAccount, changed, left, failed } = needs;
   const { pubkey, records } = me;
   let frame: HTMLIFrameElement | null = null;
   let life: Life | null = null;
@@ -108,6 +112,7 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
         keepName();
         changed();
       },
+      openAccount,
       async agentRoom() {
         const { room } = context() ?? {};
         if (!room) throw new Error(NO_CHAT);
@@ -120,7 +125,13 @@ export function createBoardsView({ me, clock, chats, moved, changed, left, faile
           changed();
         },
       }),
-      discuss: (boardId, card) => void chats.discuss(context()?.room?.id ?? '', boardId, card).catch(failed),
+      discuss(boardId, card) {
+        const now = context();
+        const { room } = now ?? {};
+        const discussIn = ({ id }: BoardScope) => void chats.discuss(id, boardId, card).catch(failed);
+        if (room && chats.rooms().some(({ id }) => id === room.id)) discussIn(room);
+        else if (now) chooseChat(now, discussIn);
+      },
     });
     // what went wrong is on screen there
     started?.catch(() => {});

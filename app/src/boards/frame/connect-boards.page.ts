@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { BoardsStart } from '../../../../lib/board/frame.ts';
+import type { CardSnapshot } from '../../../../lib/board/view.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
@@ -44,6 +45,7 @@ function openPage(chats: Partial<BoardChats> = {}) {
     network,
     chats: { current: () => null, ...chats } as BoardChats,
     say: vi.fn(),
+    openAccount: vi.fn(),
     showOwnBoards: vi.fn(),
     showTasks,
   });
@@ -193,4 +195,40 @@ test('the bar above the boards leads to the tasks, and is out of reach behind a 
   await expect.poll(isBehind).toBe(true);
   dialog?.remove();
   await expect.poll(isBehind).toBe(false);
+});
+
+test('a card is discussed in the chat of its board, which the person chooses where there is none or no longer', async () => {
+  const [tea, cake] = [
+    { id: 'b'.repeat(64), name: 'Tea' },
+    { id: 'c'.repeat(64), name: 'Cake' },
+  ];
+  let rooms = [tea, cake];
+  const discuss = vi.fn(async () => {});
+  const { look, signIn, loads, started } = openPage({ discuss, projects: () => [], rooms: () => rooms });
+  look();
+  signIn(ANN);
+  loads();
+  const card = { id: 'biscuits', title: 'Biscuits' } as CardSnapshot;
+  const asks = () => started()?.discuss?.('1', card);
+  const sheet = () => document.querySelector('#boardLabels');
+  const answers = (id: string) => {
+    const field = sheet()?.querySelector<HTMLSelectElement>('#boardsRoom') as HTMLSelectElement;
+    field.value = id;
+    field.dispatchEvent(new Event('change', { bubbles: true }));
+    sheet()?.querySelector('form')?.requestSubmit();
+  };
+  started()?.onBoard?.({ boardId: '1', name: 'Party' });
+  asks();
+  answers('');
+  expect([sheet() !== null, discuss.mock.calls.length]).toEqual([true, 0]);
+  answers(tea.id);
+  expect(sheet()).toBeNull();
+  expect(discuss).toHaveBeenLastCalledWith(tea.id, '1', card);
+
+  asks();
+  expect([sheet(), discuss.mock.calls.length]).toEqual([null, 2]);
+  rooms = [cake];
+  asks();
+  answers(cake.id);
+  expect(discuss).toHaveBeenLastCalledWith(cake.id, '1', card);
 });

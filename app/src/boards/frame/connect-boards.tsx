@@ -7,7 +7,7 @@ import { whileSignedIn } from '../../account/while-signed-in.ts';
 import { Sprig } from '../../shell/sprig.tsx';
 import type { Status } from '../../shell/status-line.ts';
 import type { BoardChats } from '../board-chats.ts';
-import { type BoardContext, saveBoardContext } from '../board-contexts.ts';
+import { type BoardContext, type BoardScope, saveBoardContext } from '../board-contexts.ts';
 import { BoardBar, type BoardBarProps, boardBarText } from '../panel/board-bar.tsx';
 import { createBoardWindows } from '../panel/board-windows.tsx';
 import { openLabelsSheet } from '../panel/labels-sheet.tsx';
@@ -21,6 +21,7 @@ export type BoardsNeeds = {
   /** To which boards can belong. */
   readonly chats: BoardChats;
   say(status: Status): void;
+  openAccount(): void;
   /** The person looks at something else than a board. */
   showOwnBoards(): void;
   showTasks(): void;
@@ -46,7 +47,7 @@ export type ConnectedBoards = {
  */
 export function connectBoards(
   person: Person,
-  { place, clock, network, chats, say, showOwnBoards, showTasks }: BoardsNeeds,
+  { place, clock, network, chats, say, openAccount, showOwnBoards, showTasks }: BoardsNeeds,
 ): ConnectedBoards {
   const { ownerDocument: document } = place;
   let isWanted = place.checkVisibility();
@@ -61,11 +62,9 @@ export function connectBoards(
 
   const here = whileSignedIn(person, (me) => {
     let view: BoardsView | null = null;
+    const ofViews = { me, clock, chats, chooseChat: choose, openAccount, failed };
     const windows = createBoardWindows({
-      me,
-      clock,
-      chats,
-      failed,
+      ...ofViews,
       page: document.defaultView as Window,
       async comeBack(address) {
         await view?.prepareMove();
@@ -76,7 +75,7 @@ export function connectBoards(
       },
     });
     const createView = (moved?: string) =>
-      createBoardsView({ me, clock, chats, changed: draw, left: begin, failed, ...(moved && { moved }) });
+      createBoardsView({ ...ofViews, changed: draw, left: begin, ...(moved && { moved }) });
 
     function close(): void {
       view?.close();
@@ -100,15 +99,19 @@ export function connectBoards(
       if (invitation) view.open(invitation).catch(failed);
       invitation = null;
     }
-    function choose(context: BoardContext): void {
+    function choose(context: BoardContext, goOn?: (chat: BoardScope) => void): void {
+      // the board may stand in a window of its own
+      document.defaultView?.focus();
       openLabelsSheet(document, {
         life: me,
         chats,
         context,
+        needsChat: goOn !== undefined,
         save(next) {
           saveBoardContext(me.records, me.pubkey, next);
           say({ kind: 'done', text: LABELS_SAVED });
           draw();
+          if (next.room) goOn?.(next.room);
         },
       });
     }

@@ -19,6 +19,8 @@ function openWindows() {
     me,
     clock: createFakeClock(),
     chats: {} as BoardChats,
+    chooseChat: vi.fn(),
+    openAccount: vi.fn(),
     failed: vi.fn(),
     page: window,
     comeBack,

@@ -17,7 +17,10 @@ export type BoardWindows = {
   close(): void;
 };
 
-export type BoardWindowsNeeds = Pick<BoardsViewNeeds, 'me' | 'clock' | 'chats' | 'failed'> & {
+export type BoardWindowsNeeds = Pick<
+  BoardsViewNeeds,
+  'me' | 'clock' | 'chats' | 'chooseChat' | 'openAccount' | 'failed'
+> & {
   readonly page: Window;
   /** Shows the board in the page again. Rejects when something there is not finished. */
   comeBack(address: string): Promise<void>;
@@ -26,19 +29,17 @@ export type BoardWindowsNeeds = Pick<BoardsViewNeeds, 'me' | 'clock' | 'chats' |
 const FEATURES = 'popup,width=1180,height=800';
 const BLOCKED = 'Your browser blocked the board window. Allow pop-ups for Quendle, then try again.';
 
-export function createBoardWindows({ me, clock, chats, failed, page, comeBack }: BoardWindowsNeeds): BoardWindows {
+export function createBoardWindows(needs: BoardWindowsNeeds): BoardWindows {
+  const { page, comeBack, ...ofViews } = needs;
   const windows = new Map<OwnWindow, BoardsView>();
 
   function show(own: OwnWindow, board: BoardContext, moved: string): void {
     let said = '';
     const view = createBoardsView({
-      me,
-      clock,
-      chats,
+      ...ofViews,
       moved,
       changed: draw,
       left: () => void own.close(),
-      failed,
     });
 
     async function goBack(): Promise<void> {

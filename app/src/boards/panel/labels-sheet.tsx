@@ -7,19 +7,27 @@ export type LabelsNeeds = {
   readonly life: { readonly signal: AbortSignal };
   readonly chats: Pick<BoardChats, 'projects' | 'rooms'>;
   readonly context: BoardContext;
+  /** The person wants to discuss a card, for which the board has to belong to a chat. */
+  readonly needsChat: boolean;
   save(context: BoardContext): void;
 };
 
+const CHOOSE_CHAT = 'Choose the chat in which to discuss the card. This board belongs to it from then on.';
+const NO_CHATS = 'You have no chat yet that stays. Create one, then discuss the card there.';
+
 /** Asks to which project and chat a board belongs. */
-export function openLabelsSheet(document: Document, { life, chats, context, save }: LabelsNeeds): void {
+export function openLabelsSheet(document: Document, { life, chats, context, needsChat, save }: LabelsNeeds): void {
   openSheet(document, {
     id: 'boardLabels',
     label: 'boardLabelsTitle',
+    ...(needsChat && { focus: '#boardsRoom' }),
     life,
     view(sheet) {
       // what is not offered any more is not chosen either
       let project = chats.projects().find(({ id }) => id === context.project?.id);
-      let room = chats.rooms(project?.id).find(({ id }) => id === context.room?.id);
+      const rooms = chats.rooms(project?.id);
+      let room = rooms.find(({ id }) => id === context.room?.id);
+      if (needsChat && rooms.length === 1) [room] = rooms;
 
       const submit = (event: SubmitEvent) => {
         event.preventDefault();
@@ -39,6 +47,7 @@ export function openLabelsSheet(document: Document, { life, chats, context, save
               </button>
             }
           >
+            {needsChat && <p>{chats.rooms().length > 0 ? CHOOSE_CHAT : NO_CHATS}</p>}
             <Choice
               id="boardsProject"
               label="Project"
@@ -57,6 +66,7 @@ export function openLabelsSheet(document: Document, { life, chats, context, save
               none="No linked chat"
               scopes={chats.rooms(project?.id)}
               chosen={room}
+              isRequired={needsChat}
               choose={(next) => {
                 room = next;
                 sheet.redraw();
@@ -76,15 +86,17 @@ type ChoiceProps = {
   readonly none: string;
   readonly scopes: readonly BoardScope[];
   readonly chosen: BoardScope | undefined;
+  readonly isRequired?: boolean;
   choose(scope: BoardScope | undefined): void;
 };
 
-const Choice = ({ id, label, none, scopes, chosen, choose }: ChoiceProps) => (
+const Choice = ({ id, label, none, scopes, chosen, isRequired = false, choose }: ChoiceProps) => (
   <div class="field">
     <label for={id}>{label}</label>
     <select
       id={id}
       value={chosen?.id ?? ''}
+      required={isRequired}
       onChange={({ currentTarget }) => choose(scopes.find((scope) => scope.id === currentTarget.value))}
     >
       <option value="">{none}</option>

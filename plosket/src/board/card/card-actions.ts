@@ -1,7 +1,7 @@
 import type { CardSnapshot } from '../../../../lib/board/view.ts';
 import type { MenuItem } from '../../../../lib/ui/menu.tsx';
 import { archiveCard } from '../archive/archive-card.ts';
-import { openCardLink } from '../card-link-dialog.tsx';
+import { copyCardLink } from '../card-link-dialog.tsx';
 import { cardSelector } from '../cards/tile.tsx';
 import { openMoveCardDialog } from '../moving/move-dialog.tsx';
 import { focusAfterRemoval } from '../neighbours.ts';
@@ -9,9 +9,9 @@ import type { BoardPage } from '../page.ts';
 import type { CardPartProps } from './part.ts';
 
 export function cardSections({ page, shown, card }: CardPartProps): readonly (readonly MenuItem[])[] {
-  const { copyLink, cardItems } = page.options;
+  const { cardLink, cardItems } = page.options;
   return [
-    copyLink ? [{ label: 'Copy link', icon: 'link', run: () => void copyCardLink(page, card.id) }] : [],
+    cardLink ? [{ label: 'Copy link', icon: 'link', run: () => void copyCardLink(page, cardLink(card.id)) }] : [],
     shown.mayWrite
       ? [
           { label: 'Move to…', run: () => openMoveCardDialog(page, card.id) },
@@ -20,12 +20,6 @@ export function cardSections({ page, shown, card }: CardPartProps): readonly (re
       : [],
     cardItems?.(card.id) ?? [],
   ];
-}
-
-async function copyCardLink(page: BoardPage, cardId: string): Promise<void> {
-  const answer = await page.options.copyLink?.(cardId);
-  if (answer === 'copied') page.say('Link copied.');
-  else openCardLink(page, cardId);
 }
 
 export async function deleteCard({ page, card, change }: CardPartProps): Promise<void> {

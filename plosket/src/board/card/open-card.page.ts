@@ -255,7 +255,7 @@ test('files that are dropped come to the open card, and never take the place of 
 });
 
 test('an open card can be read out, in both themes', async () => {
-  const { ann, tea, root } = await openTea({ discuss: vi.fn(), copyLink: async () => 'copied' });
+  const { ann, tea, root } = await openTea({ discuss: vi.fn(), cardLink: () => '' });
   await ann.dispatch({ type: 'checklistAdd', recordId: tea, text: 'Cups' });
   await ann.dispatch({ type: 'addLabel', name: 'Hot', color: 'blue' });
   await ann.dispatch({ type: 'addComment', recordId: tea, authorPubkey: ANN, text: 'Hi' });
