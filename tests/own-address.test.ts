@@ -6,11 +6,13 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { chromium, devices } from 'playwright';
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
+import { filesIn } from '../desktop/src/program-files.ts';
 import { findBrowser } from '../desktop/src/shell/find-browser.mjs';
 import { makeWebFolder } from '../scripts/package/web.mjs';
 import { PATIENCE_MS } from '../testing/patience.ts';
 import { startPerson } from '../testing/person.ts';
-import { startWebFolder } from '../testing/web-pages.ts';
+import { PROGRAM_FOLDER } from '../testing/program.ts';
+import { startWebFolder, startWebPages } from '../testing/web-pages.ts';
 import { startWebKit } from '../testing/webkit.ts';
 
 /** A group with an address of its own: a plain web server that shows the folder which `npm run package -- web` makes. */
@@ -129,6 +131,36 @@ test('the same links open in the engine of iPhones, where messages and files go 
 test('a link to a board leads to the boards page', async () => {
   const board = await openPhone(BOARD);
   await board.getByRole('button', { name: /^Sign in to/ }).waitFor();
+});
+
+test('a page that is older than its site says so once it needs a file that is gone, and goes on after it was loaded again', async () => {
+  const files = filesIn(PROGRAM_FOLDER);
+  let isReplaced = false;
+  const read = async (path: string) => {
+    if (isReplaced && path.startsWith('web/assets/')) throw new Error('It was removed');
+    const content = await files.read(path);
+    return isReplaced
+      ? Buffer.from(
+          Buffer.from(content)
+            .toString()
+            .replace(/gate-[^.]+/g, 'gate-next'),
+        )
+      : content;
+  };
+  const site = await startWebPages(servers, { ...files, read });
+  onTestFinished(site.close);
+  const ben = await openPhone(site.address);
+  const opensSettings = () => ben.getByRole('button', { name: 'Settings' }).click();
+  await ben.waitForLoadState('networkidle');
+  isReplaced = true;
+  await opensSettings();
+  await ben.getByRole('alertdialog', { name: 'Quendle has been updated' }).waitFor();
+  isReplaced = false;
+  await Promise.all([ben.waitForEvent('load'), ben.getByRole('button', { name: 'Load again' }).click()]);
+  await opensSettings();
+  await ben.getByRole('button', { name: /^Calls/ }).click();
+  await ben.getByRole('heading', { name: 'Calls', exact: true }).waitFor();
+  expect(await ben.getByRole('alertdialog').count()).toBe(0);
 });
 
 test('pages that came over http lead to the same address over https', async () => {

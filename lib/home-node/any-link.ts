@@ -1,5 +1,5 @@
 import { invitationAuthority, type RoomInvitation } from '../room/invitations/invitation.ts';
-import { parseRoomLink, type RoomLink } from '../room/links/room-link.ts';
+import { NewerLinkError, parseRoomLink, type RoomLink } from '../room/links/room-link.ts';
 import type { NodeRoomDescriptor } from './descriptor.ts';
 import { anyNodeRoomFromLink } from './link.ts';
 
@@ -14,6 +14,8 @@ export type LinkToRoom = Omit<RoomLink, 'invitation' | 'secret'> & {
     | { readonly invitation: null; readonly secret: null; readonly node: NodeRoomDescriptor }
   );
 
+export const NEEDS_NEWER_VERSION = 'This link needs a newer version of Quendle.';
+
 /** Throws a sentence for the person when the text is not a link to a room, or its room is over. */
 export function parseLink(link: string): LinkToRoom {
   try {
@@ -22,7 +24,7 @@ export function parseLink(link: string): LinkToRoom {
   } catch (error) {
     const node = anyNodeRoomFromLink(link);
     if (node) return toNode(node);
-    throw error;
+    throw error instanceof NewerLinkError ? new NewerLinkError(NEEDS_NEWER_VERSION) : error;
   }
 }
 
@@ -45,6 +47,16 @@ export function readLink(link: string): LinkToRoom | null {
     return parseLink(link);
   } catch {
     return null;
+  }
+}
+
+/** Whether the link is whole, and was made by a later version of the program. */
+export function needsNewerVersion(link: string): boolean {
+  try {
+    parseLink(link);
+    return false;
+  } catch (error) {
+    return error instanceof NewerLinkError;
   }
 }
 

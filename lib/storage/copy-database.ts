@@ -1,4 +1,5 @@
-import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
+import type { DBSchema, IDBPDatabase } from 'idb';
+import { openDatabase } from './open-database.ts';
 import type { Copy, CopyDatabase } from './second-copy.ts';
 
 interface Schema extends DBSchema {
@@ -13,7 +14,7 @@ export function createCopyDatabase(): CopyDatabase {
   let opening: Promise<IDBPDatabase<Schema>> | null = null;
 
   async function open(): Promise<IDBPDatabase<Schema>> {
-    const database = await openDB<Schema>(COPY_DATABASE, 1, {
+    const database = await openDatabase<Schema>(COPY_DATABASE, 1, {
       upgrade: (fresh) => void fresh.createObjectStore('copies'),
       blocking() {
         opening = null;

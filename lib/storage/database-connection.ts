@@ -1,4 +1,5 @@
-import { type DBSchema, type IDBPDatabase, type OpenDBCallbacks, openDB } from 'idb';
+import type { DBSchema, IDBPDatabase, OpenDBCallbacks } from 'idb';
+import { openDatabase } from './open-database.ts';
 
 /** Thrown to a window that still tries to write after this browser was told to forget everything. */
 export class DatabaseErasedError extends Error {
@@ -35,7 +36,7 @@ export function databaseConnection<Schema extends DBSchema>(
   const open = () =>
     new Promise<IDBPDatabase<Schema>>((resolve, reject) => {
       let isGivenUp = false;
-      const opened = openDB<Schema>(name, version, {
+      const opened = openDatabase<Schema>(name, version, {
         upgrade,
         blocked() {
           if (!news.blocked) return;

@@ -1,9 +1,10 @@
-import { deleteDB } from 'idb';
+import { deleteDB, openDB } from 'idb';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { systemClock } from '../flow/clock.ts';
 import { COPY_DATABASE } from './copy-database.ts';
 import { beginForgetting, eraseDevice, isBeingForgotten } from './erase-device.ts';
 import { FORGETTING, IS_FORGETTING } from './forget-records.ts';
+import { DATABASE_TOO_NEW, TOO_NEW } from './open-database.ts';
 import { openPageStores } from './page-stores.ts';
 
 const KEY_DATABASE = 'quendle-store-key-v1';
@@ -72,6 +73,21 @@ test('without its key a page opens, says so and harms no record, until the perso
   expect(next.problem).toBeNull();
   expect([next.device.get(ROOM), next.device.get('quendle.textSize')]).toEqual([null, 'large']);
 });
+
+test.each([KEY_DATABASE, COPY_DATABASE])(
+  'a page older than the database %s says that a newer program was here',
+  async (name) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const told = vi.fn();
+    window.addEventListener(DATABASE_TOO_NEW, told, { once: true });
+    (await start()).device.set(ROOM, SECRET);
+    await deleteDB(name);
+    (await openDB(name, 2)).close();
+
+    expect((await start()).problem).toEqual({ text: TOO_NEW, startAfresh: null });
+    expect(told).toHaveBeenCalledOnce();
+  },
+);
 
 test('a browser that keeps no databases does not offer to start afresh', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -1,6 +1,7 @@
 import { systemClock } from '../flow/clock.ts';
 import { createCopyDatabase } from './copy-database.ts';
 import { createKeyValueStore, type KeyValueStore, liesSealed, sealedKeys } from './key-value-store.ts';
+import { DatabaseTooNewError, TOO_NEW } from './open-database.ts';
 import { createSeal, type Seal } from './seal.ts';
 import { createSecondCopy } from './second-copy.ts';
 import { openStoreKey, StoreKeyLostError } from './store-key.ts';
@@ -71,7 +72,8 @@ export async function openPageStores({ mayGo, isFirst }: PageStoresNeeds): Promi
   } catch (error) {
     console.error('The records of this device are closed:', error);
     const lost = error instanceof StoreKeyLostError;
-    return { ...stores(null), problem: { text: lost ? LOST : UNREACHABLE, startAfresh: lost ? startAfresh : null } };
+    const text = lost ? LOST : error instanceof DatabaseTooNewError ? TOO_NEW : UNREACHABLE;
+    return { ...stores(null), problem: { text, startAfresh: lost ? startAfresh : null } };
   }
 
   async function startAfresh(): Promise<void> {

@@ -1,8 +1,8 @@
-import { openDB } from 'idb';
 import { isRecord } from '../check.ts';
 import { utf8 } from '../crypto/bytes.ts';
 import type { Lock } from '../flow/lock.ts';
 import { deviceKey, KEYS, keptDeviceKey, openWith, type SealedBytes, sealWith } from './device-key.ts';
+import { openDatabase } from './open-database.ts';
 
 /**
  * One record in a database of its own, sealed with a key that no script can read. Changes read and write the record within one
@@ -48,7 +48,7 @@ export function createSealedRecordStore(needs: SealedRecordNeeds): SealedRecordS
   const purpose = utf8(needs.purpose);
 
   const open = () =>
-    openDB(name, 1, {
+    openDatabase(name, 1, {
       upgrade(fresh) {
         fresh.createObjectStore(KEYS);
         fresh.createObjectStore(RECORDS, { keyPath: 'key' });

@@ -1,5 +1,6 @@
-import { type DBSchema, openDB } from 'idb';
+import type { DBSchema } from 'idb';
 import { randomBytes } from '../crypto/bytes.ts';
+import { openDatabase } from './open-database.ts';
 
 /** The stored form of the key that seals this origin's records. Only this browser profile can unwrap it. */
 export type WrappedKey = {
@@ -32,7 +33,7 @@ export class StoreKeyLostError extends Error {
  * a browser that keeps no data.
  */
 export async function openStoreKey(hasSealedRecords: () => Promise<boolean>): Promise<Uint8Array> {
-  const database = await openDB<Schema>(STORE_KEY_DATABASE, 1, {
+  const database = await openDatabase<Schema>(STORE_KEY_DATABASE, 1, {
     upgrade: (fresh) => void fresh.createObjectStore('keys'),
   });
   try {

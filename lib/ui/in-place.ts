@@ -9,9 +9,9 @@ export type InPlace = {
 
 /**
  * Takes the place of everything in the window. Made without any of the page's own parts: one of them has failed, or none is built
- * yet.
+ * yet. Gives the element that has it all.
  */
-export function showInPlace({ document }: Window, { title, words, link, again }: InPlace): void {
+export function showInPlace({ document }: Window, { title, words, link, again }: InPlace): HTMLElement {
   const { body } = document;
   const heading = document.createElement('h1');
   heading.textContent = title;
@@ -31,7 +31,7 @@ export function showInPlace({ document }: Window, { title, words, link, again }:
     way.textContent = 'Open it over https';
     shown.append(way);
   }
-  if (!again) return;
+  if (!again) return shown;
   const button = document.createElement('button');
   button.type = 'button';
   button.className = 'primary';
@@ -39,6 +39,7 @@ export function showInPlace({ document }: Window, { title, words, link, again }:
   button.addEventListener('click', again);
   shown.append(button);
   button.focus();
+  return shown;
 }
 
 /**

@@ -139,6 +139,22 @@ test('a version that does not start replaces nothing, and the one after it is ta
   }
 });
 
+test('a version whose page fails offers the restart into the next one', async () => {
+  await offer('newer');
+  const { version, start } = await install();
+  const { profile, person } = await start('ann');
+  const page = person.shell.page();
+  await page.send('Page.enable', {});
+  await page.send('Page.addScriptToEvaluateOnNewDocument', { source: 'document.getElementById = null;' });
+  await person.evaluate('location.reload()').catch(closedMeanwhile);
+  await expect.poll(() => person.evaluate('document.body?.innerText')).toContain('Quendle could not start');
+  await forgetWindow(profile);
+  await person.clicks('Restart');
+  const next = await personAtWindow(profile);
+  await next.sees('Start a room');
+  expect(version()).toBe('0.1.209');
+});
+
 test('the screen says why a copy cannot open, and shows no link', async () => {
   const { home, program } = await install();
   const { address, shown } = await startNoticeService();

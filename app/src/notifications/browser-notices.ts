@@ -41,7 +41,12 @@ export function createBrowserNotices({ navigator, Notification }: BrowserWindow)
     },
     ask: async () => (await Notification?.requestPermission()) === 'granted' && isAllowed(),
     notify: ({ title, body, tag, roomId, silent }) =>
-      next((worker) => worker.showNotification(title, { body, tag, silent, icon: ICON, data: { roomId } })),
+      next(async (worker) => {
+        const show = () => worker.showNotification(title, { body, tag, silent, icon: ICON, data: { roomId } });
+        await show();
+        // an engine that still removes an earlier notice with this tag takes the new one off as well
+        if ((await worker.getNotifications({ tag })).length === 0) await show();
+      }),
     clearNotice: (tag) => clear((notice) => notice.tag === tag),
     clearRoomNotices: (roomId) => clear(({ tag }) => tag.startsWith(roomTag(roomId))),
     onOpenRoom(listener) {

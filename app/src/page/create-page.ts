@@ -8,8 +8,10 @@ import { checksOnThreads } from '../../../lib/nostr/checks-ahead.ts';
 import { createDesk } from '../../../lib/session/keeper/desk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
+import { DATABASE_TOO_NEW, TOO_NEW } from '../../../lib/storage/open-database.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
+import { followNewerVersion } from '../../../lib/ui/newer-version.ts';
 import type { ExtensionHost } from '../../../obrin-login/src/nip07-signer.ts';
 import { createAccountNetwork, NETWORK_RECORD } from '../account/network/account-network.ts';
 import { createStoredStreams } from '../archive/archive-store.ts';
@@ -93,6 +95,9 @@ export function createPage(needs: PageNeeds, { routes }: WindowHome, isVerifiedB
       showStatus({ kind: 'problem', text: isFailing ? NOT_ARCHIVED : '', lasts: 'history' }),
   });
 
+  const dialogs = createDialogQueue(document);
+  followNewerVersion(window, { dialogs });
+  window.addEventListener(DATABASE_TOO_NEW, () => showStatus({ kind: 'problem', text: TOO_NEW, lasts: 'version' }));
   window.addEventListener('online', () => relays.reconnect());
   window.addEventListener('storage', ({ key }) => key === NETWORK_RECORD && network.refresh());
   // what happened to the connections while nobody looked
@@ -127,7 +132,7 @@ export function createPage(needs: PageNeeds, { routes }: WindowHome, isVerifiedB
     archives: createRoomArchives(archive, store, clock),
     stage,
     attendance: followAttendance(window, clock),
-    dialogs: createDialogQueue(document),
+    dialogs,
     destructs: createListeners('self-destruct'),
     lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,
     keeperDesk: (roomId, isOpen) => createDesk(window.navigator.locks, roomId, isOpen),

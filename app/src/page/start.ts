@@ -18,6 +18,7 @@ import { makeRoomForKeyboard } from '../shell/keyboard-on-screen.ts';
 import { byId } from '../shell/page-elements.ts';
 import { openShortcuts } from '../shell/shortcuts-sheet.tsx';
 import { createStatusLine } from '../shell/status-line.ts';
+import { setUpUpdateNotice } from '../shell/update-notice.tsx';
 import { createChatPage } from './chat-page.ts';
 import { drawStorageProblem } from './storage-problem.tsx';
 
@@ -57,6 +58,7 @@ export function start({ device, tab, problem, followSpace, wouldLose, textSize, 
 
   if (problem) {
     drawStorageProblem(byId('start'), problem, () => location.reload());
+    if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork: () => false });
   } else {
     if (!endpoints) showStatus({ kind: 'problem', text: 'The list of servers cannot be read.' });
     followSpace((isFull) => showStatus({ kind: 'problem', text: isFull ? NO_SPACE : '', lasts: 'space' }));

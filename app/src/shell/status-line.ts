@@ -17,7 +17,7 @@ export type Status = {
 };
 
 /** What a lasting status may be about, the gravest first: only that is said. */
-const LASTING = ['space', 'history', 'clock'] as const;
+const LASTING = ['version', 'space', 'history', 'clock'] as const;
 
 /** Long enough to read what went well. Problems stay until something else is said. */
 const DONE_MS = 8000;

@@ -1,6 +1,7 @@
 import type { IDBPDatabase } from 'idb';
 import { createListeners } from '../../flow/listeners.ts';
 import { databaseConnection } from '../../storage/database-connection.ts';
+import { DatabaseTooNewError } from '../../storage/open-database.ts';
 import { makeWrappedKey, unwrapKey, type WrappedKey } from '../../storage/store-key.ts';
 import { createRowSeal, type RowSeal } from './row-seal.ts';
 import { type AllRows, rowsOf, type Turn } from './rows.ts';
@@ -24,13 +25,7 @@ export class DatabaseUpgradeBlockedError extends Error {
   }
 }
 
-export class DatabaseTooNewError extends Error {
-  override readonly name = 'DatabaseTooNewError';
-
-  constructor() {
-    super('This device holds data from a newer version of Plosket. Open that version to continue.');
-  }
-}
+const TOO_NEW = 'This device holds data from a newer version of Plosket. Open that version to continue.';
 
 const VERSION = 7;
 
@@ -47,7 +42,7 @@ export async function openPlosketDatabase(): Promise<PlosketDatabase> {
 
   async function open() {
     const database = (await connect().catch((error) => {
-      throw error?.name === 'VersionError' ? new DatabaseTooNewError() : error;
+      throw error instanceof DatabaseTooNewError ? new DatabaseTooNewError(TOO_NEW) : error;
     })) as IDBPDatabase;
     const seal = seals.get(database) ?? openSeal(database);
     seals.set(database, seal);

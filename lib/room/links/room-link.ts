@@ -40,12 +40,19 @@ const VERSION = { personal: 2, group: 3, otherAuthority: 5, ownerApproved: 8 } a
 
 const SECRET_BYTES = 32;
 
+const UNSUPPORTED = 'join URL uses an unsupported version';
+
+/** The link is whole, but only a later version of the program can read it. */
+export class NewerLinkError extends Error {
+  override readonly name = 'NewerLinkError';
+}
+
 /** Throws a sentence for the person when the text is not a link to a room. */
 export function parseRoomLink(link: string): RoomLink {
   const fields = readFragment(link);
   const { v, r, i, n } = fields;
   if (v !== undefined && !Object.values<unknown>(VERSION).includes(v)) {
-    throw new Error('join URL uses an unsupported version');
+    throw isLater(v) ? new NewerLinkError(UNSUPPORTED) : new Error(UNSUPPORTED);
   }
   if (v === VERSION.ownerApproved && !isOwnerApproved(fields)) throw new Error(MALFORMED_OWNER_APPROVED);
   assertNetworkHintBounds(r, i);
@@ -60,6 +67,8 @@ export function parseRoomLink(link: string): RoomLink {
     ? { ...common, invitation: null, secret: readSecret(fields.s) }
     : { ...common, invitation: readInvitation(fields), secret: null };
 }
+
+const isLater = (version: unknown) => typeof version === 'number' && version > Math.max(...Object.values(VERSION));
 
 export const encodeRoomLink = (base: string, parts: RoomLinkParts): string => `${base}#${encodeRoomFragment(parts)}`;
 

@@ -13,6 +13,7 @@ import type { Lock } from '../../../lib/flow/lock.ts';
 import type { WebOrigin } from '../../../lib/links/own-links.ts';
 import { createDialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
+import { followNewerVersion } from '../../../lib/ui/newer-version.ts';
 import type { ThemeSetting } from '../appearance/theme.ts';
 import { createDrafts } from '../board/drafts.ts';
 import { openKeptView } from '../board/kept-view.ts';
@@ -132,6 +133,8 @@ export async function startBoardsApp(
     return shown;
   }
 
+  const dialogs = createDialogQueue(document);
+  followNewerVersion(window, { dialogs, signal: life.signal });
   let others: OtherBoards | null = null;
   const boards: PersonBoards = {
     current: life.current,
@@ -153,7 +156,7 @@ export async function startBoardsApp(
     textSize,
     theme,
     drafts,
-    dialogs: createDialogQueue(document),
+    dialogs,
     saved,
     ways: createWaysIn({
       entering,

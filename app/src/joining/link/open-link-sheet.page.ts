@@ -8,6 +8,8 @@ import { openLinkSheet } from './open-link-sheet.tsx';
 
 const { invitation, inviterSk } = createRoomInvitation(true);
 const FRAGMENT = encodeRoomFragment({ relays: [], iceUrls: [], invitation });
+/** As a later version might write it. */
+const LATER = btoa(JSON.stringify({ v: 12, x: 'a'.repeat(40) })).replaceAll('=', '');
 
 beforeEach(() => {
   document.body.innerHTML = `
@@ -34,6 +36,7 @@ test('Only a whole link is opened, whatever its host', async () => {
     'https://rooms.example/': 'That is not a whole invite link.',
     [`https://rooms.example/#${FRAGMENT.slice(0, -30)}`]: 'That is not a whole invite link.',
     [`ftp://rooms.example/#${FRAGMENT}`]: 'That is not a whole invite link.',
+    [`https://rooms.example/#${LATER}`]: 'This link needs a newer version of Quendle.',
   };
   for (const [text, problem] of Object.entries(refused)) {
     await userEvent.fill(page.getByRole('textbox', { name: 'Invite link' }), text);

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'preact/hooks';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import { readLink } from '../../../../lib/home-node/any-link.ts';
+import { NEEDS_NEWER_VERSION, needsNewerVersion, readLink } from '../../../../lib/home-node/any-link.ts';
 import { keptLink } from '../../../../lib/links/own-links.ts';
 import { linksIn } from '../../../../lib/links/text-links.ts';
 import { pasteLinesApart } from '../../../../lib/ui/paste-apart.ts';
@@ -34,14 +34,13 @@ export function openLinkSheet(document: Document, needs: OpenLinkNeeds): void {
         if (meeting) return () => openMeetingSheet(document, meeting, needs.clock.nowMs(), needs.openRoom);
         return needs.openerOf(link);
       };
-      const open = (text: string): boolean => {
-        const opener = linksIn(text)
-          .map((link) => openerOf(keptLink(link)))
-          .find((each) => each !== null);
-        if (!opener) return false;
+      const open = (text: string): string | null => {
+        const links = linksIn(text).map((link) => keptLink(link));
+        const opener = links.map(openerOf).find((each) => each !== null);
+        if (!opener) return links.some(needsNewerVersion) ? NEEDS_NEWER_VERSION : NOT_WHOLE;
         close({ returnFocus: false });
         opener();
-        return true;
+        return null;
       };
       return <OpenLinkForm open={open} diagnose={needs.diagnose} close={close} />;
     },
@@ -59,8 +58,8 @@ function fragmentOf(text: string): string | null {
 }
 
 type OpenLinkFormProps = {
-  /** False for a text that is no whole link. */
-  readonly open: (text: string) => boolean;
+  /** Gives why it opens nothing, or null when it did. */
+  readonly open: (text: string) => string | null;
   readonly diagnose: () => void;
   readonly close: () => void;
 };
@@ -72,9 +71,9 @@ function OpenLinkForm({ open, diagnose, close }: OpenLinkFormProps) {
   const onSubmit = (event: SubmitEvent) => {
     event.preventDefault();
     const text = field.current?.value.trim() ?? '';
-    if (open(text)) return;
-    setProblem(text ? NOT_WHOLE : EMPTY);
-    field.current?.focus();
+    const refused = text ? open(text) : EMPTY;
+    setProblem(refused);
+    if (refused) field.current?.focus();
   };
 
   return (

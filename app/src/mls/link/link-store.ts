@@ -1,8 +1,8 @@
-import { openDB } from 'idb';
 import { hasExactly, isRecord } from '../../../../lib/check.ts';
 import { isSameBytes, toHex, utf8 } from '../../../../lib/crypto/bytes.ts';
 import { readLinkRecord, wipeConfig } from '../../../../lib/device-link/link-record.ts';
 import type { Lock } from '../../../../lib/flow/lock.ts';
+import { openDatabase } from '../../../../lib/storage/open-database.ts';
 import {
   createSealedRecordStore,
   SEAL_BYTES,
@@ -47,7 +47,7 @@ export async function roomLinkDatabaseName(account: string, lock: Lock): Promise
 
 async function namesKey(): Promise<CryptoKey> {
   const known = await indexedDB.databases();
-  const database = await openDB(NAMES_DATABASE, 1, { upgrade: (fresh) => void fresh.createObjectStore(KEYS) });
+  const database = await openDatabase(NAMES_DATABASE, 1, { upgrade: (fresh) => void fresh.createObjectStore(KEYS) });
   try {
     const kept: unknown = await database.get(KEYS, NAMES);
     if (kept !== undefined) return await provenKey(kept);
