@@ -137,15 +137,14 @@ test('a page that is older than its site says so once it needs a file that is go
   const files = filesIn(PROGRAM_FOLDER);
   let isReplaced = false;
   const read = async (path: string) => {
-    if (isReplaced && path.startsWith('web/assets/')) throw new Error('It was removed');
-    const content = await files.read(path);
-    return isReplaced
-      ? Buffer.from(
-          Buffer.from(content)
-            .toString()
-            .replace(/gate-[^.]+/g, 'gate-next'),
-        )
-      : content;
+    const content = isReplaced && path.startsWith('web/assets/') ? null : await files.read(path);
+    const next =
+      isReplaced &&
+      content &&
+      Buffer.from(content)
+        .toString()
+        .replace(/gate-[^.]+/g, 'gate-next');
+    return next ? Buffer.from(next) : content;
   };
   const site = await startWebPages(servers, { ...files, read });
   onTestFinished(site.close);

@@ -1,6 +1,6 @@
 import { fromHex } from '../crypto/bytes.ts';
 import { verifyDigest } from '../crypto/nostr-keys.ts';
-import { eventId, type NostrEvent } from './event.ts';
+import { eventId, isEphemeralKind, type NostrEvent } from './event.ts';
 
 /** Returns whether an event's id and signature are valid. */
 export type EventCheck = (event: NostrEvent) => boolean;
@@ -12,8 +12,8 @@ export const verifyEventUncached: EventCheck = (event) =>
   eventId(event) === event.id && verifyDigest(event.sig, fromHex(event.id), event.pubkey);
 
 /**
- * The same event arrives from several relays, and again after each reconnection. This check remembers the latest valid events
- * whole: an event that uses a known id for other content or another signature is refused.
+ * The same event arrives from several relays, and again after each reconnection. This check remembers the signatures of the latest valid
+ * events by their ids: an event that uses a known id for other content or another signature is refused.
  */
 export function boundedEventVerifier(capacity = DEFAULT_CAPACITY, check = verifyEventUncached): EventCheck {
   if (!Number.isSafeInteger(capacity) || capacity < 1) {
@@ -22,9 +22,12 @@ export function boundedEventVerifier(capacity = DEFAULT_CAPACITY, check = verify
   const verified = new Map<string, string>();
   return (event) => {
     const known = verified.get(event.id);
-    if (known !== undefined) return known === eventText(event);
+    // the id is the digest of all but the signature
+    if (known !== undefined) return known === event.sig && eventId(event) === event.id;
     if (!check(event)) return false;
-    verified.set(event.id, eventText(event));
+    // relays pass these on and keep none, so they do not come again
+    if (isEphemeralKind(event.kind)) return true;
+    verified.set(event.id, event.sig);
     dropOldest(verified, capacity);
     return true;
   };

@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { systemClock } from '../../../lib/flow/clock.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createChime } from './chime.ts';
 
@@ -12,6 +14,7 @@ test('what the engine kept back is not heard all at once at the first press', as
     press = resolve;
   });
   vi.spyOn(context, 'resume').mockReturnValue(pressed);
+  vi.spyOn(context, 'suspend').mockResolvedValue();
   const { ring } = createChime({ clock, createContext: () => context as unknown as AudioContext });
   const early = [ring()];
   await clock.pass(3000);
@@ -47,4 +50,15 @@ test('the chime can be heard, not too often, and whenever the person asks for it
   const loudest = sound.reduce((most, each) => Math.max(most, Math.abs(each)), 0);
   expect(loudest).toBeGreaterThan(0.1);
   expect(loudest).toBeLessThan(1);
+});
+
+test('the engine rests after the first press and after each sound, and is there for the next', async () => {
+  const context = new AudioContext();
+  const { unlock, ring } = createChime({ clock: systemClock, createContext: () => context });
+  await userEvent.click(document.body);
+  unlock();
+  await expect.poll(() => context.state).toBe('suspended');
+  await ring();
+  expect(context.state).toBe('running');
+  await expect.poll(() => context.state).toBe('suspended');
 });

@@ -53,11 +53,18 @@ export function createChime({ clock, createContext }: ChimeNeeds): Chime & RingS
   let context: AudioContext | null = null;
   let chimedAt = Number.NEGATIVE_INFINITY;
   let rangAt = Number.NEGATIVE_INFINITY;
+  /** How many tones sound, or wait for the engine. */
+  let sounding = 0;
 
   async function running(): Promise<AudioContext | null> {
     context ??= createContext();
     if (context.state === 'suspended') await context.resume();
     return context.state === 'running' ? context : null;
+  }
+
+  /** A context that runs wakes the computer hundreds of times a second, also when it is silent. */
+  async function rest(): Promise<void> {
+    if (sounding === 0 && context?.state === 'running') await context.suspend();
   }
 
   /** Ignores failures: a bell that did not ring is no news. */
@@ -67,29 +74,45 @@ export function createChime({ clock, createContext }: ChimeNeeds): Chime & RingS
       (error) => console.warn('The sound of notices failed:', error),
     );
 
+  /** Counts a sound. Gives what is to be called at its end. */
+  function begin(): () => void {
+    sounding++;
+    return () => {
+      sounding--;
+      void quietly(rest());
+    };
+  }
+
   async function sound(tones: readonly Tone[]): Promise<void> {
     const askedAt = clock.steadyMs();
-    const playing = await running();
-    if (!playing || clock.steadyMs() - askedAt > LATEST_MS) return;
-    for (const { frequency, peak, start, rise, end } of tones) {
-      const from = playing.currentTime + start;
-      const [tone, gain] = [playing.createOscillator(), playing.createGain()];
-      tone.frequency.value = frequency;
-      gain.gain.setValueAtTime(0, from);
-      gain.gain.linearRampToValueAtTime(peak, from + rise);
-      gain.gain.exponentialRampToValueAtTime(SILENCE, from + end);
-      tone.connect(gain).connect(playing.destination);
-      tone.onended = () => {
-        tone.disconnect();
-        gain.disconnect();
-      };
-      tone.start(from);
-      tone.stop(from + end + AFTER);
+    const asked = begin();
+    try {
+      const playing = await running();
+      if (!playing || clock.steadyMs() - askedAt > LATEST_MS) return;
+      for (const { frequency, peak, start, rise, end } of tones) {
+        const from = playing.currentTime + start;
+        const [tone, gain] = [playing.createOscillator(), playing.createGain()];
+        tone.frequency.value = frequency;
+        gain.gain.setValueAtTime(0, from);
+        gain.gain.linearRampToValueAtTime(peak, from + rise);
+        gain.gain.exponentialRampToValueAtTime(SILENCE, from + end);
+        tone.connect(gain).connect(playing.destination);
+        const ended = begin();
+        tone.onended = () => {
+          tone.disconnect();
+          gain.disconnect();
+          ended();
+        };
+        tone.start(from);
+        tone.stop(from + end + AFTER);
+      }
+    } finally {
+      asked();
     }
   }
 
   return {
-    unlock: () => void quietly(running()),
+    unlock: () => void quietly(running().then(rest)),
     async play(force = false) {
       const now = clock.steadyMs();
       if (!force && now - chimedAt < BETWEEN_CHIMES_MS) return;

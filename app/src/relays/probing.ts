@@ -4,24 +4,35 @@ export type ProbeNeeds = {
   readonly clock: Clock;
   /** A fraction below 1. */
   random(): number;
-  /** Whether anybody looks at the page. */
+  /** Whether the person may see the page. */
   isVisible(): boolean;
 };
 
 const INTERVAL_MS = 30_000;
+const HIDDEN_INTERVAL_MS = 3 * 60_000;
+/** Engines let the timers of hidden pages wait for up to a minute. */
+const LATEST_TIMER_MS = 70_000;
 const BETWEEN_ROUNDS_MS = 10_000;
 const ROUND_SPREAD_MS = 2_000;
 
-/** Runs again and again while somebody looks at the page. Gives its end. */
+/**
+ * Runs again and again, more seldom while the page is hidden, where messages and calls are awaited as well. A computer that has slept has
+ * lost its connections without a word: then it runs at once.
+ */
 export function probeRegularly({ clock, random, isVisible }: ProbeNeeds, probe: () => void): () => void {
-  const next = () =>
-    clock.later(
-      () => {
-        stop = next();
-        if (isVisible()) probe();
-      },
-      INTERVAL_MS * (1 + random() / 2),
-    );
+  let probedAt = clock.steadyMs();
+
+  function next(): () => void {
+    const wait = INTERVAL_MS * (1 + random() / 2);
+    const dueAt = clock.steadyMs() + wait;
+    return clock.later(() => {
+      stop = next();
+      const now = clock.steadyMs();
+      if (!isVisible() && now - probedAt < HIDDEN_INTERVAL_MS && now - dueAt < LATEST_TIMER_MS) return;
+      probedAt = now;
+      probe();
+    }, wait);
+  }
   let stop = next();
   return () => stop();
 }
