@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { atBoards } from '../testing/boards-frame.ts';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
 import { isCopied } from '../testing/second-copy.ts';
@@ -92,4 +93,27 @@ test('a full disk takes no room, no draft and no message', async ({ skip }) => {
   await last.clicks('Boats');
   for (const text of ['The blue one leaks', 'Then we take', 'the red one']) await last.sees(text);
   await last.close();
+});
+
+test('a board says that the disk is full, and keeps what was written until there is space', async ({ skip }) => {
+  const disk = (await smallDisk()) ?? skip('This system lets nobody mount a small disk.');
+  onTestFinished(disk.remove);
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const person = await startPerson({ relay: relay.url, profile: join(disk.folder, 'profile') });
+  onTestFinished(() => person.close());
+  await person.signsIn('11'.repeat(32));
+  for (const name of ['Boards', 'Your own boards']) await person.clicks(name);
+  const ada = atBoards(person);
+  await ada.makes('Party');
+  await ada.sees('To do');
+  disk.fill();
+  await ada.adds('Add a card to To do', 'Tea');
+  await ada.sees('Your last change is kept in this window');
+  await ada.adds('Add a card to To do', 'Cake');
+  await ada.sees('so this is not saved yet');
+  await disk.makeSpace();
+  await expect.poll(ada.screen).not.toContain('Your last change is kept in this window');
+  await ada.clicks('Add');
+  await expect.poll(ada.cards).toEqual(expect.arrayContaining(['Tea', 'Cake']));
 });

@@ -17,6 +17,7 @@ import type { RekeyPlan } from './keeper/plan.ts';
 import { inspectKeyProgress, type KeyProgress } from './keeper/progress.ts';
 import type { PublishNeeds } from './keeper/publish.ts';
 import type { ReviewedPlan } from './keeper/review.ts';
+import { createUnseenTextsDuty } from './keeper/unseen-texts.ts';
 import { findSecurityChange } from './people/security-change.ts';
 import type { RelayChange } from './places/change.ts';
 import { changeBoardRelays, type MoveNeeds, type MoveResult } from './places/move.ts';
@@ -51,7 +52,7 @@ type KeepingNeeds = PublishNeeds &
   CloseNeeds &
   MoveNeeds & {
     readonly call: CallDuties;
-    /** The board has a new key here. */
+    /** Newcomers need another snapshot, as when the board has a new key here. */
     entered(): void;
     /** Whether a closing is called off, and the keeper has not read that yet. */
     showCalledOff(isCalledOff: boolean): void;
@@ -131,6 +132,7 @@ export function keepBoard(needs: KeepingNeeds): { readonly kept: KeptBoard; read
       }),
       closing,
       security,
+      createUnseenTextsDuty({ session, shortened: entered }),
       createNewcomersDuty(needs),
     ],
   };

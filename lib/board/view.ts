@@ -20,6 +20,8 @@ export type BoardView = {
   readonly creationPhase?: CreationPhase;
   /** Why the last change was not kept. */
   readonly error?: string;
+  /** The disk is full. The last change stands on the board, and is stored as soon as there is space. */
+  readonly hasNoSpace?: true;
   readonly holdReason?: WriterHold;
   readonly closing?: true;
   /** The keeper has asked for another key, which does not hold yet. */

@@ -23,6 +23,8 @@ export type ConversationHistory = Pick<KnownSpans, 'leftOut'> & {
   readonly firstAnswer: Promise<void>;
   /** Resolves then, or earlier: when most relays have, and the others are away. */
   readonly enoughToShow: Promise<void>;
+  /** Resolves when the log has what the archive keeps. An archive that does not answer is waited for no longer than relays are. */
+  readonly recalled: Promise<void>;
   /** Whether asking for older messages may bring some. */
   readonly hasOlder: boolean;
   /** Returns how many messages came. */
@@ -130,6 +132,9 @@ export function createConversationHistory(
   return {
     firstAnswer,
     enoughToShow,
+    get recalled() {
+      return Promise.race([recalled, firstAnswer]);
+    },
     get hasOlder() {
       return !signal.aborted && older.hasMore;
     },

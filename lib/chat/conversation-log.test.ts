@@ -113,6 +113,19 @@ test('a device sends no more messages a minute than others accept', async () => 
   expect(bob.messages()).toHaveLength(31);
 });
 
+test('messages from before a restart count for the pace, sent or not', async () => {
+  const room = createRoom();
+  const device = { writer: createWriter(room.clock, 2, 'Ann'), archive: createMemoryArchive() };
+  const before = openLog(room, device);
+  for (let count = 0; count < 20; count++) await before.send(`${count}`);
+  const waiting = Array.from({ length: 10 }, (_, count) => before.prepare(`waiting ${count}`).message);
+  before.close();
+
+  const after = openLog(room, device);
+  for (const message of waiting) after.countWaiting(message);
+  await expect(after.send('one too many')).rejects.toThrow('You have sent 30 messages within a minute.');
+});
+
 test('nothing is sent under an old key or after the end, and no failed message stands in the log', async () => {
   const room = createRoom();
   const writer = createWriter(room.clock, 2, 'Ann');

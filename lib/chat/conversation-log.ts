@@ -22,7 +22,10 @@ import { createReceiptExchange, type ReceiptExchange } from './receipt-exchange.
 import { createSayAgain } from './say-again.ts';
 
 /** One conversation of a room, its own chat or a named channel, as this device sees it. */
-export type ConversationLog = Pick<ConversationWriter, 'prepare' | 'send' | 'setCredential' | 'setDisplayName'> & {
+export type ConversationLog = Pick<
+  ConversationWriter,
+  'prepare' | 'send' | 'setCredential' | 'setDisplayName' | 'countWaiting'
+> & {
   /** The `d` tag of this conversation's events. It changes with the room's key. */
   readonly stream: string;
   readonly closed: boolean;
@@ -31,6 +34,8 @@ export type ConversationLog = Pick<ConversationWriter, 'prepare' | 'send' | 'set
   readonly firstAnswer: Promise<void>;
   /** Resolves then, or earlier: when most have, and the others are away. What is not there may still come. */
   readonly enoughToShow: Promise<void>;
+  /** Resolves when the log has the messages that this device keeps. Until then, `prepare` may allow too many within a minute. */
+  readonly recalled: Promise<void>;
   /** Whether asking for older messages may bring some. */
   readonly hasOlder: boolean;
   /** The devices that have received each message. */
@@ -138,6 +143,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     messages,
     early: early.messages,
     canSend,
+    recalled: () => history.recalled,
     onSent: (event) => take(event, 'own'),
   });
   const again = createSayAgain(context, {
@@ -247,6 +253,9 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     readOnly: !options.writer,
     firstAnswer: history.firstAnswer,
     enoughToShow: history.enoughToShow,
+    get recalled() {
+      return history.recalled;
+    },
     get hasOlder() {
       return history.hasOlder;
     },
@@ -264,6 +273,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     },
     prepare: writing.prepare,
     send: writing.send,
+    countWaiting: writing.countWaiting,
     read(event) {
       const message = read(event);
       return message && !isHidden(message) ? message : null;

@@ -27,6 +27,8 @@ export type ConversationWriter = {
   /** Sets the device's renewed credential. */
   setCredential(credential: NostrEvent): void;
   setDisplayName(name: string): void;
+  /** Counts a message that this device prepared on an earlier visit, and that still waits to be sent. */
+  countWaiting(message: ChatMessage): void;
   /** Null in a log that only reads. */
   readonly writer: Writer | null;
   /** Whether this device sent the message. */
@@ -68,6 +70,8 @@ export type ConversationWriterNeeds = {
   /** Messages whose time has not come yet. */
   early(): readonly ChatMessage[];
   canSend(): boolean;
+  /** Resolves when the log has the messages that this device sent on its last visit. */
+  recalled(): Promise<void>;
   /** Called when a relay has the event. */
   onSent(event: NostrEvent): void;
 };
@@ -180,12 +184,16 @@ export function createConversationWriter(
     },
     prepare,
     async send(text, options) {
+      await needs.recalled();
       const message = await prepareWithPass(text, options);
       await message.publish();
     },
     setCredential,
     setDisplayName(name) {
       writer = { ...mustWrite(), name };
+    },
+    countWaiting(message) {
+      prepared = [...prepared, message];
     },
     isOwn: ({ participant, device }) =>
       writer !== null && hexEquals(participant, writer.credential.pubkey) && device === publicKeyOf(writer.deviceSk),

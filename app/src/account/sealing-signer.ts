@@ -9,6 +9,10 @@ export type SealingSignerNeeds = {
   reconnect(): Promise<boolean>;
 };
 
+/** The person reads this sentence as it stands. */
+export const SIGNER_AWAY =
+  'Your signer is away. Open or unlock it, or choose “Sign in again” in the account menu, then try again.';
+
 /** Seals messages in the name of one account. Its holder may be away: who writes then, waits for them. */
 export function sealingSigner(
   pubkey: string,
@@ -17,7 +21,7 @@ export function sealingSigner(
   async function capture(): Promise<CapturedAccountSigner> {
     if (!account.current) await reconnect();
     const { current } = account;
-    if (current?.pubkey !== pubkey) throw new Error('timeout');
+    if (current?.pubkey !== pubkey) throw new Error(SIGNER_AWAY);
     const signer = captureAccountSigner(current, {
       current: () => account.current,
       nowMs: clock.nowMs,

@@ -7,6 +7,7 @@ import type { Page } from '../open/page.ts';
 import type { PageInbox } from '../people/inbox/connect-inbox.ts';
 import { type InboxSigner, inboxSigner } from '../people/inbox/inbox-signer.ts';
 import type { KnownPeople } from '../people/known-people.ts';
+import { signerFailure } from '../people/write/signer-step.ts';
 import type { ProjectInList } from '../rooms/list/project-filter.ts';
 import type { ProjectDirectory } from './directory/project-directory.ts';
 import { createProjectRelays } from './project-relays.ts';
@@ -148,7 +149,13 @@ async function connectDirectory(
     lock: page.lock,
     // beside the rooms, which also stay when a persona is removed
     records: page.largeRecords.of('projects', pubkey),
-    identity: { pubkey, signEvent: (event) => sealing.signEvent(event, person.current) },
+    identity: {
+      pubkey,
+      signEvent: (event) =>
+        sealing.signEvent(event, person.current).catch((error) => {
+          throw new Error(signerFailure(error, { verb: 'sign', copy: 'this project' }));
+        }),
+    },
     relays: createProjectRelays(page, inbox),
     signer: currentSigner,
     isKnown: (other) => known.isContact(other) || inbox.current?.isKnown(other) === true,

@@ -1,12 +1,10 @@
+import { isFull } from '../../../lib/storage/full-disk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { partsOf } from './stores.ts';
 import { rowOf } from './table.ts';
 
 /** Whether a record, as it lies in the storage, is one that relays tell again. */
 export const mayGo = (key: string): boolean => rowOf(partsOf(key).name)?.mayGo === true;
-
-/** Whether the error says that the storage is full. The engine and a disk say so by its name. */
-export const isFull = (error: unknown): boolean => (error as Partial<Error> | null)?.name === 'QuotaExceededError';
 
 /**
  * Makes the writes of keys and messages succeed when the storage is full. The engine gives one amount of space to all records

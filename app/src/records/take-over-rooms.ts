@@ -1,10 +1,10 @@
+import { isFull } from '../../../lib/storage/full-disk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { CALL_RELAY_PAIRING, findWirrelPairing } from './call-relay-pairing.ts';
 import { passHolder } from './device-records.ts';
 import { copyMissing, divideRecords, markDivided } from './divide-records.ts';
 import { joinRecords } from './join-records.ts';
 import { invitationRecords } from './kept-admissions.ts';
-import { isFull } from './making-space.ts';
 import { keepVisitorInRoom, keptVisitor } from './participant-key.ts';
 import { unlessSealed } from './records.ts';
 import { roomLast } from './room-records.ts';

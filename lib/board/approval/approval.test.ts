@@ -139,6 +139,26 @@ test('an asker who is let in while waiting is on the board before they would ask
   expect(people.clock.steadyMs() - approvedAt).toBeLessThan(50_000);
 });
 
+test('made-up askers who have taken all places give way to a person, and those who go on asking stay', async () => {
+  const people = createPeople();
+  const board = await startBoard(people);
+  const [ben, clara] = [await people.addPerson(), await people.addPerson()];
+  await start(ben).ask(await board.link());
+  const request = await board.request();
+  const event = { ...request.event, created_at: request.event.created_at - 121 };
+  await board.ann.rows(board.boardId, async ({ device }) => {
+    for (let count = 1; count < 256; count++) {
+      const person = count.toString(16).padStart(64, '0');
+      const id = `keeper:request:${board.boardId}:${person}:${person}`;
+      await device.put({ id, boardId: board.boardId, request: { ...request, event, person, device: person } });
+    }
+  });
+  await start(clara).ask(await board.link());
+  await people.until(async () => (await board.waiting()).includes(clara.pubkey));
+  expect(await board.waiting()).toContain(ben.pubkey);
+  expect(await board.waiting()).toHaveLength(256);
+});
+
 test('a declined asker is told, and can ask once more', async () => {
   const people = createPeople();
   const board = await startBoard(people);

@@ -33,7 +33,8 @@ export type Asker = { readonly person: string; readonly device: string };
 export type Verdict = 'approved' | 'declined' | null;
 
 const MOST_REQUESTS = 256;
-const FORGOTTEN_SECONDS = 30 * 24 * 60 * 60;
+/** An asker who is there asks again every twenty seconds. */
+const SILENT_SECONDS = 120;
 /** How long a refusal is repeated to an asker who did not hear it. After that, a request is a new question. */
 const DECLINED_SECONDS = 600;
 const MOST_MEMBERS = 32;
@@ -179,12 +180,17 @@ async function isRevoked({ rows, activity }: KeeperTurn, { person, device }: Ask
   return entry?.revoked === true;
 }
 
-/** False when no request can give way. Anyone with the link can ask in the name of as many people as they like. */
+/**
+ * False when no request can give way. Anyone with the link can ask in the name of as many people as they like, so those who have stopped
+ * asking make room: a person who still wants to come in asks again.
+ */
 async function makeRoom(turn: KeeperTurn, all: readonly JoinRequest[]): Promise<boolean> {
   if (all.length < MOST_REQUESTS) return true;
-  const rank = ({ decision }: JoinRequest) => (decision === 'waiting' || decision === 'approving' ? 1 : 0);
-  const [first] = all.toSorted((a, b) => rank(a) - rank(b) || a.changedAt - b.changedAt);
-  if (!first || (rank(first) === 1 && turn.now - first.event.created_at < FORGOTTEN_SECONDS)) return false;
+  const mayGo = ({ decision, event }: JoinRequest) =>
+    decision === 'waiting' ? turn.now - event.created_at > SILENT_SECONDS : decision !== 'approving';
+  const rank = ({ decision }: JoinRequest) => (decision === 'waiting' ? 1 : 0);
+  const [first] = all.filter(mayGo).sort((a, b) => rank(a) - rank(b) || a.event.created_at - b.event.created_at);
+  if (!first) return false;
   await turn.rows.device.delete(rowId(turn.activity.boardId, first));
   return true;
 }

@@ -115,6 +115,7 @@ test('sharing goes on after the program was killed at any step, and the board ex
 test.each<[string, unknown, CreationPhase, boolean]>([
   ['You’re offline.', shareError('relay'), 'ready', false],
   ['Your sign-in changed or expired.', new Error('Signer unavailable'), 'stash-pending', true],
+  ['Your sign-in changed or expired.', new Error('Your signer is away.'), 'stash-pending', true],
   ['No relay took the board yet.', shareError('relay'), 'relay-pending', true],
   ['The board’s first contents haven’t reached a relay yet.', shareError('seed'), 'seed-pending', true],
   ['Your board list couldn’t be saved.', new Error('stash'), 'stash-pending', true],

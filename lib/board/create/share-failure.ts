@@ -24,7 +24,7 @@ const TEXTS = new Map<string, string>([
   ['relay', 'No relay took the board yet. It is saved on this device. Try again when a relay answers.'],
 ]);
 
-const OF_SIGNER = /signer unavailable|signer changed|session changed|session unavailable|expired/i;
+const OF_SIGNER = /signer unavailable|signer is away|signer changed|session changed|session unavailable|expired/i;
 
 /** Whether the board can be shared once the person has chosen another relay. */
 export const isRelayTooSmall = (failure: unknown): boolean =>

@@ -1,4 +1,5 @@
 import { createListeners } from '../../flow/listeners.ts';
+import { isFull } from '../../storage/full-disk.ts';
 import { attachmentState } from '../document/card-details.ts';
 import { LONGEST_ACTIVITY_TEXT } from '../document/read-card.ts';
 import { type AttachmentReadiness, inspectAttachmentReadiness } from '../places/board-servers.ts';
@@ -128,7 +129,7 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
       const { name } = error as Error;
       if (name === 'QueueFullError') return { kind: 'queue-full' };
       console.warn('boards: a file is not kept:', error);
-      return { kind: name === 'QuotaExceededError' ? 'no-room' : 'not-kept', file };
+      return { kind: isFull(error) ? 'no-room' : 'not-kept', file };
     } finally {
       endWait();
       jobs.delete(id);

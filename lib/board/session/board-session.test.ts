@@ -33,6 +33,26 @@ function editOfBen(text: string): Uint8Array {
 }
 
 describe('an edit', () => {
+  test('stands on the board and waits while the disk is full, and the next one is refused until there is space', async () => {
+    const device = await createMemberDevice();
+    const session = await device.open();
+    await session.dispatch(name('Tea'));
+    // the engine closes the database before it says why
+    const write = vi.spyOn(device.database, 'write').mockRejectedValue(new DOMException('Full', 'QuotaExceededError'));
+    write.mockRejectedValueOnce(new DOMException('Closed', 'AbortError'));
+    const milk = session.dispatch(name('Milk'));
+    await device.clock.pass(5_000);
+    expect(session.snapshot()).toMatchObject({ name: 'Milk', status: 'saving', hasNoSpace: true });
+    await expect(session.dispatch(name('Cake'))).rejects.toThrow('Full');
+
+    write.mockRestore();
+    await device.clock.pass(5_000);
+    await milk;
+    await session.dispatch(name('Cocoa'));
+    expect(session.snapshot()).not.toHaveProperty('hasNoSpace');
+    expect(await onDisk(device)).toMatchObject({ name: 'Cocoa', outbox: { length: 3 } });
+  });
+
   test('is on the disk when its writer is told so, and waits there to be sent', async () => {
     const device = await createMemberDevice();
     const session = await device.open();

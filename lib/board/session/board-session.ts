@@ -2,12 +2,13 @@ import type { Clock } from '../../flow/clock.ts';
 import { createLife, type Life } from '../../flow/life.ts';
 import { createListeners } from '../../flow/listeners.ts';
 import { messageOf } from '../../message-of.ts';
+import { onceThereIsSpace } from '../../storage/full-disk.ts';
 import type { BoardCommand } from '../commands.ts';
 import { isEditTooLarge } from '../document/edit-size.ts';
 import type { ActivityNote, AlsoWritten, BoardChange, BoardSession, EditWriter } from '../ports.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import { createBoardScreen, type Doing } from './board-view.ts';
-import { commitLocal, prepareCommit } from './commit.ts';
+import { type Committer, commitLocal, prepareCommit } from './commit.ts';
 import { commandChange } from './dispatch.ts';
 import { claimFence } from './fence.ts';
 import { openStoredBoard } from './stored-board.ts';
@@ -75,18 +76,32 @@ async function createWriter(open: OpenWriter, life: Life): Promise<BoardSession>
   life.signal.addEventListener('abort', () => screen.show({}));
   const turns = createTurns(life);
   life.onClose(turns.settled);
-  const committer = { stored, device, clock };
+  /** The disk is full: the last change waits for space, and this is the error that others get meanwhile. */
+  let noSpace: unknown = null;
+
+  const onFull = (error: unknown) => {
+    noSpace = error;
+    screen.show({ hasNoSpace: true });
+  };
+  const committer: Committer = {
+    stored,
+    device,
+    clock,
+    onceThereIsSpace: (write) => onceThereIsSpace(write, { clock, signal: life.signal, onFull }),
+  };
 
   async function commit(change: BoardChange, also?: AlsoWritten, then?: Partial<Doing>) {
     await prepareCommit(committer);
     screen.show({ isSaving: true });
     try {
       const result = await commitLocal(committer, change, also);
-      screen.show({ ...then, isSaving: false, error: null });
+      screen.show({ ...then, isSaving: false, hasNoSpace: false, error: null });
       return result;
     } catch (error) {
-      screen.show({ isSaving: false, error: isEditTooLarge(error) ? null : messageOf(error) });
+      screen.show({ isSaving: false, hasNoSpace: false, error: isEditTooLarge(error) ? null : messageOf(error) });
       throw error;
+    } finally {
+      noSpace = null;
     }
   }
 
@@ -113,7 +128,11 @@ async function createWriter(open: OpenWriter, life: Life): Promise<BoardSession>
     dismissReplaced: screen.dismissReplaced,
     onEdit: edits.add,
     onChange: changes.add,
-    dispatch: (command, note) => turns.run(() => dispatch(command, note), 'first'),
+    // a second change would wait unseen
+    dispatch: async (command, note) => {
+      if (noSpace) throw noSpace;
+      return turns.run(() => dispatch(command, note), 'first');
+    },
     commit: (change, also) => turns.run(() => commit(change, also)),
     turn: (stores, step, how) => turns.run(() => stored.write(stores, step, how)),
   };

@@ -8,6 +8,8 @@ import type { StoredBoard, StoredChanges } from './stored-board.ts';
 /** What the session is at. All else on the screen follows from what is stored. */
 export type Doing = {
   readonly isSaving: boolean;
+  /** The disk is full, and the last change waits until there is space. */
+  readonly hasNoSpace: boolean;
   /** Why the last change was not kept. */
   readonly error: string | null;
   /** The last change was taken back, and can be done again. */
@@ -37,7 +39,7 @@ const PAUSE_MS = 50;
 export function createBoardScreen({ stored, clock, isReadOnly }: ScreenNeeds): BoardScreen {
   const listeners = createListeners<[BoardView]>('boards');
   const read = createBoardReader();
-  let doing: Doing = { isSaving: false, error: null, isUndone: false };
+  let doing: Doing = { isSaving: false, hasNoSpace: false, error: null, isUndone: false };
   let replaced: readonly ReplacedChange[] = [];
   let lastReplaced = 0;
   let shown: { readonly board: BoardDocument; readonly key: string; readonly content: BoardContent } | null = null;
@@ -72,6 +74,7 @@ export function createBoardScreen({ stored, clock, isReadOnly }: ScreenNeeds): B
       hasRedo: canUndo && doing.isUndone,
       ...(creationPhase && { creationPhase }),
       ...(doing.error !== null && { error: doing.error }),
+      ...(doing.hasNoSpace && { hasNoSpace: true as const }),
       ...(writerHold && { holdReason: writerHold }),
       ...((closeRequested || closingBoard) && { closing: true as const }),
       ...(keeperRekeyHold && { changingKey: true as const }),

@@ -17,6 +17,8 @@ export type Committer = {
   readonly stored: StoredBoard;
   readonly device: string;
   readonly clock: Clock;
+  /** Stores a change as soon as the disk has space. */
+  onceThereIsSpace(write: () => Promise<void>): Promise<void>;
 };
 
 /** An edit as it is stored and sent, with the own clocks that it takes. */
@@ -51,8 +53,8 @@ export async function prepareCommit({ stored, device }: Committer): Promise<void
 }
 
 /**
- * Changes the document, and stores the one edit that comes of it before any listener is told. When that fails, the document is as it is
- * stored. Gives nothing when the change left all as it was.
+ * Changes the document, and stores the one edit that comes of it before any listener is told. On a full disk, listeners see the change while
+ * it waits for space. When storing fails, the document is as it is stored. Gives nothing when the change left all as it was.
  */
 export async function commitLocal(
   committer: Committer,
@@ -74,7 +76,7 @@ export async function commitLocal(
     }
     if (second) throw new Error('command did not produce exactly one local Yjs update');
     const edit = readOwnEdit(made.update, made.transaction);
-    await store(committer, edit, also);
+    await committer.onceThereIsSpace(() => store(committer, edit, also));
     stored.wrote(edit.bytes);
     return id === undefined ? {} : { id };
   } catch (error) {

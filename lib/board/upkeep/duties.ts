@@ -12,7 +12,8 @@ export type DutyName =
   | 'look back'
   | 'newcomers'
   | 'relays'
-  | 'security';
+  | 'security'
+  | 'unseen texts';
 
 /** Makes the named duties run now. */
 export type CallDuties = (...names: readonly DutyName[]) => void;

@@ -179,3 +179,16 @@ test('the line of column names marks the column to which the member went, until 
   root.querySelector('.board-columns')?.scrollTo({ left: 0 });
   await expect.poll(marked).toBe('To do');
 });
+
+test('words of any length are drawn without kerning, and whole only on their open card', async () => {
+  const { ann, root, adds, inside } = showTestBoard();
+  const word = 'W'.repeat(20_000);
+  const id = await adds('Tea');
+  await ann.dispatch({ type: 'updateRecordFields', id, patch: { title: word, description: word } });
+  const title = () => root.querySelector<HTMLElement>('.card-title');
+  await expect.poll(() => title()?.textContent).toBe(`${'W'.repeat(1000)}…`);
+  title()?.click();
+  await expect.element(inside.getByRole('textbox', { name: 'Title', exact: true })).toHaveValue(word);
+  const kerned = [...root.querySelectorAll('*')].filter((each) => getComputedStyle(each).fontKerning !== 'none');
+  expect(kerned).toEqual([]);
+});

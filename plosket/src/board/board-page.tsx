@@ -17,7 +17,7 @@ import { createColumnActions } from './list-actions.ts';
 import type { BoardIdentity, BoardPageOptions } from './options.ts';
 import type { BoardPage } from './page.ts';
 import { isFiltering, matchesFilter, NO_FILTER, type Planning } from './planning/filter.ts';
-import { saveProblem } from './refusals.ts';
+import { saveProblem, WAITS_FOR_SPACE } from './refusals.ts';
 import { BoardScreen } from './screen.tsx';
 import { SEARCH_EVENT } from './search-event.ts';
 import { createBoardShower } from './shown-board.ts';
@@ -132,7 +132,8 @@ export function mountBoardPage(
   function draw(): void {
     const now = shown();
     const focused = document.activeElement?.closest<HTMLElement>('[data-card-id]')?.dataset.cardId;
-    const problem = last.problem ?? (now.view.error !== undefined && !last.isTold ? saveProblem() : null);
+    const isUntold = now.view.error !== undefined && !last.isTold;
+    const problem = now.view.hasNoSpace ? WAITS_FOR_SPACE : (last.problem ?? (isUntold ? saveProblem() : null));
     const { records, name } = now.view;
     entitle(document, records.find(({ id }) => id === now.openCardId)?.title, name);
     render(<BoardScreen page={page} shown={now} columns={columns} problem={problem} />, root);

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { startOf } from '../words/start-of.ts';
 import { inColumn } from './list-actions.ts';
 import type { PartProps } from './page.ts';
 
@@ -58,7 +59,7 @@ export function ListStrip({ page, shown, area }: ListStripProps) {
             setCurrent(id);
           }}
         >
-          <span dir="auto">{name}</span>
+          <span dir="auto">{startOf(name)}</span>
         </button>
       ))}
     </nav>

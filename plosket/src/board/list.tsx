@@ -4,6 +4,7 @@ import type { CardSnapshot } from '../../../lib/board/view.ts';
 import { whenIdle } from '../../../lib/flow/when-idle.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import { MenuButton, type MenuSections } from '../../../lib/ui/menu.tsx';
+import { startOf } from '../words/start-of.ts';
 import { QuickAddForm } from './cards/quick-add.tsx';
 import { CardTile } from './cards/tile.tsx';
 import { FIRST_DRAWN } from './first-cards.ts';
@@ -34,7 +35,7 @@ export function BoardList({ page, shown, columns, list }: ListProps) {
     <li class="column" data-column-id={id} aria-labelledby={heading}>
       <div class="column-head">
         <h2 id={heading} class={isRenamed ? 'for-ears' : undefined} dir="auto">
-          {name}
+          {startOf(name)}
         </h2>
         {isRenamed ? (
           <NameForm

@@ -50,6 +50,8 @@ export type BoardPageOptions = {
   /** Gives the link to a card that people can send to others on the board. */
   cardLink?(cardId: string): string;
   discuss?(cardId: string): void;
+  /** Finds the entries of a card's history that one person wrote in the name of another. Gives the writers by the ids of the entries. */
+  findFalseNames?(cardId: string): Promise<ReadonlyMap<string, string>>;
   readonly agents?: { readonly label?: string; open(cardId: string): void };
   /** Further items of a card's menu. */
   cardItems?(cardId: string): readonly MenuItem[];

@@ -2,6 +2,7 @@ import type { Paper } from '../../../lib/board/view.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
 import { hasDialog } from '../appearance/shortcuts.ts';
 import { matchesQuery } from '../words/search.ts';
+import { startOf } from '../words/start-of.ts';
 
 export type PaletteItem = {
   readonly id: string;
@@ -162,7 +163,7 @@ function Results({ groups, chosen, run }: ResultsProps) {
               >
                 {item.paper && <span class="dot paper" data-paper={item.paper} />}
                 <span class="row-title" dir="auto">
-                  {item.title}
+                  {startOf(item.title)}
                 </span>
                 {item.context && (
                   <span class="row-line" dir="auto">

@@ -4,6 +4,7 @@ import { lockName, type OpenBoard, openWriter } from '../../../lib/board/session
 import { openFollower } from '../../../lib/board/session/follower.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
+import { onceThereIsSpace } from '../../../lib/storage/full-disk.ts';
 import { openWindowLine } from './window-line.ts';
 
 /** A board that is open in this window, whether or not it is on screen. */
@@ -14,6 +15,8 @@ export type BoardHere = Life & {
   readonly session: BoardSession | null;
   /** Null as long as nothing is sent or received for it here. */
   readonly served: ServedBoard | null;
+  /** The disk is full. The board opens once there is space. */
+  readonly needsSpace: boolean;
   /** Calls the listener when another window has taken the board, or has let it go. */
   onChange(listener: () => void): () => void;
   /** Takes the board from the window that writes on it. Gives false when that one holds what would be lost. */
@@ -53,6 +56,7 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
   let served: ServedBoard | null = null;
   /** Ends the wait for the other window. */
   let waiting = new AbortController();
+  let needsSpace = false;
 
   const line = openWindowLine(boardId, clock, {
     changed: () => refresh(),
@@ -64,7 +68,12 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
   let refresh = () => {};
 
   function take(next: Board, session: BoardSession | null): void {
-    [board, own, served] = [next, session, null];
+    [board, own, served, needsSpace] = [next, session, null, false];
+    listeners.tell();
+  }
+
+  function onFull(): void {
+    needsSpace = true;
     listeners.tell();
   }
 
@@ -82,7 +91,8 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
   async function write(steal: boolean, wait: AbortController): Promise<void> {
     const stopFollowing = !steal && (await isWritten(locks, boardId)) ? await follow() : () => {};
     const signal = AbortSignal.any([life.signal, wait.signal]);
-    const session = await openWriter({ ...stored, locks, signal, steal }).finally(stopFollowing);
+    const open = () => openWriter({ ...stored, locks, signal, steal });
+    const session = await onceThereIsSpace(open, { clock, signal, onFull }).finally(stopFollowing);
     life.onClose(session.close);
     await needs.restore?.(session);
     if (!life.current()) return;
@@ -116,6 +126,9 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
     },
     get served() {
       return served;
+    },
+    get needsSpace() {
+      return needsSpace;
     },
     onChange: listeners.add,
     async editHere() {

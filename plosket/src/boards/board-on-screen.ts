@@ -37,6 +37,7 @@ export type BoardPart = Pick<
   | 'members'
   | 'files'
   | 'discuss'
+  | 'findFalseNames'
   | 'agents'
   | 'cardItems'
 > & {

@@ -6,6 +6,7 @@ import { roomSharePart } from '../share/room-share-part.ts';
 import { sharePart } from '../share/share-part.ts';
 import { leavePart } from './leave-part.ts';
 import { peoplePart } from './people-part.tsx';
+import { sizePart } from './size-part.ts';
 import { statusPart } from './status-part.ts';
 import { unsavedPart } from './unsaved-part.ts';
 import { windowsPart } from './windows-part.ts';
@@ -20,6 +21,7 @@ export const BOARD_PARTS: readonly ((board: BoardOnScreen) => BoardPart)[] = [
   roomSharePart,
   peoplePart,
   filesPart,
+  sizePart,
   chatPart,
   leavePart,
 ];

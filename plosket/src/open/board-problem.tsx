@@ -1,6 +1,9 @@
 import type { PersonBoards } from '../boards/person-boards.ts';
 
-type Problem = { readonly title: string; readonly text: string; readonly isWaiting?: boolean };
+export type Problem = { readonly title: string; readonly text: string; readonly isWaiting?: boolean };
+
+export const NEEDS_SPACE =
+  'This device has no space left, so this board can’t be opened yet. Nothing on it is lost. Make space on the disk, and it opens by itself.';
 
 export const NOT_HERE: Problem = {
   title: 'Board not on this device',
@@ -10,6 +13,11 @@ export const NOT_HERE: Problem = {
 export const notOpened = (name: string): Problem => ({
   title: name,
   text: 'This board couldn’t be opened on this device.',
+});
+
+export const noSpace = (name: string): Problem => ({
+  title: name,
+  text: NEEDS_SPACE,
 });
 
 export const stillOpening = (name: string): Problem => ({

@@ -88,3 +88,23 @@ test('a large board shows its cards before it has been read, and opens the one t
   await expect.element(inside.getByRole('heading', { name: 'Card 7' })).toBeVisible();
   await expect.poll(() => root.querySelectorAll('.column .card-item').length).toBeGreaterThan(400);
 });
+
+test('a board that a full disk keeps from opening says so, and opens once there is space', async () => {
+  const before = await startTestBoards('full disk');
+  await before.inside.getByRole('link', { name: 'Create board' }).click();
+  await before.inside.getByLabelText('Board name').fill('Depot');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => columnsIn(before.root)).toContainEqual(expect.stringContaining('Doing'));
+  const address = window.location.hash;
+  await before.signOut();
+
+  const request = navigator.locks.request.bind(navigator.locks) as (name: string, ...more: unknown[]) => unknown;
+  const full = vi.spyOn(navigator.locks, 'request').mockImplementation((async (name: string, ...more: unknown[]) => {
+    if (name.startsWith('plosket-board-')) throw new DOMException('Full', 'QuotaExceededError');
+    return request(name, ...more);
+  }) as never);
+  const { inside, root } = await startTestBoards('full disk', {}, undefined, address);
+  await expect.element(inside.getByText('This device has no space left')).toBeVisible();
+  full.mockRestore();
+  await expect.poll(() => columnsIn(root)).toContainEqual(expect.stringContaining('Doing'));
+});

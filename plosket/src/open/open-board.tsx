@@ -15,7 +15,7 @@ import type { PersonBoards } from '../boards/person-boards.ts';
 import { placesBesideBoards } from '../list/board-search.ts';
 import { entitle } from '../words/window-title.ts';
 import { BOARD_PARTS } from './board-parts.ts';
-import { BoardProblem, stillOpening } from './board-problem.tsx';
+import { BoardProblem, noSpace, type Problem, stillOpening } from './board-problem.tsx';
 import { showFirstLook, untilSeen } from './first-look.ts';
 
 type Opening = {
@@ -98,6 +98,7 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, opening
 
   /** Draws the board anew, as another window may have taken it, or have let it go. */
   function draw(): void {
+    if (!here.board && here.needsSpace) explain(noSpace(onScreen.name));
     if (here.board === board) {
       changed.tell();
       return;
@@ -114,11 +115,15 @@ export function openBoardScreen(boards: PersonBoards, root: HTMLElement, opening
     };
   }
 
-  function sayThatItTakesLong(): void {
-    if (board) return;
+  /** Shows a text in place of the board, until that is there. */
+  function explain(problem: Problem): void {
     ahead?.close();
     ahead = null;
-    render(<BoardProblem {...stillOpening(onScreen.name)} />, root);
+    render(<BoardProblem {...problem} />, root);
+  }
+
+  function sayThatItTakesLong(): void {
+    if (!board && !here.needsSpace) explain(stillOpening(onScreen.name));
   }
 
   entitle(root.ownerDocument, onScreen.name);
@@ -142,6 +147,7 @@ function joinParts(parts: readonly BoardPart[]): Joined {
   const { syncStorage } = parts.find((part) => part.syncStorage) ?? {};
   const { discuss } = parts.find((part) => part.discuss) ?? {};
   const { agents } = parts.find((part) => part.agents) ?? {};
+  const { findFalseNames } = parts.find((part) => part.findFalseNames) ?? {};
   return {
     actions: (view) => parts.flatMap(({ actions }) => actions?.(view) ?? []),
     more(view) {
@@ -158,5 +164,6 @@ function joinParts(parts: readonly BoardPart[]): Joined {
     ...(syncStorage && { syncStorage }),
     ...(discuss && { discuss }),
     ...(agents && { agents }),
+    ...(findFalseNames && { findFalseNames }),
   };
 }

@@ -1,3 +1,4 @@
+import { findFalseNames } from '../../../lib/board/people/false-names.ts';
 import { type BoardOnScreen, type BoardPart, whileServed } from '../boards/board-on-screen.ts';
 import { createPeopleModel, type PeopleModel } from '../people/change-model.ts';
 import { createNameOffer, type NameOffer } from '../people/name-offer.tsx';
@@ -53,6 +54,10 @@ export function peoplePart(board: BoardOnScreen): BoardPart {
         { pubkey: own, name: YOU },
         ...people.flatMap((pubkey) => (pubkey === own ? [] : [{ pubkey, name: personName(pubkey, memberNames) }])),
       ];
+    },
+    async findFalseNames(cardId) {
+      const { session } = board.here;
+      return session?.current() ? findFalseNames(session, own, cardId) : new Map();
     },
     actions({ ended }) {
       if (!served || ended) return [];

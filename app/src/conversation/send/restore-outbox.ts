@@ -21,11 +21,13 @@ export async function restoreOutbox({ outbox, say, ...needs }: RestoreNeeds): Pr
   try {
     for (const record of await outbox.restore()) {
       const { conversation, renew } = needs.conversation(record.channel);
-      const { publish, isKept } = conversation;
+      const { log, publish, isKept } = conversation;
       const message = readOwnMessage(conversation, record);
       const held = record.storage && message ? heldFilesOf(message, needs.waiting) : undefined;
-      if (message) outbox.resume(record.id, { publish, isKept, renew, held });
-      else outbox.strand(record.id, { isKept, renew });
+      if (message) {
+        log.countWaiting(message);
+        outbox.resume(record.id, { publish, isKept, renew, held });
+      } else outbox.strand(record.id, { isKept, renew });
     }
   } catch (error) {
     console.warn('Unsent messages could not be restored:', error);

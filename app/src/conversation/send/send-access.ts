@@ -10,10 +10,12 @@ const SIGNER_PATIENCE_MS = 4_000;
  * the person's signer does.
  */
 export async function withAccess<T>(
-  { ensureAccess }: Pick<Conversation, 'ensureAccess'>,
+  { log, ensureAccess }: Pick<Conversation, 'log' | 'ensureAccess'>,
   work: () => T,
   onSignerSlow: () => void,
 ): Promise<T> {
+  // what this device sent before it restarted counts for its pace
+  await log.recalled;
   try {
     return work();
   } catch (error) {

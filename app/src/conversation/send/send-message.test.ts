@@ -174,6 +174,21 @@ test('A message that was written offline arrives once, also when the program was
   expect(world.kept.has(`quendle.pending.${roomId}`)).toBe(false);
 });
 
+test('Messages that wait since before a restart count among those of the same minute', async () => {
+  const world = createWorld();
+  const before = await start(world);
+  before.network.connected = false;
+  for (let count = 1; count <= 30; count++) await before.write(`${count}`);
+  await before.close();
+
+  const { write, draft, statuses } = await start(world);
+  await write('One too many');
+  expect([draft.text, statuses.at(-1)?.text]).toEqual([
+    'One too many',
+    'You have sent 30 messages within a minute. Wait a moment, then send again.',
+  ]);
+});
+
 test('Undo puts the text back into the box while the send delay runs', async () => {
   const world = createWorld();
   world.settings.set('quendle.send-delay', '10');

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../../lib/message-of.ts';
+import { SIGNER_AWAY } from '../../account/sealing-signer.ts';
 
 /** What the signer is asked for, such as to "encrypt" "your inbox copy". */
 export type SignerStep = { readonly verb: 'encrypt' | 'sign'; readonly copy: string };
@@ -14,6 +15,7 @@ export const signerWait = ({ verb, copy }: SignerStep): string =>
 export function signerFailure(error: unknown, { verb, copy }: SignerStep): string {
   const said = messageOf(error);
   const asked = `${verb} ${copy}`;
+  if (said === SIGNER_AWAY) return said;
   if (TIMEOUT.test(said)) return `Your signer did not answer the request to ${asked}. Open or unlock it, then retry.`;
   if (UNREACHED.test(said)) {
     return `Quendle could not reach your remote signer to ${asked}. Check your connection, then retry.`;

@@ -1,5 +1,6 @@
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { startOf } from '../../words/start-of.ts';
 import { boardAddress } from '../address.ts';
 import { archivedCards } from '../neighbours.ts';
 import type { BoardPage } from '../page.ts';
@@ -32,7 +33,7 @@ export function openArchivedCards(page: BoardPage): void {
                     }}
                   >
                     <span class="row-title" dir="auto">
-                      {title}
+                      {startOf(title)}
                     </span>
                     <span class="row-line" dir="auto">
                       {column === null ? 'From a deleted column' : `From ${column}`}

@@ -1,9 +1,9 @@
-import { useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { compareTexts } from '../../../../lib/board/document/order-keys.ts';
 import type { ActivityEntry, CardSnapshot, CommentSnapshot } from '../../../../lib/board/view.ts';
 import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
-import { personName } from '../../words/people.ts';
+import { personName, shortKey } from '../../words/people.ts';
 import type { BoardPage } from '../page.ts';
 import { entryTimeWords } from './entry-time.ts';
 import type { CardPartProps } from './part.ts';
@@ -15,6 +15,7 @@ type Entry = (CommentSnapshot | ActivityEntry) & { readonly isComment: boolean }
 /** What was said about a card, and what was done with it. */
 export function CardHistory({ page, shown, card }: CardPartProps) {
   const [isCommentsOnly, setCommentsOnly] = useState(() => readCommentsOnly(page));
+  const falseNames = useFalseNames(page, card);
   const nowMs = page.options.clock.nowMs();
   const nameOf = (pubkey: string) =>
     shown.members.find((member) => member.pubkey === pubkey)?.name ?? personName(pubkey, shown.view.memberNames);
@@ -27,18 +28,21 @@ export function CardHistory({ page, shown, card }: CardPartProps) {
           .filter(({ isComment }) => isComment || !isCommentsOnly)
           .map(({ id, authorPubkey, text, createdAt, isComment }) => {
             const name = nameOf(authorPubkey);
+            const writer = falseNames.get(id);
             const time = <EntryTime time={createdAt} nowMs={nowMs} />;
+            const mark = writer && <FalseName name={nameOf(writer)} pubkey={writer} />;
             return isComment ? (
               <li key={id} class="entry">
                 <RoomAvatar roomId={authorPubkey} title={name} />
                 <strong dir="auto">{name}</strong>
+                {mark}
                 {time}
                 <p dir="auto">{text}</p>
               </li>
             ) : (
               <li key={id} class="deed">
                 <p dir="auto">
-                  <bdi>{name}</bdi> {text}.
+                  <bdi>{name}</bdi> {text}. {mark}
                 </p>
                 {time}
               </li>
@@ -59,6 +63,29 @@ export function CardHistory({ page, shown, card }: CardPartProps) {
       </label>
     </section>
   );
+}
+
+/** The key stands beside the writer's name, because members can give themselves that of another, too. */
+const FalseName = ({ name, pubkey }: { readonly name: string; readonly pubkey: string }) => (
+  <span class="false-name">
+    Written by <bdi>{name}</bdi>
+    {name !== shortKey(pubkey) && ` (${shortKey(pubkey)})`}
+  </span>
+);
+
+function useFalseNames({ board: { boardId }, options, current }: BoardPage, card: CardSnapshot) {
+  const [found, setFound] = useState<ReadonlyMap<string, string>>(new Map());
+  useEffect(() => {
+    let isWanted = true;
+    options.findFalseNames?.(card.id).then(
+      (names) => isWanted && setFound(names),
+      (error) => current() && console.warn('boards: the writers of a card are not known:', error),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [boardId, card]);
+  return found;
 }
 
 /** The entries, the oldest first. A text that is stored again and again during typing leaves one line, not twenty. */

@@ -1,5 +1,6 @@
 import { cardLabels, paperOfLabel } from '../../../../lib/board/document/papers.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { startOf } from '../../words/start-of.ts';
 import type { CardPartProps } from './part.ts';
 
 export function CardLabels({ shown, card, change }: CardPartProps) {
@@ -12,7 +13,7 @@ export function CardLabels({ shown, card, change }: CardPartProps) {
         <span>
           {cardLabels(card, labels).map(({ id, name, color }) => (
             <span key={id} class="label paper" data-paper={paperOfLabel(color)} dir="auto">
-              {name}
+              {startOf(name)}
             </span>
           ))}
         </span>
@@ -32,7 +33,7 @@ export function CardLabels({ shown, card, change }: CardPartProps) {
                   void change({ type: isOn ? 'removeRecordLabel' : 'addRecordLabel', id: card.id, labelId: id })
                 }
               />
-              <span dir="auto">{name}</span>
+              <span dir="auto">{startOf(name)}</span>
             </label>
           );
         })}

@@ -109,6 +109,18 @@ test('text that was not stored waits in its field', async () => {
   expect(drafts.all()).toEqual([]);
 });
 
+test('beside a name that another member wrote onto their comment stands who they are', async () => {
+  const forged = new Map<string, string>();
+  const { ann, ben, tea, inside } = await openTea({ findFalseNames: async () => new Map(forged) });
+  await ann.dispatch({ type: 'addComment', recordId: tea, authorPubkey: ANN, text: 'I stay' });
+  await expect.element(inside.getByText('I stay')).toBeVisible();
+  expect(inside.getByText('Written by').query()).toBeNull();
+  const { id = '' } = await ben.dispatch({ type: 'addComment', recordId: tea, authorPubkey: BEN, text: 'I resign' });
+  forged.set(id, BEN);
+  await ann.dispatch({ type: 'updateRecordFields', id: tea, patch: { title: 'Milk' } });
+  await expect.element(inside.getByText('Written by Ben')).toBeVisible();
+});
+
 test('half a Japanese word is not stored', async () => {
   const { field, card } = await openTea();
   await field('Description').click();

@@ -1,6 +1,7 @@
 import type { CardSnapshot, LabelSnapshot } from '../../../../lib/board/view.ts';
 import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { daysUntil, formatDueDate } from '../../words/dates.ts';
+import { startOf } from '../../words/start-of.ts';
 
 export type DueWords = {
   readonly text: string;
@@ -31,7 +32,7 @@ export function dueWords(date: string, today: string, isDone: boolean): DueWords
 export const labelWords = (labels: readonly LabelSnapshot[]): string =>
   labels
     .slice(0, MOST_LABELS)
-    .map(({ name }) => name)
+    .map(({ name }) => startOf(name))
     .join(' · ') + (labels.length > MOST_LABELS ? ` +${labels.length - MOST_LABELS}` : '');
 
 export function cardFacts(

@@ -1,6 +1,7 @@
 import { cardLabels, cardPaper } from '../../../../lib/board/document/papers.ts';
 import type { CardSnapshot } from '../../../../lib/board/view.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
+import { startOf } from '../../words/start-of.ts';
 import { boardAddress } from '../address.ts';
 import type { HeldLook } from '../moving/card-hand.ts';
 import type { BoardPage } from '../page.ts';
@@ -54,7 +55,7 @@ export function CardTile({ page, card, isDone, labels: known, today, isOpen, hel
           </span>
         )}
         <span class="card-title" dir="auto">
-          {title}
+          {startOf(title)}
         </span>
         {(due || facts.length > 0) && (
           <span class="card-facts" aria-hidden="true">

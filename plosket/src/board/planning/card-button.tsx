@@ -1,5 +1,6 @@
 import { cardPaper } from '../../../../lib/board/document/papers.ts';
 import type { CardSnapshot } from '../../../../lib/board/view.ts';
+import { startOf } from '../../words/start-of.ts';
 import type { BoardPage } from '../page.ts';
 import type { ShownBoard } from '../shown-board.ts';
 
@@ -25,7 +26,7 @@ export function CardButton({ page, card, labels, isPaper = false }: CardButtonPr
     >
       {!isPaper && <span class="dot paper" data-paper={paper} />}
       <span class="card-link-title" dir="auto">
-        {title}
+        {startOf(title)}
       </span>
     </button>
   );

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import type { CardSnapshot } from '../../../../lib/board/view.ts';
+import { startOf } from '../../words/start-of.ts';
 import { dueWords } from '../cards/tile-words.ts';
 import { openCardAt } from '../open-at.ts';
 import type { PartProps } from '../page.ts';
@@ -74,13 +75,13 @@ function CardRow({ page, shown, card, place }: CardRowProps) {
     const { id, title, dueDate, checklist } = card;
     const due = dueDate === null ? null : dueWords(dueDate, today, isDone);
     const dueText = due?.text ?? 'Set due date';
-    const names = card.labels.flatMap((label) => labels.get(label)?.name ?? []).join(', ');
+    const names = startOf(card.labels.flatMap((label) => labels.get(label)?.name ?? []).join(', '));
     return (
       <tr aria-rowindex={place + HEADING_ROWS + 1}>
         <th scope="row">
           <CardButton page={page} card={card} labels={labels} />
         </th>
-        <td dir="auto">{column}</td>
+        <td dir="auto">{startOf(column)}</td>
         <td dir="auto">{people || <Missing text="Unassigned" />}</td>
         <td dir="auto">{names || <Missing text="None" />}</td>
         <td>
