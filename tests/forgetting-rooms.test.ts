@@ -39,9 +39,9 @@ test('a room that a member forgets is gone from all their devices, and stays awa
   await desk.sees('Who sings the low part?');
   const link = await desk.invites();
   await laptop.signsIn(KEY);
+  await expect.poll(laptop.rooms).toContain('You: Who sings the low part?');
   await laptop.clicks('Choir');
-  await laptop.fills('Your name', 'Ada');
-  await laptop.clicks('Continue with your Nostr account');
+  await laptop.clicks('Continue as Ada');
   await laptop.sees('Who sings the low part?');
   await laptop.fills('Message', 'I could');
   const roomId = await desk.evaluate<string>(`document.querySelector('.roomRow').dataset.room`);

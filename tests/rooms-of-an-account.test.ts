@@ -31,9 +31,10 @@ test('a person who signs in on a second device finds their rooms there, and leav
   await desk.sees('Who brings the tea?');
 
   await laptop.signsIn(KEY);
+  await expect.poll(laptop.rooms).toContain('You: Who brings the tea?');
   await laptop.clicks('Saturday workshop');
-  await laptop.fills('Your name', 'Ada');
-  await laptop.clicks('Continue with your Nostr account');
+  await laptop.sees('Your room is ready.');
+  await laptop.clicks('Continue as Ada');
   await laptop.sees('Who brings the tea?');
   await laptop.clicks('Close this room');
 

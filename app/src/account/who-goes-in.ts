@@ -1,6 +1,7 @@
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../../../lib/nostr/event.ts';
+import { isClosedTo, type RoomPolicy } from '../../../lib/room/access/room-policy.ts';
 import { credentialExpiry, verifyDeviceCredential } from '../../../lib/room/credentials/device-credential.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { isPairedDevice, ownCredential, pairedCredential } from '../records/device-records.ts';
@@ -37,6 +38,15 @@ export function hasPass(store: PersonStore, roomId: string, pubkey: string, cloc
   return found.ok && found.participant === pubkey;
 }
 
+export type RoomAtDoor = { readonly roomId: string; readonly policy: RoomPolicy | null };
+
+/** Whether a private chat is with the guest who the person was before they signed in. It lets in no other key of theirs. */
+function isForGuestAlone({ account, store }: IdentityNeeds, { roomId, policy }: RoomAtDoor): boolean {
+  const { remembered } = account;
+  if (!remembered || !isClosedTo(policy, [remembered.pubkey])) return false;
+  return !isClosedTo(policy, [guestBefore(store, roomId, remembered.pubkey) ?? undefined]);
+}
+
 /** A person's signer, or the pass that their other device gave to this one. */
 export type GoesIn =
   | { readonly identity: EventSigner; readonly credential?: undefined }
@@ -46,13 +56,16 @@ export type GoesIn =
  * Null when a remembered account has to be connected first, or when this device was in the room for a person whose key is on
  * another one.
  */
-export function whoGoesIn(needs: IdentityNeeds, roomId: string, byNameAlone: boolean): GoesIn | null {
+export function whoGoesIn(needs: IdentityNeeds, room: RoomAtDoor, byNameAlone: boolean): GoesIn | null {
+  const { roomId } = room;
   const { account, store, clock } = needs;
   const { remembered } = account;
   const paired = byNameAlone ? null : pairedPass(needs, roomId);
   if (paired) return { credential: paired };
   if (!remembered && !byNameAlone && isPairedDevice(store, roomId)) return null;
-  if (!remembered || byNameAlone) return { identity: localIdentity(participantKey(store, roomId, nowSeconds(clock))) };
+  if (!remembered || byNameAlone || isForGuestAlone(needs, room)) {
+    return { identity: localIdentity(participantKey(store, roomId, nowSeconds(clock))) };
+  }
   return account.current || hasPass(store, roomId, remembered.pubkey, clock)
     ? { identity: accountSigner(account, remembered.pubkey) }
     : null;
@@ -104,9 +117,19 @@ export function signerOf({ account, store }: IdentityNeeds, roomId: string, part
   return visitor && publicKeyOf(visitor) === participant ? localIdentity(visitor) : null;
 }
 
-/** How a person who was in a room before goes back in as the same one, or null when that takes a choice or a signer. */
-export function wayBackIn(needs: IdentityNeeds, roomId: string, joinedAs: string): { byNameAlone: boolean } | null {
+/**
+ * How a person goes back into a room as the one who they were there, or as the only one who may. Null when that takes a choice or a
+ * signer.
+ */
+export function wayBackIn(
+  needs: IdentityNeeds,
+  room: RoomAtDoor,
+  joinedAs: string | undefined,
+): { byNameAlone: boolean } | null {
   const { account, store, clock } = needs;
+  const { roomId } = room;
+  if (isForGuestAlone(needs, room)) return { byNameAlone: true };
+  if (joinedAs === undefined) return null;
   if (pairedPass(needs, roomId)?.pubkey === joinedAs) return { byNameAlone: false };
   if (account.remembered?.pubkey === joinedAs) {
     return account.current || hasPass(store, roomId, joinedAs, clock) ? { byNameAlone: false } : null;

@@ -31,10 +31,17 @@ export type PeopleChecks = {
   onChange(listener: () => void): () => void;
 };
 
+/** Whether the other person of a private chat has been there. Until then no call rings at theirs. */
+export type ChatOpening = {
+  readonly isOpened: boolean;
+  onChange(listener: () => void): () => void;
+};
+
 export type CallPeopleNeeds = {
   readonly speaking: Speaking;
   readonly photos: PeoplePhotos;
   readonly checks: PeopleChecks;
+  readonly opening: ChatOpening;
 };
 
 type Joined = {
@@ -47,7 +54,7 @@ type Joined = {
 export function followCallPeople(
   room: OpenRoom,
   call: RoomCall,
-  { speaking, photos, checks }: CallPeopleNeeds,
+  { speaking, photos, checks, opening }: CallPeopleNeeds,
 ): CallPeople {
   const { session, page } = room;
   const changes = createListeners();
@@ -72,7 +79,9 @@ export function followCallPeople(
     return {
       own,
       pictures: createCallPictures({ clock, document: window.document, onChange: changes.tell }),
-      called: other ? createCalledPerson(other, { own, clock, onEnd: changes.tell }) : null,
+      called: other
+        ? createCalledPerson(other, { own, clock, hasOpened: () => opening.isOpened, onEnd: changes.tell })
+        : null,
     };
   }
 
@@ -110,7 +119,7 @@ export function followCallPeople(
     );
 
   room.onClose(call.onChange(follow));
-  for (const { onChange } of [speaking, photos, checks]) room.onClose(onChange(changes.tell));
+  for (const { onChange } of [speaking, photos, checks, opening]) room.onClose(onChange(changes.tell));
   room.onClose(leave);
   follow();
 

@@ -41,9 +41,14 @@ export function onCallWithText(names: readonly string[]): string {
   return `On the call with ${names.slice(0, MOST_NAMES).join(', ')}${more}.`;
 }
 
+const CALLED: Readonly<Record<OutgoingRing, (name: string) => string>> = {
+  ringing: (name) => `Calling ${name}…`,
+  unanswered: (name) => `${name} did not answer.`,
+  unopened: (name) => `${name} has not opened this chat yet.`,
+};
+
 /** Says in a private chat how the call to the other person stands. */
-export const calledText = (name: string, ring: OutgoingRing): string =>
-  ring === 'ringing' ? `Calling ${name}…` : `${name} did not answer.`;
+export const calledText = (name: string, ring: OutgoingRing): string => CALLED[ring](name);
 
 export function callDuration(start: Seconds, now: Seconds): string {
   const elapsed = Math.max(0, now - start);

@@ -1,7 +1,7 @@
 import { offer } from '../../../lib/flow/parts.ts';
 import type { OpenConversation } from '../conversation/open-conversation.ts';
 import type { OpenRoom } from '../open/open-room.ts';
-import type { PeopleChecks, PeoplePhotos } from './call-people.ts';
+import type { ChatOpening, PeopleChecks, PeoplePhotos } from './call-people.ts';
 import type { RoomRelays } from './connections/room-relays.ts';
 import type { JoinChoices } from './join-choices.ts';
 import type { RoomMeetingNeeds } from './meeting/room-meeting.ts';
@@ -25,3 +25,5 @@ export const memberRelays = offer<OpenRoom, RoomRelays>('call relays of members'
 
 /** What the person has chosen at the door. Null where they came in without a question. */
 export const choicesAtDoor = offer<OpenRoom, JoinChoices | null>('choices at the door');
+
+export const openingOfChat = offer<OpenRoom, ChatOpening>('whether a private chat was opened');

@@ -5,7 +5,7 @@ import type { OpenRoom } from '../open/open-room.ts';
 import { byId } from '../shell/page-elements.ts';
 import { showCallLines } from './call-lines.tsx';
 import { followCallRules } from './call-rules.ts';
-import { choicesAtDoor, memberRelays, roomAroundCall } from './host.ts';
+import { choicesAtDoor, memberRelays, openingOfChat, roomAroundCall } from './host.ts';
 import { openCallScreen } from './open-call-screen.ts';
 import { callOfWindow, publicCallRelays } from './page-parts.ts';
 import { incomingCalls, lastRecording } from './person-parts.ts';
@@ -49,6 +49,7 @@ export const callScreen = part('screen of a call', (room: OpenRoom) => {
     speaking: call.speaking,
     photos,
     checks,
+    opening: openingOfChat.of(room),
     composer: messageBox.of(room.page),
     meeting,
     notices,

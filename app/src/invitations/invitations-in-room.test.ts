@@ -12,11 +12,13 @@ import type { NamedPerson } from '../../../lib/session/people-view.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { shortNpub } from '../account/short-npub.ts';
 import type { OpenRoom } from '../open/open-room.ts';
-import { participantKey } from '../records/participant-key.ts';
+import { nameAsGuest, participantKey } from '../records/participant-key.ts';
 import { personInMemory } from '../records/records-fixture.ts';
 import type { SavedRoom } from '../records/saved-room.ts';
+import type { PersonStore } from '../records/stores.ts';
 import { privateChatPolicy } from './chat-invitation.ts';
 import { takeInvitationsInRoom } from './invitations-in-room.ts';
+import type { PrivateChats } from './private-chats.ts';
 
 const hex = (index: number) => index.toString(16).padStart(64, '0');
 const personWith = (index: number) => {
@@ -24,8 +26,8 @@ const personWith = (index: number) => {
   return { secretKey, participant: publicKeyOf(secretKey) };
 };
 
-/** Ada, who is there by name alone, in a room with whoever invites her. */
-function setUp(friends: readonly string[] = [], here: readonly NamedPerson[] = []) {
+/** Ada, who is there by name alone, in a room with others who invite her. With an account, she was that guest before. */
+function setUp(friends: readonly string[] = [], here: readonly NamedPerson[] = [], account: string | null = null) {
   const clock = createFakeClock();
   const records = personInMemory();
   const me = publicKeyOf(participantKey(records, null, nowSeconds(clock)));
@@ -35,32 +37,41 @@ function setUp(friends: readonly string[] = [], here: readonly NamedPerson[] = [
   let rooms: readonly SavedRoom[] = [];
 
   const room = Object.assign(createLife(), {
-    person: { records, pubkey: null },
+    person: { records, pubkey: account },
+    guest: account && me,
     page: { clock, seconds: createSecondHand(clock) },
     session: {
-      participant: me,
+      participant: account ?? me,
       roomId: hex(0),
       participants: () => here,
       chat: { messages: () => messages, onChange: changes.add },
     },
   }) as unknown as OpenRoom;
 
-  takeInvitationsInRoom(room, {
-    chats: null,
-    isContact: (pubkey) => friends.includes(pubkey),
-    note: (text) => notes.push(text),
-    list: {
-      get rooms() {
-        return rooms;
+  const open = () =>
+    takeInvitationsInRoom(room, {
+      chats: account === null ? null : ({ opened: Promise.resolve(), knows: () => false } as unknown as PrivateChats),
+      isContact: (pubkey) => friends.includes(pubkey),
+      note: (text) => notes.push(text),
+      list: {
+        get rooms() {
+          return rooms;
+        },
+        add: (added) => {
+          rooms = [...rooms, { readAt: 0, readIds: [], invited: true, ...added } as SavedRoom];
+        },
       },
-      add: (added) => {
-        rooms = [...rooms, { readAt: 0, readIds: [], invited: true, ...added } as SavedRoom];
-      },
-    },
-  });
+    });
+  open();
 
-  async function invites(from: ReturnType<typeof personWith>, name: string, to: number, isChat = false): Promise<void> {
-    const { invitation } = createRoomInvitation(true);
+  async function invites(
+    from: ReturnType<typeof personWith>,
+    name: string,
+    to: number,
+    isChat = false,
+    letsIn = true,
+  ): Promise<void> {
+    const { invitation } = createRoomInvitation(letsIn);
     const policy = isChat ? privateChatPolicy(me, from.participant) : null;
     const link = encodeRoomLink('https://quendle.example/j/', { relays: [], iceUrls: [], invitation, policy });
     const invite = { to: me, room: hex(to), link: encryptNip44(link, conversationKey(from.secretKey, me)) };
@@ -73,6 +84,9 @@ function setUp(friends: readonly string[] = [], here: readonly NamedPerson[] = [
     clock,
     invites,
     notes,
+    records,
+    /** The person comes back into the room. */
+    open,
     names: () => rooms.map(({ name }) => name),
     listed: () => rooms.map(({ roomId }) => Number.parseInt(roomId, 16)),
     forget: (index: number) => {
@@ -101,4 +115,22 @@ test('a newcomer with the same name as a member is shown with their key, also in
   const called = `Ann (${shortNpub(mallory.participant)})`;
   expect(notes).toEqual([`${called} started a private conversation with you. It is in your rooms.`]);
   expect(names()).toEqual([called]);
+});
+
+test('Ada gets private chats with the guest who she was, under that guest’s name, and no room where she would be known', async () => {
+  const ben = personWith(3);
+  const me = (records: PersonStore) => publicKeyOf(participantKey(records, null, 0));
+  const here: NamedPerson[] = [];
+  const { clock, invites, listed, forget, open, records } = setUp([], here, 'ad'.repeat(32));
+  here.push({ participant: me(records), name: 'Ada as a guest' });
+  await invites(ben, 'Ben', 1, true);
+  await invites(ben, 'Ben', 2);
+  // there she would have to ask, which her account would sign
+  await invites(ben, 'Ben', 3, true, false);
+  expect(listed()).toEqual([1]);
+  expect([nameAsGuest(records, hex(1)), nameAsGuest(records, hex(2))]).toEqual(['Ada as a guest', undefined]);
+  forget(1);
+  open();
+  await clock.pass(0);
+  expect(listed()).toEqual([]);
 });

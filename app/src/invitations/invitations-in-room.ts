@@ -2,12 +2,15 @@ import { type ChatInvite, type ChatMessage, messageKey, refOf } from '../../../l
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import { parseLink } from '../../../lib/home-node/any-link.ts';
 import { asTitle, labelsInRoom } from '../conversation/log/person-label.ts';
+import { isOneself } from '../conversation/oneself.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import { chatsAsGuest } from '../records/invited-people.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
 import { quietTitle } from '../room/bar/who-line.ts';
 import type { RoomConversations } from '../room/conversations/room-conversations.ts';
 import type { RoomList } from '../rooms/list/room-list.ts';
+import { takeChatAsGuest } from './chat-as-guest.ts';
 import { buildInvitationRumor, otherInChat, otherInQuietChat } from './chat-invitation.ts';
 import type { PrivateChats } from './private-chats.ts';
 import { sealedLinks } from './sealed-link.ts';
@@ -29,6 +32,8 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isCon
   const { session, person, page } = room;
   const { records } = person;
   const { participant: me, chat, roomId } = session;
+  const { guest } = room;
+  const reader = { participant: me, guest };
   const links = sealedLinks(room);
   /** From each sender so many, while the room is open: nobody fills the list of rooms, or has the signer asked again and again. */
   const heard = new Map<string, ReadonlySet<string>>();
@@ -40,7 +45,9 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isCon
   /** What a visitor has read, and forgotten since, does not come back. */
   const readAt = loadSavedRoom(records, roomId)?.readAt ?? 0;
 
-  async function take({ participant: sender, name, sentAt }: ChatMessage, invite: ChatInvite): Promise<void> {
+  async function take(message: ChatMessage, invite: ChatInvite): Promise<void> {
+    if (invite.to === guest) return takeChatAsGuest(room, { list, note }, message, invite);
+    const { participant: sender, name, sentAt } = message;
     const link = await links.open(sender, invite.link);
     const { name: title, policy } = parseLink(link);
     const isChat = otherInChat({ policy }, me) === sender;
@@ -64,8 +71,11 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isCon
     return before !== undefined && (before.has(invitedTo) || before.size >= MOST_FROM_ONE);
   }
 
-  const isSettled = ({ room: chatId }: ChatInvite, sentAt: Seconds): boolean =>
-    chats ? chats.knows(chatId) : sentAt <= readAt || loadSavedRoom(records, chatId) !== null;
+  function isSettled({ room: chatId, to }: ChatInvite, sentAt: Seconds): boolean {
+    if (chats && to === me) return chats.knows(chatId);
+    const wasOffered = to === guest ? chatsAsGuest(records, roomId).includes(chatId) : sentAt <= readAt;
+    return wasOffered || loadSavedRoom(records, chatId) !== null;
+  }
 
   function placesLeft(): number {
     for (const { roomId } of list.rooms) coming.delete(roomId);
@@ -77,7 +87,7 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isCon
     isWaiting = false;
     for (const message of chat.messages().toReversed()) {
       const { invite, participant: sender, sentAt } = message;
-      if (invite?.to !== me || sender === me) continue;
+      if (!invite || !isOneself(reader, invite.to) || isOneself(reader, sender)) continue;
       const key = messageKey(refOf(message));
       if (settled.has(key) || hasHeard(sender, invite)) continue;
       const isStranger = !isContact(sender);

@@ -4,6 +4,8 @@ import { Icon } from '../../../lib/ui/icons.tsx';
 import { MenuButton } from '../../../lib/ui/menu.tsx';
 import { PersonAvatar } from '../account/profile/person-avatar.tsx';
 import { shortNpub } from '../account/short-npub.ts';
+import { MetLine } from '../people/met-line.tsx';
+import type { MetInRoom } from '../people/pane/host.ts';
 import type { PersonPicture } from '../pictures/people-pictures.ts';
 import { NOT_CONFIRMED } from './tell-of-invitation.ts';
 
@@ -13,6 +15,8 @@ export type ShownInvitation = {
   readonly sender: string;
   readonly name: string | null;
   readonly picture: PersonPicture | null;
+  /** What a stranger is called in a room of this person’s. */
+  readonly met: MetInRoom | null;
   /** When it was sent, as people read it. */
   readonly time: string;
 };
@@ -72,8 +76,8 @@ const NOT_CLEARED = 'That invitation could not be cleared. Try again.';
 
 function Invitation({ invitation, actions, say }: InvitationProps) {
   const [isBusy, setBusy] = useState(false);
-  const { sender, picture, time } = invitation;
-  const name = invitation.name ?? 'Somebody';
+  const { sender, picture, met, time } = invitation;
+  const name = invitation.name ?? met?.name ?? 'Somebody';
 
   async function answer(how: keyof InvitationActions, otherwise = NOT_CLEARED): Promise<void> {
     if (isBusy) return;
@@ -93,6 +97,7 @@ function Invitation({ invitation, actions, say }: InvitationProps) {
       <p>
         <bdi>{name}</bdi> invited you to a private chat
       </p>
+      <MetLine met={met} />
       <p class="hint">Sealed for you · {time}</p>
       {/* anybody can call themselves like a friend */}
       <p class="hint">{shortNpub(sender)}</p>

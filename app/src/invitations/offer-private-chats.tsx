@@ -10,6 +10,7 @@ import { loadSavedRoom } from '../records/saved-room.ts';
 import { rememberRoom } from '../records/saved-rooms.ts';
 import type { PrivateChat } from './find-chats.ts';
 import { ChatInvitationsList, type ShownInvitation } from './invitations-list.tsx';
+import { type MetInRoomNeeds, metInRoom } from './met-in-room.ts';
 import type { PrivateChats } from './private-chats.ts';
 import { type RoomsToShareNeeds, type RoomToShare, roomsToShare } from './rooms-to-share.ts';
 
@@ -27,6 +28,9 @@ export type ChatOfferNeeds = {
   readonly chats: PrivateChats;
   readonly ways: Pick<WaysIn, 'open'>;
   readonly list: RoomsToShareNeeds['list'];
+  /** The listener is told when there may be other people in the rooms of the list. */
+  onRooms(listener: () => void): () => void;
+  readonly known: MetInRoomNeeds['known'];
   showChats(): void;
   readonly inShownRoom: InShownRoom;
   /** Null for strangers: they do not choose what stands here. */
@@ -41,7 +45,7 @@ const LONGEST_ENTRY_MS = 15_000;
 
 /** What private chats add to somebody in People. */
 export function offerPrivateChats(person: SignedInPerson, page: Page, needs: ChatOfferNeeds): void {
-  const { offers, chats, ways, list, showChats, inShownRoom, looksOf, block } = needs;
+  const { offers, chats, ways, list, onRooms, known, showChats, inShownRoom, looksOf, block } = needs;
   const { records } = person;
   const { clock, stage } = page;
 
@@ -95,15 +99,22 @@ export function offerPrivateChats(person: SignedInPerson, page: Page, needs: Cha
     }
   };
 
+  const met = (pubkey: string) => metInRoom({ list, known, own: person.pubkey }, pubkey);
+
   const shown = (): readonly ShownInvitation[] =>
-    chats.invitations.map(({ roomId, sender, sentAt }) => ({
-      roomId,
-      sender,
-      name: null,
-      picture: null,
-      ...looksOf(sender),
-      time: formatShortTime(sentAt, clock.nowMs()),
-    }));
+    chats.invitations.map(({ roomId, sender, sentAt }) => {
+      const { name = null, picture = null } = looksOf(sender) ?? {};
+      const time = formatShortTime(sentAt, clock.nowMs());
+      return { roomId, sender, name, picture, time, met: name === null ? met(sender) : null };
+    });
+
+  const isStranger = (pubkey: string) => !chats.isKnown(pubkey) && met(pubkey) === null;
+  /** People who invite the person, and are strangers until the rooms have told who is there. */
+  let strangers: readonly string[] = [];
+  function changed(): void {
+    strangers = chats.invitations.map(({ sender }) => sender).filter(isStranger);
+    offers.changed();
+  }
 
   offers.add(person, {
     privateChats() {
@@ -136,6 +147,7 @@ export function offerPrivateChats(person: SignedInPerson, page: Page, needs: Cha
       roomsWith(pubkey)
         .filter(({ isThere }) => isThere)
         .map(leadTo),
+    metInRoom: met,
     sentInvitations: (pubkey) =>
       roomsWith(pubkey)
         .filter(({ isInvited }) => isInvited)
@@ -154,12 +166,14 @@ export function offerPrivateChats(person: SignedInPerson, page: Page, needs: Cha
         inShownRoom.compareWords(who.pubkey, who.name);
         return null;
       }),
+    invitationsWaiting: () => chats.invitations.filter(({ sender }) => !isStranger(sender)).length,
     invitations: () => (
       <ChatInvitationsList
         invitations={shown()}
         retry={chats.isLate ? chats.wake : null}
         actions={{
-          accept: async ({ sender, name }) => void (await open({ pubkey: sender, name: name ?? NO_TITLE })),
+          accept: async ({ sender, name, met }) =>
+            void (await open({ pubkey: sender, name: name ?? met?.name ?? NO_TITLE })),
           decline: ({ roomId }) => chats.decline(roomId),
           async declineAndBlock({ roomId, sender }) {
             await chats.decline(roomId);
@@ -169,5 +183,7 @@ export function offerPrivateChats(person: SignedInPerson, page: Page, needs: Cha
       />
     ),
   });
-  person.onClose(chats.onChange(offers.changed));
+  person.onClose(chats.onChange(changed));
+  person.onClose(onRooms(() => strangers.some((pubkey) => !isStranger(pubkey)) && changed()));
+  void chats.opened.then(() => person.current() && changed());
 }

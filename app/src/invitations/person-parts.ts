@@ -6,7 +6,7 @@ import { destinations } from '../open/page-parts.ts';
 import { pageAround } from '../open/person-parts.ts';
 import { knownPeople, peopleInbox, peopleOffers, peoplePictures } from '../people/page-parts.ts';
 import { commandsOnScreen } from '../room/page-parts.ts';
-import { listOfRooms } from '../rooms/person-parts.ts';
+import { drawings, listOfRooms } from '../rooms/person-parts.ts';
 import { connectPrivateChats } from './connect-private-chats.ts';
 import { offerPrivateChats } from './offer-private-chats.tsx';
 
@@ -22,6 +22,8 @@ export const privateChats = part('private chats', (person: Person) => {
       chats,
       ways: waysIn.of(person),
       list,
+      onRooms: drawings.of(person).add,
+      known: known.inRooms.known,
       offers: peopleOffers.of(page),
       showChats: () => destinations.of(page).showDestination('chats'),
       inShownRoom: {

@@ -24,6 +24,8 @@ export interface PrivateChats {
   knows(roomId: string): boolean;
   /** What others have sent, and the person has not answered. Those of strangers come last. */
   readonly invitations: readonly Pick<ChatInvitation, 'roomId' | 'sender' | 'sentAt'>[];
+  /** Whether the person has chosen to know somebody, or has written to them. */
+  isKnown(pubkey: string): boolean;
   /** Some of their own have reached no relay for a while. */
   readonly isLate: boolean;
   /** What became of the person's own invitation to this chat, while the other one has not been there. */
@@ -135,6 +137,7 @@ export function createPrivateChats(life: Life, needs: PrivateChatsNeeds): Privat
         .map(([peer, { roomId, sentAt }]) => ({ sender: peer, roomId, sentAt }))
         .sort((a, b) => Number(isKnown(b.sender)) - Number(isKnown(a.sender)) || b.sentAt - a.sentAt);
     },
+    isKnown,
     get isLate() {
       return sender.late.size > 0;
     },

@@ -1,3 +1,4 @@
+import { openingOfChat } from '../calls/host.ts';
 import { waysIn } from '../joining/person-parts.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { knownPeople, peopleInbox, peopleOffers } from '../people/page-parts.ts';
@@ -18,12 +19,18 @@ const chatsOfAccount = ({ person, session }: OpenRoom) =>
   person.pubkey === session.participant ? privateChats.of(person).current : null;
 
 /** For a room that is a private chat itself. */
-export function followPrivateChat(room: OpenRoom): void {
+export const followPrivateChat = openingOfChat.by((room) => {
   const chats = privateChats.of(room.person).current;
-  if (!chats) return;
+  if (!chats) return { isOpened: true, onChange: () => () => {} };
   noteChatUse(room, chats);
   tellOfInvitation(room, chats, allConversations.of(room).note);
-}
+  return {
+    get isOpened() {
+      return chats.sentTo(room.session.roomId) === null;
+    },
+    onChange: chats.onChange,
+  };
+});
 
 export function invitationsInRoom(room: OpenRoom): void {
   takeInvitationsInRoom(room, {

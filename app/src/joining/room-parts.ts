@@ -1,7 +1,7 @@
 import { part } from '../../../lib/flow/parts.ts';
 import { personNotices } from '../notifications/person-parts.ts';
 import type { OpenRoom } from '../open/open-room.ts';
-import { knownPeople } from '../people/page-parts.ts';
+import { knownPeople, peopleOffers } from '../people/page-parts.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { waysIntoRoom } from '../room/host.ts';
 import { byId } from '../shell/page-elements.ts';
@@ -45,6 +45,7 @@ export function guests(room: OpenRoom): void {
     approved: createApprovedRooms({ store: person.records, clock: page.clock, lock: page.lock }),
     retired: linkChanges.of(room).retired,
     blocked: knownPeople.of(page).inRooms,
+    metInRoom: (pubkey) => peopleOffers.of(page).current.metInRoom?.(pubkey) ?? null,
     knocked: (name) => personNotices.of(person).knocked({ roomId: session.roomId, title: room.title }, name),
   });
 }

@@ -5,6 +5,7 @@ import { goesInAs, wayBackIn, whoAsks } from '../account/who-goes-in.ts';
 import type { Page } from '../open/page.ts';
 import type { RoomAccess, RoomContext } from '../open/room-context.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
+import { nameAsGuest } from '../records/participant-key.ts';
 import { listRoomRecords, roomStores } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
 import { createRoomEnded } from '../room/endings/room-ended.ts';
@@ -76,7 +77,10 @@ export function createWaysIn(person: Person, page: Page, { askToJoin, blocked, l
     loadParts,
     desk,
     signerRestored: person.signerRestored,
-    ownName: person.name,
+    ownName(roomId) {
+      const guest = nameAsGuest(store, roomId);
+      return guest === undefined ? person.name() : guest;
+    },
     enterNodeRoom: (...entered) => enterNodeRoom(entering, ...entered),
     openPool(room) {
       relays.choices.setRoomRelays(room.roomId, { fixed: room.relays });
@@ -128,7 +132,7 @@ export function createWaysIn(person: Person, page: Page, { askToJoin, blocked, l
       dialogs: page.dialogs,
       acting: () => person.account.remembered?.pubkey ?? null,
     }),
-    wayBackIn: (roomId, joinedAs) => wayBackIn(identity, roomId, joinedAs),
+    wayBackIn: (room, joinedAs) => wayBackIn(identity, room, joinedAs),
     endedRoom: createEndedRooms({ store, clock, archives, known }),
     savedCopies,
     linkEnded: notices.found,

@@ -41,6 +41,7 @@ import { projectRoomForLink } from '../projects/project-rooms.ts';
 import { invitationsLabel } from '../projects/screen/project-words.ts';
 import { partsOf } from '../records/stores.ts';
 import { commandsOnScreen, type RoomCommands } from '../room/page-parts.ts';
+import { pastInRoom } from '../rooms/past-in-room.ts';
 import { listOfRooms } from '../rooms/person-parts.ts';
 import { textSize } from '../settings/host.ts';
 import { openNodeLink } from '../settings/page-parts.ts';
@@ -136,6 +137,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       element: byId('identity'),
       clock,
       visitor: (roomId) => person().atDoor(roomId),
+      pastIn: (access) => pastInRoom(person(), access),
       confirmInRoom: dialogs.confirmInRoom,
       signIn: () => person().signIn(),
       switchPersona: () => people.actions.switchPersona(),

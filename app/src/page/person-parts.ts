@@ -10,6 +10,7 @@ import { contactCards } from '../people/person-parts.ts';
 import { keysOfProjects, roomsWithBoards, sharedProjects } from '../projects/person-parts.ts';
 import { keptRelays } from '../room/facts/person-parts.ts';
 import { photosOfOthers } from '../room/people/person-parts.ts';
+import { takeOwnName } from '../rooms/own-name.ts';
 import { drawings, listOfRooms } from '../rooms/person-parts.ts';
 import { workInRooms } from '../tasks/person-parts.ts';
 
@@ -31,6 +32,7 @@ export const PERSON_PARTS: readonly Part<Person>[] = [
   sharedProjects,
   drawings,
   listOfRooms,
+  takeOwnName,
   workInRooms,
   photosOfOthers,
   contactCards,

@@ -110,7 +110,7 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
       thread.show(person);
     },
     say: page.showStatus,
-    leave: (note) => pane.leave(note),
+    leave: (...said) => pane.leave(...said),
   });
   const pane = createPeoplePane({
     list: byId('peopleList'),
@@ -152,10 +152,13 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
     // a wide window shows the list beside it
     if (back?.checkVisibility()) back.click();
   });
-  inbox.onChange(() => {
+  function countUnread(): void {
     const threads = inbox.current?.threads ?? [];
-    setUnread(threads.reduce((count, { unread }) => count + unread, 0));
-  });
+    const invitations = offers.current.invitationsWaiting?.() ?? 0;
+    setUnread(threads.reduce((count, { unread }) => count + unread, invitations));
+  }
+  inbox.onChange(countUnread);
+  offers.onChange(countUnread);
   document.addEventListener('shell:destination', ({ detail }) => {
     const isHere = detail.destination === 'people';
     pane.setShown(isHere);

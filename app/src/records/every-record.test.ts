@@ -45,7 +45,7 @@ import { keepLastChannel, markChannelRead } from './channel-reads.ts';
 import { keepOwnCredential, keepPairedCredential, roomDeviceKey } from './device-records.ts';
 import { writeRoomEpochRecord } from './epoch-records.ts';
 import { beginForgetting, endForgetting } from './forgotten-rooms.ts';
-import { noteInvited } from './invited-people.ts';
+import { noteChatAsGuest, noteInvited } from './invited-people.ts';
 import { keepAdmission, keepAdmissionInWindow, writeInvitationOwner } from './kept-admissions.ts';
 import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
 import { closureStore, saveNodePairing } from './node-pairing.ts';
@@ -118,6 +118,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   saveRoomOwnerRecord(store, roomId, person, { key: toHex(inviterSk), members: [], removed: [] });
   setAsks(store, roomId, true);
   noteInvited(store, roomId, person);
+  noteChatAsGuest(store, roomId, person);
   keepRetiredLinks(store, roomId, [event]);
   const deviceSk = roomDeviceKey(store, roomId, NOW);
   keepPairedCredential(store, roomId, event);

@@ -2,18 +2,24 @@ import { isHexKey } from '../../../lib/check.ts';
 import { readRecord, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
-/** The people whom this person has invited to a room by name, the last one last. */
-
-const PREFIX = 'quendle.invited.v1.';
 const MOST = 200;
 
-const readPeople = (value: unknown): readonly string[] | null =>
+const readKeys = (value: unknown): readonly string[] | null =>
   Array.isArray(value) && value.every(isHexKey) ? value : null;
 
-export const invitedPeople = (store: PersonStore, roomId: string): readonly string[] =>
-  readRecord(store, PREFIX + roomId, readPeople) ?? [];
-
-export function noteInvited(store: PersonStore, roomId: string, participant: string): void {
-  const others = invitedPeople(store, roomId).filter((each) => each !== participant);
-  writeRecord(store, PREFIX + roomId, [...others, participant].slice(-MOST));
+/** A list of keys for each room, the last one last. */
+function keysByRoom(prefix: string) {
+  const of = (store: PersonStore, roomId: string): readonly string[] =>
+    readRecord(store, prefix + roomId, readKeys) ?? [];
+  const note = (store: PersonStore, roomId: string, key: string): void => {
+    const others = of(store, roomId).filter((each) => each !== key);
+    writeRecord(store, prefix + roomId, [...others, key].slice(-MOST));
+  };
+  return { of, note };
 }
+
+/** The people whom this person has invited to a room by name. */
+export const { of: invitedPeople, note: noteInvited } = keysByRoom('quendle.invited.v1.');
+
+/** The private chats that were offered in a room to the guest who the person was there. One that they have forgotten stays away. */
+export const { of: chatsAsGuest, note: noteChatAsGuest } = keysByRoom('quendle.chats-as-guest.v1.');

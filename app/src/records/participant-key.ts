@@ -2,6 +2,7 @@ import { isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
+import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
@@ -58,6 +59,33 @@ export function keepVisitorInRoom(from: PersonStore, to: PersonStore, roomId: st
   const key = from.get(KEY);
   if (key !== null && to.get(IN_ROOM + roomId) === null) to.set(IN_ROOM + roomId, key);
 }
+
+/**
+ * Lets the person go into a private chat as the guest who they were in the room, and under the same name. Others could tell by another
+ * one that the guest has signed in since.
+ */
+export function keepGuestInChat(
+  store: PersonStore,
+  roomId: string,
+  chat: { roomId: string; name: string | null },
+): void {
+  const key = keptParticipantKey(store, roomId);
+  if (key) writeRecord(store, IN_ROOM + chat.roomId, { sk: toHex(key), name: chat.name });
+}
+
+/** The name under which the person goes into a private chat as the guest of before. Undefined in all other rooms. */
+export const nameAsGuest = (store: PersonStore, roomId: string): string | null | undefined =>
+  readRecord(store, IN_ROOM + roomId, readGuest)?.name;
+
+/** False in all other rooms: there the person has one name. */
+export function renameGuest(store: PersonStore, roomId: string, name: string): boolean {
+  if (nameAsGuest(store, roomId) === undefined) return false;
+  keepGuestInChat(store, roomId, { roomId, name });
+  return true;
+}
+
+const readGuest = (value: unknown): { readonly name: string | null } | null =>
+  isRecord(value) && 'name' in value ? { name: sanitiseDisplayName(value.name) } : null;
 
 const readKey = (value: unknown): Uint8Array | null =>
   isRecord(value) && isHexKey(value.sk) ? fromHex(value.sk) : null;

@@ -168,6 +168,12 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the room to which an invitation led, while the window is open',
   },
+  'quendle.chats-as-guest.v1.': {
+    of: 'person',
+    room: true,
+    mayBeReplaced: true,
+    why: 'private chats that were offered there to the guest who the person was',
+  },
   'quendle.invited.v1.': { of: 'person', room: true, why: 'the people whom the person has invited there by name' },
   'quendle.rotated-room.v1.': { of: 'person', why: 'access by the hand of a room’s owner; for good, who that is' },
 

@@ -9,6 +9,7 @@ import { chime, systemNotices } from '../notifications/page-parts.ts';
 import type { Page } from '../open/page.ts';
 import { actingPerson, destinations, diagnose, openRelaySettings, openSettings } from '../open/page-parts.ts';
 import { extensionMessages, knownPeople, lookupSettings, peopleInbox, peopleOnScreen } from '../people/page-parts.ts';
+import { nameAsGuest } from '../records/participant-key.ts';
 import { byId } from '../shell/page-elements.ts';
 import { connectNetwork } from './connect-network.ts';
 import { textSize } from './host.ts';
@@ -65,7 +66,11 @@ export const settings = openSettings.by((page) => {
     openNetwork: connectNetwork(page),
     rename(name) {
       people.current.rename(name);
-      for (const room of [stage.shown, stage.docked]) room?.joined?.session.setDisplayName(name);
+      for (const room of [stage.shown, stage.docked]) {
+        const { session } = room?.joined ?? {};
+        // a guest who changes their name at the same time as an account would be known by it
+        if (session && nameAsGuest(people.current.records, session.roomId) === undefined) session.setDisplayName(name);
+      }
     },
   });
 });

@@ -57,7 +57,7 @@ export const parentOf = (page: SettingsPageId): SettingsPageId =>
 /** What each page gets. */
 export type SettingsPageProps = Pick<
   Page,
-  'window' | 'clock' | 'store' | 'network' | 'profileRelays' | 'dialogs' | 'showStatus'
+  'window' | 'clock' | 'store' | 'network' | 'profileRelays' | 'stunServers' | 'dialogs' | 'showStatus'
 > & {
   /** `settings` of the page's own markup. */
   readonly element: HTMLElement;

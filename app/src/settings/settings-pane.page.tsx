@@ -71,6 +71,7 @@ const showSettingsPage = createSettings({
   store,
   network,
   profileRelays: ['wss://profiles.example'],
+  stunServers: [],
   textSize,
   showStatus,
   showDestination,

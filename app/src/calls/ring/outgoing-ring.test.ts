@@ -9,13 +9,19 @@ function call() {
   const clock = createFakeClock();
   const own = { since: nowSeconds(clock), others: [] as Participant[] };
   const ends: number[] = [];
-  const ben = createCalledPerson('Ben', { own, clock, onEnd: () => ends.push(clock.nowMs()) });
+  const chat = { isOpened: true };
+  const ben = createCalledPerson('Ben', {
+    own,
+    clock,
+    hasOpened: () => chat.isOpened,
+    onEnd: () => ends.push(clock.nowMs()),
+  });
   const setOthers = (...names: readonly string[]) => {
     own.others = names.map((participant) => ({ participant }) as Participant);
     ben.follow();
   };
   setOthers();
-  return { clock, ben, ends, setOthers };
+  return { clock, ben, chat, ends, setOthers };
 }
 
 test('a member is called for a minute, and then has not answered', async () => {
@@ -36,4 +42,13 @@ test('a member who has been on the call and left is not called again', async () 
   setOthers();
   await clock.pass(60_000);
   expect([ben.ring(), ends]).toEqual([null, []]);
+});
+
+test('a call rings nowhere until the member has opened the chat to which they are invited', async () => {
+  const { clock, ben, chat } = call();
+  chat.isOpened = false;
+  expect(ben.ring()).toBe('unopened');
+  await clock.pass(30_000);
+  chat.isOpened = true;
+  expect(ben.ring()).toBe('ringing');
 });

@@ -2,8 +2,8 @@ import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { OwnCall } from '../own-call.ts';
 import { RING_SECONDS } from './ring-decider.ts';
 
-/** The state of a member who is called and has not come. */
-export type OutgoingRing = 'ringing' | 'unanswered';
+/** The state of a member who is called and has not come. `unopened`: they were invited to the chat, and it rings nowhere yet. */
+export type OutgoingRing = 'ringing' | 'unanswered' | 'unopened';
 
 /** Follows whether the other person of a private chat comes to the call. */
 export type CalledPerson = {
@@ -18,11 +18,16 @@ export type CalledPerson = {
 type CalledPersonNeeds = {
   readonly own: Pick<OwnCall, 'since' | 'others'>;
   readonly clock: Clock;
+  /** Whether the member has been in the chat. */
+  hasOpened(): boolean;
   /** It rings no longer. */
   onEnd(): void;
 };
 
-export function createCalledPerson(participant: string, { own, clock, onEnd }: CalledPersonNeeds): CalledPerson {
+export function createCalledPerson(
+  participant: string,
+  { own, clock, hasOpened, onEnd }: CalledPersonNeeds,
+): CalledPerson {
   let hasCome = false;
   let stopWaiting = () => {};
   const left = () => own.since + RING_SECONDS - nowSeconds(clock);
@@ -30,6 +35,7 @@ export function createCalledPerson(participant: string, { own, clock, onEnd }: C
     participant,
     ring() {
       if (hasCome) return null;
+      if (!hasOpened()) return 'unopened';
       return left() > 0 ? 'ringing' : 'unanswered';
     },
     follow() {

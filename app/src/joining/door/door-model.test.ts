@@ -4,7 +4,7 @@ import { type DoorForm, type DoorState, doorModel } from './door-model.ts';
 const atDoor: DoorState = {
   phase: { at: 'door', problem: null },
   title: 'Saturday workshop',
-  startedHere: false,
+  past: null,
   way: 'name',
   byNameAlone: false,
   pairingRanOut: false,
@@ -60,8 +60,13 @@ test('a person who was there as a guest reads that others will not know them', (
   expect(leadTo('name')).toBe('You have been invited to this room.');
 });
 
-test('a member who left a room does not read that they are invited', () => {
-  expect(doorModel({ ...atDoor, hasLeft: true }).lead).toBe('You left this room.');
+test.each<[Partial<DoorState>, string]>([
+  [{}, 'You have been invited to this room.'],
+  [{ past: 'made' }, 'Your room is ready.'],
+  [{ past: 'visited' }, ''],
+  [{ past: 'visited', hasLeft: true }, 'You left this room.'],
+])('only a guest who is new to a room reads that they are invited: %o', (state, lead) => {
+  expect(doorModel({ ...atDoor, ...state }).lead).toBe(lead);
 });
 
 test('a link that did not open says why, and what can be done', () => {

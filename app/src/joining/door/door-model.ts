@@ -6,7 +6,8 @@ import type { WayIn } from './way-in.ts';
 export type DoorState = {
   readonly phase: Exclude<RoomPhase, { at: 'joined' | 'over' | 'saved' }>;
   readonly title: string;
-  readonly startedHere: boolean;
+  /** They made the room, or have been there, on any of their devices. */
+  readonly past: 'made' | 'visited' | null;
   readonly way: WayIn;
   readonly byNameAlone: boolean;
   /** Their other device has to add this one anew. */
@@ -112,11 +113,13 @@ function awaitedPress(phase: DoorState['phase']): AwaitedPress | null {
   return null;
 }
 
-function welcome({ pairingRanOut, startedHere, wasGuest, hasLeft, way }: DoorState): string {
+/** Empty for people who know where they are. */
+function welcome({ pairingRanOut, past, wasGuest, hasLeft, way }: DoorState): string {
   if (pairingRanOut) return PAIRING_RAN_OUT;
   if (wasGuest && way !== 'name') return WAS_GUEST;
   if (hasLeft) return 'You left this room.';
-  return startedHere ? 'Your room is ready.' : 'You have been invited to this room.';
+  if (past === 'made') return 'Your room is ready.';
+  return past === 'visited' ? '' : 'You have been invited to this room.';
 }
 
 function doorForm({ way, byNameAlone, name, nameMissing }: DoorState, busy: boolean): DoorForm {

@@ -60,7 +60,7 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
           </p>
         )}
         {problem && !form && <p class="door-problem">{problem}</p>}
-        <p id="arrivalLead">{lead}</p>
+        {lead && <p id="arrivalLead">{lead}</p>}
         {form && <JoinForm {...form} room={room} problem={problem} actions={actions} />}
         {form && !form.busy && room.switchPersona && (
           <button id="doorPersonas" class="door-instead" type="button" onClick={actions.switchPersona}>

@@ -34,6 +34,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     goBack: vi.fn(),
     hidesAddress: () => false,
     projectOf: () => null,
+    pastIn: () => null,
   };
   const show = createDoor({ ...needs, element, clock, visitor: () => visitor });
   const room = createRoomContext('link', 'Saturday workshop');

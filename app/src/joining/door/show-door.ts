@@ -5,8 +5,8 @@ import { sanitiseDisplayName } from '../../../../lib/room/names.ts';
 import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
 import type { Person } from '../../account/person.ts';
 import type { JoinChoices } from '../../calls/join-choices.ts';
-import type { RoomContext } from '../../open/room-context.ts';
-import { doorModel } from './door-model.ts';
+import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
+import { type DoorState, doorModel } from './door-model.ts';
 import { type DoorActions, type DoorRoom, drawDoor, focusDoor, focusNext, hideDoor } from './door-view.tsx';
 import { wayIn } from './way-in.ts';
 
@@ -16,6 +16,8 @@ export type DoorNeeds = {
   readonly clock: Clock;
   /** The person as they are now. The room is null until its link has been read. */
   readonly visitor: Person['atDoor'];
+  /** What they have had to do with the room before. */
+  readonly pastIn: (access: RoomAccess) => DoorState['past'];
   readonly confirmInRoom: DialogQueue['confirmInRoom'];
   /** The name is what the person has just said, or null when nobody asked. */
   readonly join: (
@@ -100,7 +102,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
     const state = {
       phase,
       title,
-      startedHere: access?.startedHere ?? false,
+      past: access && needs.pastIn(access),
       way,
       pairingRanOut,
       wasGuest,

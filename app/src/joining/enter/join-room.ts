@@ -34,7 +34,7 @@ export type JoinNeeds = IdentityNeeds & {
   openPool(access: RoomAccess): PoolView;
   readonly archives: Pick<RoomArchives, 'of'>;
   /** The name that people in the room will see, or null. */
-  ownName(): string | null;
+  ownName(roomId: string): string | null;
   readonly blocked: RoomBlocks;
   /** Resolves when the code is there that furnishes a room. */
   loadParts(): Promise<unknown>;
@@ -91,7 +91,7 @@ export function createJoinFlow(needs: JoinNeeds) {
     }
     try {
       await untilAnswered(async (attempt) => {
-        const identify = () => whoGoesIn(needs, access.roomId, byNameAlone);
+        const identify = () => whoGoesIn(needs, access, byNameAlone);
         const goesIn = identify() ?? (await attempt.step(needs.signerRestored).then(identify));
         await attempt.step(Promise.all([needs.blocked.opened, needs.loadParts()]));
         const who = goesIn?.identity ? { identity: awaitedSigner(goesIn.identity, clock, awaitSigner) } : goesIn;
@@ -136,7 +136,7 @@ export function createJoinFlow(needs: JoinNeeds) {
     attempt.opened(() => wipe(authoritySk));
     const isOnNode = access.node !== undefined && !access.node.existing;
     const { epoch, people, keysByHand, on } = needs.followKeys(room, roomId);
-    const name = needs.ownName() ?? undefined;
+    const name = needs.ownName(roomId) ?? undefined;
     const session = createRoomSession({
       room: {
         secret,

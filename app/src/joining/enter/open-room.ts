@@ -31,8 +31,8 @@ export type OpenNeeds = {
   /** For links that say that this is another device of somebody who is in the room. */
   readonly pairThisDevice: PairThisDevice;
   join(room: RoomContext, how: JoinHow): Promise<void>;
-  /** How the person goes back in as the one they were there, or null when they have to choose. */
-  wayBackIn(roomId: string, joinedAs: string): JoinHow | null;
+  /** How the person goes in without being asked. Null when they have to choose. */
+  wayBackIn(room: RoomAccess, joinedAs: string | undefined): JoinHow | null;
   /** How it stands with a room that is over, or null for any other. */
   endedRoom(room: RoomContext): RoomPhase | null;
   /** For somebody who was there before and cannot go straight back in. */
@@ -110,7 +110,7 @@ export function createOpenFlow(needs: OpenNeeds) {
 
   async function enterOrAsk(room: RoomContext, access: RoomAccess): Promise<void> {
     const joinedAs = loadSavedRoom(store, access.roomId)?.joinedAs;
-    const wayBack = joinedAs === undefined ? null : wayBackIn(access.roomId, joinedAs);
+    const wayBack = wayBackIn(access, joinedAs);
     const how = wayBack ?? (access.asked || wanted.has(room) ? { byNameAlone: false } : null);
     if (how) await join(room, how);
     else room.show((await savedCopies.withoutSigner(room, access)) ?? { at: 'door', problem: null });
@@ -138,7 +138,7 @@ export function createOpenFlow(needs: OpenNeeds) {
     /** For somebody who reads a saved copy, once going back in takes no choice of theirs. */
     async comeBack(room: RoomContext): Promise<void> {
       if (room.phase.at !== 'saved' || !room.access) return;
-      const how = wayBackIn(room.access.roomId, room.phase.participant);
+      const how = wayBackIn(room.access, room.phase.participant);
       if (how) await join(room, how);
     },
   };

@@ -19,24 +19,37 @@ import { personInMemory } from '../../records/records-fixture.ts';
 import { answerGuests } from './answer-guests.ts';
 import { setAsks } from './knock-setting.ts';
 
-const [ANN, BOB, CEM, DOT] = ['a1', 'b2', 'c3', 'd4'].map((byte) => byte.repeat(32)) as [
+type Before = {
+  readonly wrote: readonly { readonly participant: string; readonly name: string }[];
+  readonly removed: readonly string[];
+  readonly met: Readonly<Record<string, string>>;
+};
+
+const [ANN, BOB, CEM, DOT, EVE, JONAS] = ['a1', 'b2', 'c3', 'd4', 'e5', 'f6'].map((byte) => byte.repeat(32)) as [
+  string,
+  string,
   string,
   string,
   string,
   string,
 ];
 
-/** A room that people ask for its newer keys who were let in by nobody. */
-function openRoomWithUnknown() {
+/**
+ * A room that people ask for its newer keys who were let in by nobody. Bob is there, the others wrote there, and the person knows them
+ * from elsewhere.
+ */
+function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Before> = {}) {
   const clock = createFakeClock();
   const element = document.body.appendChild(document.createElement('div'));
   const room = createRoomContext('link', 'Choir');
   const letIn = vi.fn();
+  const messages = wrote.map((each, index) => ({ id: `${index}`, sentAt: index, text: 'Hello', ...each }));
   const session = {
     letIn,
     participants: () => [{ participant: BOB, name: 'Bob' }],
     onChange: () => () => {},
-    chat: { messages: () => [] },
+    isRemoved: (participant: string) => removed.includes(participant),
+    chat: { messages: () => messages },
   };
   const stage = createRoomStage();
   stage.show(room);
@@ -51,6 +64,7 @@ function openRoomWithUnknown() {
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
     element,
     approved: { epochToGrant: vi.fn() },
+    metInRoom: (pubkey) => (met[pubkey] ? { name: met[pubkey], room: 'Summer at the lake' } : null),
     retired() {},
     knocked,
     blocked: { has: (participant) => participant === DOT },
@@ -77,6 +91,31 @@ test('a guest who has the room’s secret without being let in gets newer keys o
   // somebody at the next room's door, while the person is still on their way into it
   asks({ participant: DOT, device: 'ab'.repeat(32) });
   expect(element.textContent).toBe('');
+});
+
+test('a member reads what they know of a guest who gives no name, and who was removed from the room before', async () => {
+  const { element, stage, asks } = openRoomWithUnknown({
+    wrote: [
+      { participant: ANN, name: 'Ann' },
+      { participant: CEM, name: 'Jonas' },
+    ],
+    removed: [ANN, CEM],
+    met: { [JONAS]: 'Jonas', [EVE]: 'Eve' },
+  });
+  const cards = () =>
+    [...element.querySelectorAll('.knock')].map((card) => [
+      card.ariaLabel,
+      card.querySelector('.error')?.textContent,
+      card.querySelectorAll('.primary').length,
+    ]);
+  for (const participant of [ANN, JONAS, EVE]) asks({ participant, device: 'ab'.repeat(32) });
+  await expect.poll(cards).toEqual([
+    ['Ann’s join request', 'This account was removed from this room.', 0],
+    ['Jonas’s join request', 'Somebody called Jonas was removed from this room.', 0],
+    ['Eve’s join request', undefined, 1],
+  ]);
+  expect(element.textContent).toContain('Eve in Summer at the lake');
+  stage.show(null);
 });
 
 test('a card stays as long as the guest asks, and only a no brings ten minutes of quiet', async () => {
@@ -129,6 +168,7 @@ function openRoomThatAsks() {
   answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
     element,
     approved: { epochToGrant: vi.fn() },
+    metInRoom: () => null,
     retired() {},
     knocked: () => () => {},
     blocked: { has: () => false },

@@ -41,12 +41,16 @@ test.each([
   } as unknown as RoomAccess;
   const room = createRoomContext('link', 'Choir');
   room.load(access);
-  const joined = { transport, session: { roomId, participant: 'a', epoch: 0, onChange: () => () => {} } };
+  const joined = {
+    transport,
+    session: { roomId, participant: 'a', epoch: 0, participants: () => [], onChange: () => () => {} },
+  };
   const page = { clock, stage: createRoomStage() };
   const open = Object.assign(room, joined, { page, person: { records: personInMemory() }, say() {} });
   answerGuests(open as unknown as OpenRoom, {
     element: {} as HTMLElement,
     approved: { epochToGrant: vi.fn() },
+    metInRoom: () => null,
     retired() {},
     knocked: () => () => {},
     blocked: { has: () => false },

@@ -2,9 +2,11 @@ import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import type { BlockList } from '../../../../lib/session/session-options.ts';
+import { shortNpub } from '../../account/short-npub.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { UnknownGuest } from '../../open/room-context.ts';
+import type { MetInRoom } from '../../people/pane/host.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
 import { ownInvitationsTo } from '../link/keeper-key.ts';
 import type { LinkChanges } from '../link/link-changes.ts';
@@ -13,6 +15,7 @@ import { answerAtNode } from './answer-at-node.ts';
 import { answerLink } from './answer-link.ts';
 import { createKnocks, type Guest } from './knocks.ts';
 import { drawKnocks } from './knocks-view.tsx';
+import { removalsBefore } from './removed-before.ts';
 
 export type AnswerGuestsNeeds = {
   /** `knocks` of the page's own markup. */
@@ -20,6 +23,8 @@ export type AnswerGuestsNeeds = {
   readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
   readonly retired: LinkChanges['retired'];
   readonly blocked: Pick<BlockList, 'has'>;
+  /** How the person knows an account from their other rooms. */
+  metInRoom(pubkey: string): MetInRoom | null;
   /** For a person who does not look at the window. Gives what is to be called once somebody has answered. */
   knocked(name: string): () => void;
 };
@@ -31,7 +36,7 @@ const QUIET_MS = 10 * 60 * 1000;
 
 /** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
 export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
-  const { element, approved, retired, blocked, knocked } = needs;
+  const { element, approved, retired, blocked, metInRoom, knocked } = needs;
   const { session, person, page, say } = room;
   const { clock, stage } = page;
   /** After a no, by the steady clock. */
@@ -53,17 +58,25 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     });
     draw();
   });
-  /** A guest may come under the name, and with the account, of somebody who is known here. */
-  function nameOf({ name, account, device, proof }: Guest): string {
-    const isProved = proof === 'credential' || proof === 'signature';
-    return name === null ? 'Somebody' : labelsInRoom(session)((isProved && account) || device, name);
+  const removed = removalsBefore(room);
+
+  /** A guest may come under the name, and with the account, of a person who is known here. */
+  function introduce(guest: Guest): Guest & { readonly name: string } {
+    const { account, device, proof } = guest;
+    const proved = proof === 'credential' || proof === 'signature' ? account : null;
+    const label = labelsInRoom(session);
+    const isNamed = guest.name !== null || (proved !== null && label(proved) !== shortNpub(proved));
+    const met = isNamed || proved === null ? null : metInRoom(proved);
+    const name = isNamed ? label(proved ?? device, guest.name ?? undefined) : (met?.name ?? null);
+    return { ...guest, name: name ?? 'Somebody', met, warning: removed({ account, name }) };
   }
-  async function ask(guest: Guest): Promise<boolean> {
-    const name = nameOf(guest);
+  async function ask(asking: Guest): Promise<boolean> {
+    const guest = introduce(asking);
+    const { name } = guest;
     const text = `${name} wants to join. Let them in from the card above the conversation.`;
     say({ kind: 'progress', text });
     const heard = knocked(name);
-    const isLetIn = await knocks.ask({ ...guest, name });
+    const isLetIn = await knocks.ask(guest);
     heard();
     say({ kind: 'done', text: isLetIn ? `${name} may come in.` : '' });
     return isLetIn;

@@ -1,5 +1,6 @@
 import { render } from 'preact';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
+import { MetLine } from '../../people/met-line.tsx';
 import type { Knock, KnockAnswer } from './knocks.ts';
 
 const LABELS: Readonly<Record<KnockAnswer, string>> = {
@@ -36,6 +37,12 @@ const Card = ({
       <p>
         <strong dir="auto">{name}</strong> wants to join.
       </p>
+      <MetLine met={guest.met} />
+      {guest.warning && (
+        <p class="error" dir="auto">
+          {guest.warning}
+        </p>
+      )}
       <p class="hint">{evidence}</p>
       {status && (
         <p class={busy ? 'hint' : 'error'} role="status">
@@ -47,7 +54,7 @@ const Card = ({
       {answers.map((each) => (
         <button
           key={each}
-          class={each === 'letIn' ? 'primary' : undefined}
+          class={each === 'letIn' && !guest.warning ? 'primary' : undefined}
           type="button"
           disabled={busy}
           onClick={() => answer(each)}

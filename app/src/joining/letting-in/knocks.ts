@@ -1,5 +1,6 @@
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { shortNpub } from '../../account/short-npub.ts';
+import type { MetInRoom } from '../../people/pane/host.ts';
 
 /** A guest who asks to come into the room. */
 export type Guest = {
@@ -14,6 +15,10 @@ export type Guest = {
   readonly proof: keyof typeof EVIDENCE;
   /** A yes counts for this device, and for no other of the same person. */
   readonly isForDevice?: boolean;
+  /** What they are called in another room of the member’s, where they gave no name here. */
+  readonly met?: MetInRoom | null;
+  /** Why the member may not want them here. */
+  readonly warning?: string | null;
   /** Refuses the guest, who may be waiting for an answer. */
   refuse(): Promise<void>;
 };

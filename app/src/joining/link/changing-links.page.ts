@@ -45,6 +45,7 @@ function setUp() {
       answerGuests(room, {
         element: cards,
         approved: { epochToGrant: vi.fn() },
+        metInRoom: () => null,
         retired: changes.retired,
         blocked: nobodyBlocked,
         knocked: () => () => {},

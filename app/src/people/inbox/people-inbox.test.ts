@@ -69,12 +69,30 @@ test('what Ann writes on one device stands on the other as hers, once, and the p
   await clock.pass(5_000);
   expect(here.threads[0]?.messages).toMatchObject([{ text: 'Are you there?' }, { text: 'Yes', sendStatus: 'sent' }]);
   const [thread] = there.threads;
-  expect(thread).toMatchObject({ peer: ben.pubkey, sent: 1, unread: 1 });
+  expect(thread).toMatchObject({ peer: ben.pubkey, sent: 1 });
   expect(thread?.messages).toHaveLength(2);
   for (const each of [here, there]) expect(each.isKnown(ben.pubkey)).toBe(true);
+});
 
-  expect(await here.markRead(new Set(here.threads[0]?.messages.map((each) => each.id)))).toBe(true);
-  expect([here.threads[0]?.unread, there.threads[0]?.unread]).toEqual([0, 1]);
+test('what Ann has answered on one device is read on the others, and what comes after the answer is not', async () => {
+  const { clock, ann, ben, relay, open } = setUp();
+  const [here, there] = [open(), open({ records: createMemoryRecords() })];
+  const unread = () => [here, there, late].map(({ threads }) => threads[0]?.unread);
+  for (let count = 0; count < 200; count++) relay.take((await ben.writes(ann.pubkey, `${count}`)).copy);
+  await clock.pass(MINUTE_MS);
+  const late = open({ records: createMemoryRecords() });
+  const ids = here.threads[0]?.messages.map(({ id }) => id);
+  expect(await here.markRead(new Set(ids))).toBe(true);
+  expect(unread()).toEqual([0, 64, undefined]);
+
+  relay.take((await ann.writes(ben.pubkey, 'Yes', { reader: ann.pubkey })).copy);
+  await clock.pass(MINUTE_MS);
+  expect(unread()).toEqual([0, 0, 0]);
+
+  const behind = nowSeconds(clock) - 90;
+  relay.take((await ben.writes(ann.pubkey, 'Good', { sentAt: behind })).copy);
+  await clock.pass(MINUTE_MS);
+  expect(unread()).toEqual([1, 1, 1]);
 });
 
 test('a blocked person vanishes, and what they wrote meanwhile comes back with them', async () => {

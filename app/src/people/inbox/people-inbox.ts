@@ -1,4 +1,4 @@
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { type Rumor, readGiftWrap } from '../../../../lib/gift-wrap/layers.ts';
 import { type CopyReader, type OpenedCopy, openInboxCopy } from '../../../../lib/gift-wrap/open-copy.ts';
@@ -88,6 +88,8 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   let isClosed = false;
   let stopTimer = () => {};
   const answers = createListeners<[Rumor, string]>('answers of boxes');
+  /** When the account has written to people on its other devices, of which this one has just heard. */
+  const answeredElsewhere = new Map<string, Seconds>();
 
   const kept = createKeptCopies({
     account,
@@ -151,8 +153,14 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
 
   function take({ id, created_at }: NostrEvent, opened: OpenedCopy): void {
     const copy = { id, created_at };
-    if (opened.kind === 'text' && opened.message.peer) kept.add({ message: opened.message, copy });
-    else if (opened.kind === 'invitation') kept.addInvitation({ rumor: opened.rumor, copy });
+    if (opened.kind === 'text' && opened.message.peer) {
+      const { message } = opened;
+      const { id: messageId, peer, author, sentAt } = message;
+      if (author === account && peer && !kept.messages.has(messageId)) {
+        answeredElsewhere.set(peer, Math.max(sentAt, answeredElsewhere.get(peer) ?? 0));
+      }
+      kept.add({ message, copy });
+    } else if (opened.kind === 'invitation') kept.addInvitation({ rumor: opened.rumor, copy });
     else if (opened.kind === 'answer') {
       kept.mark(copy);
       answers.tell(opened.rumor, id);
@@ -169,8 +177,23 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     isHandingOn = false;
   }
 
+  /**
+   * What came before an answer was read on the device where the account wrote it. Relays give copies in no order, so an answer counts
+   * until they have given all. A message that arrives later stays unread: its sender's clock may be behind.
+   */
+  function readAnswered(): void {
+    if (answeredElsewhere.size === 0) return;
+    for (const { message, isRead } of kept.messages.values()) {
+      const { id, author, sentAt } = message;
+      if (!isRead && sentAt < (answeredElsewhere.get(author) ?? 0)) kept.change(id, { isRead: true });
+    }
+    const { relays } = reading;
+    if (relays.length > 0 && relays.every(({ state }) => state !== 'reading')) answeredElsewhere.clear();
+  }
+
   function settle(): void {
     if (opener.isEmpty) {
+      readAnswered();
       if (opener.hasLost()) reading.again();
       for (const { url, span } of reading.relays) if (span) kept.setSpan(url, span);
     }

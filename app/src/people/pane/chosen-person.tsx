@@ -32,8 +32,8 @@ export type ChosenPersonNeeds = {
   show(person: ThreadSubject | null): void;
   /** Tells the person how something went that they did here. */
   say(status: Status): void;
-  /** Back to the list, where the note stands then. */
-  leave(note: string): void;
+  /** Back to the list, where the note stands then, as long as it holds. */
+  leave(note: string, holds?: () => boolean): void;
 };
 
 /** Who stands over the conversation, with all that can be done with them. */
@@ -68,6 +68,7 @@ export function createChosenPerson(needs: ChosenPersonNeeds): ChosenPersonView {
       name,
       picture,
       isRequest,
+      met: isRequest ? (offers.current.metInRoom?.(pubkey) ?? null) : null,
       address: chosen.entry.address,
       ...(actions.openChat && { openChat: actions.openChat }),
       ...(actions.invite && {
@@ -150,9 +151,13 @@ export function createChosenPerson(needs: ChosenPersonNeeds): ChosenPersonView {
   }
 
   async function block(entry: PeopleEntry): Promise<void> {
+    const { pubkey } = entry;
     try {
-      await known.current?.blocks.block(entry.pubkey);
-      leave(`${titleOf(entry)} is blocked on this device. Settings › Privacy lists who you have blocked.`);
+      await known.current?.blocks.block(pubkey);
+      leave(
+        `${titleOf(entry)} is blocked on this device. Settings › Privacy lists who you have blocked.`,
+        () => known.current?.blocks.has(pubkey) === true,
+      );
     } catch (error) {
       tell({ kind: 'problem', text: messageOf(error) });
     }

@@ -26,6 +26,9 @@ export type ChatWithPerson = {
 /** The title of a private chat that tells nothing of who is there. */
 export const NO_TITLE = 'Private chat';
 
+/** What a person calls themselves in a room of the acting person’s, with the key where the name is another one’s as well. */
+export type MetInRoom = { readonly name: string; readonly room: string };
+
 export type SharedRoom = { readonly roomId: string; readonly title: string; open(): void };
 
 /** A room to which the person has invited another one. */
@@ -50,8 +53,12 @@ export type PeoplePaneHost = {
   call(person: ChosenPerson, video: boolean): Outcome;
   sharedRooms(pubkey: string): readonly SharedRoom[];
   sentInvitations(pubkey: string): readonly SentInvitation[];
+  /** How the acting person knows a stranger. Null for one whom they have met in no room. */
+  metInRoom(pubkey: string): MetInRoom | null;
   /** The private chats to which others have invited the person: what stands below the list. */
   invitations(): ComponentChild;
+  /** How many of them come from people whom the person knows, or has met in a room. They wait as unread messages do. */
+  invitationsWaiting(): number;
   checkWords(person: ChosenPerson): Outcome;
   pasteCard(): void;
   showMyCard(): void;

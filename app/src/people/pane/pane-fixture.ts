@@ -77,8 +77,13 @@ export function openPane(
       },
     },
     blocks: {
+      has: (pubkey: string) => blocked.has(pubkey),
       async block(pubkey: string) {
         blocked.add(pubkey);
+        changed.tell();
+      },
+      async unblock(pubkey: string) {
+        blocked.delete(pubkey);
         changed.tell();
       },
     },
@@ -120,7 +125,7 @@ export function openPane(
     },
     write() {},
     say() {},
-    leave: (note) => pane.leave(note),
+    leave: (...said) => pane.leave(...said),
   });
   const pane = createPeoplePane({
     list,
@@ -135,5 +140,13 @@ export function openPane(
     signIn() {},
     mendInbox() {},
   });
-  return { list, bar, pane, offers, change, close: () => [list, bar].map((each) => each.remove()) };
+  return {
+    list,
+    bar,
+    pane,
+    offers,
+    blocks: people.blocks,
+    change,
+    close: () => [list, bar].map((each) => each.remove()),
+  };
 }

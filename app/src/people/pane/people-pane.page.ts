@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createLife } from '../../../../lib/flow/life.ts';
 import { formatShortTime } from '../../../../lib/ui/dates.ts';
+import { shortNpub } from '../../account/short-npub.ts';
 import { ME, openPane, threadWith } from './pane-fixture.ts';
 
 const [ANN, BEN, CEM, DOT] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64)) as [string, string, string, string];
@@ -33,6 +34,15 @@ test('the list says who wrote, and of strangers only that they did', () => {
   ]);
   expect([...list.querySelectorAll('.badge')].map(({ textContent }) => textContent)).toEqual(['99+', '1']);
   expect(list.textContent).not.toContain('Buy this');
+});
+
+test('a stranger who writes keeps their key, and the person reads how they know them', () => {
+  const show = vi.fn();
+  const { offers, pane } = open({ threads: [threadWith(CEM, 'Hi Ada')], strangers: [CEM] }, { show });
+  const met = { name: 'Cem', room: 'Summer at the lake' };
+  offers.add(createLife(), { metInRoom: (pubkey) => (pubkey === CEM ? met : null) });
+  pane.choose(CEM);
+  expect(show).toHaveBeenLastCalledWith(expect.objectContaining({ name: shortNpub(CEM), picture: null, met }));
 });
 
 test('a person is found by their key, and is gone from the screen with the account', async () => {
@@ -100,8 +110,8 @@ test('a long list grows as it is scrolled', async () => {
     .toBe(300);
 });
 
-test('a blocked person is gone from the list, and the status says where they can be unblocked', async () => {
-  const { list, rows, offers } = open({ follows: FRIENDS });
+test('a blocked person is gone from the list, and the status says where they can be unblocked, until they are', async () => {
+  const { list, rows, offers, blocks } = open({ follows: FRIENDS });
   await page.getByRole('button', { name: 'Ben' }).click();
   await page.getByRole('button', { name: 'More for Ben' }).click();
   const items = () => [...document.querySelectorAll('[role=menuitem]')].map(({ textContent }) => textContent);
@@ -120,6 +130,10 @@ test('a blocked person is gone from the list, and the status says where they can
   await page.getByRole('button', { name: 'Block Ben' }).click();
   await expect.poll(rows).toEqual(['Ann']);
   expect(list.textContent).toContain('Ben is blocked on this device. Settings › Privacy');
+  await blocks.unblock(BEN);
+  await expect.poll(rows).toEqual(['Ann', 'Ben']);
+  expect(list.textContent).not.toContain('is blocked');
+  await blocks.block(BEN);
   await userEvent.fill(field(), npubEncode(BEN));
   expect(list.textContent).toContain('You have blocked this person.');
 });

@@ -35,8 +35,8 @@ export interface PeoplePane {
   /** The person has come here, or looks elsewhere now. */
   setShown(isShown: boolean): void;
   choose(pubkey: string): void;
-  /** Back to the list, where the note stands then. */
-  leave(note: string): void;
+  /** Back to the list, where the note stands then, as long as it holds. */
+  leave(note: string, holds?: () => boolean): void;
 }
 
 type FoundPerson = Pick<PeopleEntry, 'pubkey' | 'name'>;
@@ -62,6 +62,7 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
   /** Whom a search had found, and who was chosen when the person left. */
   let foundBefore: readonly FoundPerson[] = [];
   let note = '';
+  let noteHolds = () => true;
   let stopWaiting: (() => void) | null = null;
   /** While somebody points at the rows, or moves among them, each stays where it is. */
   const holds = new Set<'pointer' | 'focus'>();
@@ -111,6 +112,7 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
       search.reset();
     }
     drawnFor = account;
+    if (!noteHolds()) note = '';
     directory ??= readDirectory();
     if (!directory) {
       render(<SignedOut signIn={needs.signIn} />, list);
@@ -231,10 +233,10 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
       person.closeInfo();
     },
     choose,
-    leave(said) {
+    leave(said, holds = () => true) {
       const before = chosen;
       choose(null);
-      note = said;
+      [note, noteHolds] = [said, holds];
       draw();
       list.querySelector<HTMLElement>(`[data-person="${before}"] > button`)?.focus();
     },

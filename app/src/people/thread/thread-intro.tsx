@@ -2,6 +2,8 @@ import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { shortNpub } from '../../account/short-npub.ts';
 import type { PersonPicture } from '../../pictures/people-pictures.ts';
+import { MetLine } from '../met-line.tsx';
+import type { MetInRoom } from '../pane/host.ts';
 
 /** Whom a thread is with, and what can be done with them. */
 export type ThreadSubject = {
@@ -13,6 +15,8 @@ export type ThreadSubject = {
   readonly address: string | null;
   /** A stranger has written, and the person has not answered. */
   readonly isRequest: boolean;
+  /** What a stranger is called in a room where the person has met them. */
+  readonly met?: MetInRoom | null;
   /** Opens the private chat, where there is one. */
   openChat?(): void;
   /** Shows how they can be invited, beside the anchor. */
@@ -23,7 +27,7 @@ export type ThreadSubject = {
 
 /** Stands above the first message. */
 export function ThreadIntro({ subject }: { readonly subject: ThreadSubject }) {
-  const { pubkey, name, picture, address, isRequest, openChat, invite, showInfo } = subject;
+  const { pubkey, name, picture, address, isRequest, met, openChat, invite, showInfo } = subject;
   const keyLine = address ?? shortNpub(pubkey);
   return (
     <>
@@ -36,6 +40,7 @@ export function ThreadIntro({ subject }: { readonly subject: ThreadSubject }) {
           <p>
             <strong>Message request</strong>
           </p>
+          <MetLine met={met} />
           <p>You don’t follow this person. Their name and picture stay hidden unless you reply.</p>
         </>
       ) : (

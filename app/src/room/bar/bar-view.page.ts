@@ -1,15 +1,18 @@
-import { createRef } from 'preact';
+import { createRef, h } from 'preact';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import '../../../../testing/page-styles.ts';
+import '../../../../web/styles/endings.css';
 import '../../../../web/styles/room.css';
 import type { RoomNotifications } from '../../notifications/room-notifications.ts';
-import { drawRoomBar, type RoomBarActions } from './bar-view.tsx';
+import { drawRoomBar, type RoomBar, type RoomBarActions } from './bar-view.tsx';
 
 const { documentElement: root, body } = document;
 afterEach(() => root.removeAttribute('style'));
 
 const nothing = () => {};
+type Shown = Pick<RoomBar, 'ends'> & Pick<NonNullable<RoomBarActions['inRoom']>, 'call'>;
+
 const NO_CALL = {
   isPossible: true,
   action: 'start',
@@ -18,7 +21,7 @@ const NO_CALL = {
   toggleScreenShare: nothing,
 } as const;
 
-function drawBar(width: number, call: NonNullable<RoomBarActions['inRoom']>['call'] = NO_CALL): void {
+function drawBar(width: number, { call = NO_CALL, ends = null }: Partial<Shown> = {}): void {
   const bar = document.createElement('section');
   bar.className = 'room-bar';
   bar.style.width = `${width}px`;
@@ -43,7 +46,7 @@ function drawBar(width: number, call: NonNullable<RoomBarActions['inRoom']>['cal
   };
   drawRoomBar(
     bar,
-    { title: 'The neighbours of Winter Street', logo: null, roomId: null, who: '3 here', ends: null },
+    { title: 'The neighbours of Winter Street', logo: null, roomId: null, who: 'Everybody · 3 here', ends },
     { leave: nothing, inRoom },
   );
 }
@@ -66,7 +69,23 @@ test.each([
 
 test('a double click joins a call, and does not leave it at once', async () => {
   const press = vi.fn();
-  drawBar(560, { ...NO_CALL, press });
+  drawBar(560, { call: { ...NO_CALL, press } });
   await page.getByRole('button', { name: 'Start call' }).dblClick();
   expect(press).toHaveBeenCalledOnce();
+});
+
+test('the countdown of a room leaves either words of who is there, or nothing of them', () => {
+  const ends = h('span', { class: 'fusePill' }, 'Self-destructs in 0:59') as RoomBar['ends'];
+  const shown = (width: number) => {
+    drawBar(width, { ends });
+    const line = document.querySelector('.room-line')?.getBoundingClientRect() as DOMRect;
+    const [who, pill] = ['#roomWho', '.fusePill'].map((each) =>
+      document.querySelector(each)?.getBoundingClientRect(),
+    ) as [DOMRect, DOMRect];
+    expect(pill.top).toBeLessThan(line.bottom);
+    return who.top < line.bottom ? who.width : 0;
+  };
+  const widths = Array.from({ length: 30 }, (_, index) => shown(380 + 15 * index));
+  expect(widths.filter((width) => width > 0 && width < 80)).toEqual([]);
+  expect([widths[0], widths.at(-1)]).toEqual([0, expect.toSatisfy((width: number) => width > 100)]);
 });

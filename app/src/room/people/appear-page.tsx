@@ -1,4 +1,5 @@
 import type { OpenRoom } from '../../open/open-room.ts';
+import { renameGuest } from '../../records/participant-key.ts';
 import { NameForm } from '../details/name-form.tsx';
 import { appearanceIn } from './own-appearance.ts';
 import { OwnPhoto, type OwnPhotoNeeds } from './own-photo.tsx';
@@ -18,7 +19,7 @@ export function AppearPage({ room, people, shareProfile, openAccount }: AppearPa
   const { name, isGuest } = appearanceIn(room);
   const rename = async (next: string) => {
     session.setDisplayName(next);
-    person.rename(next);
+    if (!renameGuest(person.records, session.roomId, next)) person.rename(next);
     return 'Name updated in this room.';
   };
   return (

@@ -55,8 +55,9 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
         const other = room.joinedAs === pubkey ? undefined : followed.get(room.roomId);
         followed.delete(room.roomId);
         if (!other) return room;
+        const { link, name = room.name, chatLabel = room.chatLabel } = other;
         // the account may have another link by now than the person who was in the room here
-        return { ...(room.joinedAs ? room : joinReading(room, other)), link: other.link };
+        return room.joinedAs ? { ...room, link } : { ...joinReading(room, other), link, name, chatLabel };
       });
       return [...here, ...followed.values()].sort((a, b) => b.openedAt - a.openedAt);
     },

@@ -34,10 +34,16 @@ export const bookmarkOwners = (store: PersonStore, roomId: string): readonly str
     .filter((name) => name.startsWith(BOOKMARKS) && name.endsWith(`.${roomId}`))
     .map((name) => name.slice(BOOKMARKS.length, -1 - roomId.length));
 
+const roomIn = (store: PersonStore, roomId: string, pubkey: string) =>
+  standing(readRecord(store, prefixOf(pubkey) + roomId, readStored) ?? NOTHING)?.room;
+
 /** Whether the account has forgotten the room, on any of its devices. */
-export function isForgottenByAccount(store: PersonStore, roomId: string, pubkey: string): boolean {
-  return standing(readRecord(store, prefixOf(pubkey) + roomId, readStored) ?? NOTHING)?.room === null;
-}
+export const isForgottenByAccount = (store: PersonStore, roomId: string, pubkey: string): boolean =>
+  roomIn(store, roomId, pubkey) === null;
+
+/** Whether the account has been in the room on any of its devices, and has it still. */
+export const isKeptByAccount = (store: PersonStore, roomId: string, pubkey: string): boolean =>
+  Boolean(roomIn(store, roomId, pubkey));
 
 const NOTHING: StoredBookmark = { known: null, queued: null, isApplied: true };
 

@@ -9,22 +9,21 @@ import {
 } from '../../../../lib/calls/ice/stun-list.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { SettingsPageProps } from '../pages.ts';
-import { hostOf } from './route-summary.ts';
+import { hostOf, programStun } from './route-summary.ts';
 
 const NOT_KEPT = 'This browser would not save it. Check its storage settings and try again.';
 
-const usedHere = ([first]: readonly string[]): string =>
-  first ? `Using your STUN server: ${hostOf(first)}.` : 'Using Cloudflare’s public STUN server.';
-
-export const CallAdvancedPage = ({ store }: SettingsPageProps) => (
+export const CallAdvancedPage = ({ store, stunServers }: SettingsPageProps) => (
   <div class="rows">
     <StunField
       id="callStun"
       label="Your STUN server"
       record={STUN_RECORD}
       store={store}
-      status={usedHere}
-      hint="STUN helps a call find a direct path. Calls use the call relay’s STUN server when it supplies a login, or Cloudflare’s public STUN server otherwise. Enter your own to replace these, for example stun:stun.example.org:3478. Kept on this device and never added to room links."
+      status={([first]) =>
+        first ? `Using your STUN server: ${hostOf(first)}.` : `Using ${programStun(stunServers).words}.`
+      }
+      hint={`STUN helps a call find a direct path. Calls use the call relay’s STUN server when it supplies a login, or ${programStun(stunServers).words} otherwise. Enter your own to replace these, for example stun:stun.example.org:3478. Kept on this device and never added to room links.`}
     />
     <StunField
       id="iceServers"

@@ -12,7 +12,7 @@ import { type CallRelayRoute, type CallRelaySettingsState, describeCallRelayRout
 
 /** How calls connect from this device, as it is chosen now. */
 export function useCallRelayRoute(props: SettingsPageProps): CallRelayRoute {
-  const { store, network, clock, publicRelays, hostedRelay } = props;
+  const { store, network, clock, publicRelays, hostedRelay, stunServers } = props;
   const relays = usePublicRelays(publicRelays);
   const [defaultRelay, setDefaultRelay] = useState(false);
   useEffect(() => {
@@ -24,6 +24,7 @@ export function useCallRelayRoute(props: SettingsPageProps): CallRelayRoute {
     server: readServer(store),
     builtIn: hostedRelay?.state?.status === 'running',
     stun: readStunOverride(store)[0],
+    programStun: stunServers,
     hideIp: hidesAddress(store),
     publicRelays: { enabled: relays?.isOn === true, chosen: relays?.chosen != null },
   });

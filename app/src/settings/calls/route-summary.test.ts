@@ -7,6 +7,7 @@ const NOTHING: CallRelaySettingsState = {
   publicRelays: { enabled: false, chosen: false },
   hideIp: false,
   defaultRelay: false,
+  programStun: ['stun:stun.cloudflare.com:3478'],
 };
 const server = { state: 'saved', host: 'relay.example' } as const;
 const paired = { state: 'paired', failed: 'at 13:40' } as const;
@@ -42,9 +43,13 @@ test('the rows say what is chosen, and what of it does not count', () => {
     'Paired · no answer at 13:40',
     'Paired · your relay server comes first',
   ]);
-  expect([rows({}).advanced, rows({ stun: 'stun:[::1]:3478' }).advanced]).toEqual([
+  const own = { stun: 'stun:[::1]:3478' };
+  const started = [{}, own, { programStun: ['stun:127.0.0.1:4869'] }, { programStun: [] }];
+  expect(started.map((changes) => rows(changes).advanced)).toEqual([
     'STUN server: Cloudflare',
     'STUN server: ::1',
+    'STUN server: 127.0.0.1',
+    'STUN server: none',
   ]);
   expect(describeCallRelayRoute({ ...NOTHING, hideIp: true }).rootSub).toBe('Hide my IP is on · no relay');
   const failure = (changes: object) => describeCallRelayRoute({ ...NOTHING, paired, ...changes }).failure;

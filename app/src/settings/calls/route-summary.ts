@@ -7,6 +7,8 @@ export type CallRelaySettingsState = {
   readonly builtIn?: boolean;
   /** The first of the person's own STUN servers. */
   readonly stun?: string | undefined;
+  /** The STUN servers that the program comes with. */
+  readonly programStun: readonly string[];
   readonly publicRelays: { readonly enabled: boolean; readonly chosen: boolean };
   readonly hideIp: boolean;
   /** The program's origin has given a login for a relay. */
@@ -46,7 +48,7 @@ export function describeCallRelayRoute(state: CallRelaySettingsState): CallRelay
       paired: pairedRow(state),
       server: serverRow(state),
       publicRelays: publicRow(state),
-      advanced: `STUN server: ${state.stun === undefined ? 'Cloudflare' : hostOf(state.stun) || 'set'}`,
+      advanced: `STUN server: ${state.stun === undefined ? programStun(state.programStun).name : hostOf(state.stun) || 'set'}`,
     },
   };
 }
@@ -122,6 +124,17 @@ function publicRow(state: CallRelaySettingsState): string {
   if (!enabled) return 'Off';
   if (hasOwn(state)) return 'On · not used: you have your own relay';
   return chosen ? 'On · one chosen' : 'On · none chosen';
+}
+
+const CLOUDFLARE = /(^|\.)cloudflare\.com$/;
+
+/** The STUN server of the program itself, as its row names it and as sentences do. A group may have chosen another one. */
+export function programStun([first]: readonly string[]): { readonly name: string; readonly words: string } {
+  if (first === undefined) return { name: 'none', words: 'no STUN server' };
+  const name = hostOf(first);
+  return CLOUDFLARE.test(name)
+    ? { name: 'Cloudflare', words: 'Cloudflare’s public STUN server' }
+    : { name, words: `the STUN server ${name}` };
 }
 
 /** The host of a STUN or TURN address. */
