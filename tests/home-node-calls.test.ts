@@ -36,7 +36,6 @@ test('a call over Ann’s node outlives its logins and a restart of its TURN ser
   await ann.clicks('Chats');
   await ann.clicks('Start a room');
   await ann.fills('Your name', 'Ann');
-  await ann.evaluate(`document.getElementById('roomOnNode').click()`);
   await ann.clicks('Start a room');
   await ann.write('Welcome');
   const link = await ann.invites();

@@ -38,7 +38,11 @@ async function roomBesideNode() {
   await ann.clicks('Pair node');
   await ann.sees('Node paired.');
   await ann.clicks('Chats');
-  await ann.startsRoom('Ann', 'Garden');
+  await ann.clicks('Start a room');
+  await ann.fills('Room name (optional)', 'Garden');
+  await ann.fills('Your name', 'Ann');
+  await ann.evaluate(`document.getElementById('roomOnNode').click()`);
+  await ann.clicks('Start a room');
   await ann.write('The beans are coming up');
   const link = await ann.invites();
   await ben.joins(link, 'Ben');

@@ -40,7 +40,6 @@ test('a room on Ann’s node: Ben and Cem are let in, she removes Ben on her oth
   await ann.clicks('Start a room');
   await ann.fills('Room name (optional)', 'Choir');
   await ann.fills('Your name', 'Ann');
-  await ann.evaluate(`document.getElementById('roomOnNode').click()`);
   await ann.clicks('Start a room');
   await ann.write('Welcome');
   const link = await ann.invites();

@@ -49,6 +49,16 @@ export async function checkNodeAccess(
   return sound(readAccess(answer, node, known, device.pubkey, nowSeconds(needs.clock)));
 }
 
+/** The grant by which another computer of the room's keeper has let this device in. */
+export async function grantAtNode(
+  needs: NodeRequestNeeds,
+  node: NodeRoomDescriptor,
+  device: EventSigner,
+): Promise<NodeGrant> {
+  const { event } = await nodeRequest(needs, node.origin, '/node/v1/access', { room: node.room }, device);
+  return sound(readMemberGrant(event, node, device.pubkey, nowSeconds(needs.clock)));
+}
+
 function readAccess(
   { state, proof, event, offer, callCapacity }: NodeAnswer,
   node: NodeRoomDescriptor,

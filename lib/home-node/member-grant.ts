@@ -1,9 +1,16 @@
 import type { Seconds } from '../flow/clock.ts';
 import { type NodeAccess, type NodeGrant, type NodeScope, parseNodeAccessEvent } from '../node-grants/access-event.ts';
 import type { NodeRoomDescriptor } from './descriptor.ts';
+import { AHEAD_SECONDS } from './node-event.ts';
 
 /** The exact rights of a member's device on the node of a room. */
 export const MEMBER_SCOPES: readonly NodeScope[] = ['turn', 'relay-read', 'relay-write'];
+
+/** No other grant is made for so short a time, except in a room that is about to end. */
+export const STOPGAP_SECONDS = 120;
+
+/** Whether the node has another grant for the device, which it gives to the device alone. */
+export const isStopgap = ({ createdAt, expiration }: NodeGrant): boolean => expiration <= createdAt + STOPGAP_SECONDS;
 
 export const serverOf = ({ origin }: Pick<NodeRoomDescriptor, 'origin'>): string => new URL(origin).hostname;
 
@@ -27,3 +34,7 @@ export function readMemberGrant(
   const isFor = grant.device === device && device !== node.serviceKey;
   return grant.status === 'active' && isWhole && isFor ? grant : null;
 }
+
+/** Whether a grant can be used now. One that was signed while a clock was ahead is refused by the node until its time has come. */
+export const isGrantValid = ({ createdAt, expiration }: NodeGrant, now: Seconds): boolean =>
+  createdAt <= now + AHEAD_SECONDS && expiration > now;

@@ -1,3 +1,5 @@
+import { WRONG_CLOCK } from '../room/errors.ts';
+
 export type NodeRefusal = 'unavailable' | 'expired' | 'refused' | 'invalid';
 
 const SENTENCES: Readonly<Record<NodeRefusal, string>> = {
@@ -17,12 +19,19 @@ export class NodeRequestError extends Error {
   readonly code: string | undefined;
 
   constructor(reason: NodeRefusal, status = 0, code?: string) {
-    super(SENTENCES[reason]);
+    super(isAboutDate(status, code) ? WRONG_CLOCK : SENTENCES[reason]);
     this.reason = reason;
     this.status = status;
     this.code = code;
   }
 }
+
+/** The signature of each request is checked here before it leaves, so that the node refuses one only for its date. */
+const isAboutDate = (status: number, code?: string): boolean => status === 401 || code === 'future';
+
+/** Whether a node has refused a request because this computer's clock is wrong. */
+export const isClockRefused = (error: unknown): boolean =>
+  error instanceof NodeRequestError && isAboutDate(error.status, error.code);
 
 /** Returns a checked value, or throws when the check has failed. */
 export function sound<T>(value: T | null | undefined | false): T {

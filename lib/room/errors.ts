@@ -69,6 +69,9 @@ export class RekeySignerError extends Error {
   }
 }
 
+/** A question was refused, or its answer cannot be accepted, because of their dates. */
+export const WRONG_CLOCK = 'This computer’s clock seems to be wrong. Set the clock, then try again.';
+
 /** For a room that has reached its end date. A room that its owner closed early has another message. */
 export const ROOM_PAST_END_MESSAGE = 'this conference room has ended';
 

@@ -1,5 +1,7 @@
+import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { type ActiveNodeAccess, checkNodeAccess, type NodeAccess } from '../../../lib/home-node/access.ts';
 import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
+import { isGrantValid } from '../../../lib/home-node/member-grant.ts';
 import { NodeRequestError } from '../../../lib/home-node/request-error.ts';
 import type { NodeRequestNeeds } from '../../../lib/home-node/signed-request.ts';
 import type { NodeGrant } from '../../../lib/node-grants/access-event.ts';
@@ -16,10 +18,12 @@ export type AccessNeeds = {
   readonly grant: NodeGrant;
   /** Whether the person has the room open: then they hear of everything within seconds. */
   isOpen(): boolean;
+  /** Gets this device a new grant. Null where another device has to let it in. */
+  letSelfInAgain(signal: AbortSignal): Promise<NodeGrant | null>;
   /** The authority has made the grant last longer. */
   renewed(grant: NodeGrant): void;
   /** Told of each answer: the node lets this device in, or does not for now. */
-  answered(isIn: boolean): void;
+  answered(isIn: boolean, problem?: unknown): void;
   over(end: NodeEnd): void;
 };
 
@@ -52,9 +56,20 @@ export function trackNodeAccess(needs: AccessNeeds): AccessTracker {
   let isAsking = false;
   let stopWaiting = () => {};
 
+  const check = () => checkNodeAccess({ ...requests, signal: closed.signal }, node, grant, device);
+
+  async function checkAgain(error: unknown): Promise<NodeAccess> {
+    const hasRunOut = !isGrantValid(grant, nowSeconds(clock)) && !isAway(error);
+    const next = hasRunOut ? await needs.letSelfInAgain(closed.signal) : null;
+    if (!next) throw error;
+    grant = next;
+    needs.renewed(grant);
+    return check();
+  }
+
   async function ask(): Promise<void> {
     try {
-      const found = await checkNodeAccess({ ...requests, signal: closed.signal }, node, grant, device);
+      const found = await check().catch(checkAgain);
       if (closed.signal.aborted) return;
       if (found.state !== 'active') {
         close();
@@ -71,10 +86,10 @@ export function trackNodeAccess(needs: AccessNeeds): AccessTracker {
       needs.answered(true);
     } catch (error) {
       if (closed.signal.aborted) return;
-      isRefused ||= !(error instanceof NodeRequestError && error.reason === 'unavailable');
+      isRefused ||= !isAway(error);
       if (failures === 0) console.warn('A home node does not say that this device may be in a room:', error);
       failures += 1;
-      needs.answered(false);
+      needs.answered(false, error);
     }
   }
 
@@ -103,3 +118,5 @@ export function trackNodeAccess(needs: AccessNeeds): AccessTracker {
     close,
   };
 }
+
+const isAway = (error: unknown) => error instanceof NodeRequestError && error.reason === 'unavailable';

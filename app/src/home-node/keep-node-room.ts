@@ -5,6 +5,7 @@ import { GIFT_WRAP_KIND } from '../../../lib/gift-wrap/layers.ts';
 import { createNodeAnswer, type NodeAsk, readNodeAsk } from '../../../lib/home-node/ask.ts';
 import { enrolNodeRoom, postNodeGroupEvent } from '../../../lib/home-node/hosting.ts';
 import { readRoomAccess } from '../../../lib/home-node/member-grant.ts';
+import { AHEAD_SECONDS } from '../../../lib/home-node/node-event.ts';
 import { NodeRequestError } from '../../../lib/home-node/request-error.ts';
 import { openNodeRoomRelay } from '../../../lib/home-node/room-relay.ts';
 import { LONGEST_WAIT_SECONDS } from '../../../lib/home-node/wrap.ts';
@@ -16,6 +17,7 @@ import { RecentMap } from '../../../lib/recent-map.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { readNodePairing } from '../records/node-pairing.ts';
 import { readRoomOwnerRecord, saveRoomOwnerRecord } from '../records/room-owner.ts';
+import { holdEarlyEvents } from './early-events.ts';
 import { createNodeLedger, type NodeLedger } from './ledger.ts';
 import { keepOldRelays } from './move/old-relays.ts';
 import type { NodeRoom, NodeRoomPool } from './node-room.ts';
@@ -46,6 +48,8 @@ export type NodeKeeperNeeds = {
   readonly door: NodeDoor;
   /** To be told to the owner's other computers. */
   granted?(event: NostrEvent): void;
+  /** What they have told of a device that has said nothing in the room yet. */
+  grantsOfOthers?(device: string): readonly NostrEvent[];
 };
 
 export interface NodeKeeper {
@@ -79,6 +83,8 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
   const told: { readonly event: NostrEvent; readonly participant: string }[] = [];
   let ledger: NodeLedger | null = null;
   let repeatedAt = Number.NEGATIVE_INFINITY;
+  let lookedAt = Number.NEGATIVE_INFINITY;
+  let awakeSince = 0;
   let oldRelays: ReturnType<typeof keepOldRelays> = null;
   const queue = createTurns();
 
@@ -94,7 +100,6 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     const kept = await ledgers.get(node.room);
     const opened = createNodeLedger(node, authoritySk, kept === null ? null : parseJson(kept));
     opened.learn([account]);
-    opened.take(home.grant.event, account, now());
     return opened;
   }
 
@@ -119,7 +124,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
         await postNodeGroupEvent(requests, node, grant.event, authority);
       });
     } catch (error) {
-      if (error instanceof NodeRequestError && error.code === 'device-already-granted') {
+      if (isGrantedByOther(error)) {
         unposted.delete(grant.device);
         // another computer of the owner was quicker
         from.drop(grant);
@@ -145,12 +150,21 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     return true;
   }
 
+  /** At first, this computer may not have heard who was removed while it was off or asleep. */
+  function mayRenew(): boolean {
+    const at = clock.steadyMs();
+    if (at > lookedAt + 2 * LOOK_MS) awakeSince = at;
+    lookedAt = at;
+    return at >= awakeSince + LOOK_MS;
+  }
+
   async function bringUpToDate(from: NodeLedger): Promise<void> {
     from.learn(ownerRecord()?.members ?? []);
+    from.take(home.grant.event, account, now());
     const people = new Set([...from.members, ...from.grants.map(({ participant }) => participant)]);
     const gone = [...people].filter(isOut);
     // before anything is renewed that another computer has taken back
-    const changed = [...from.remove(gone, now()), ...from.renew(now())];
+    const changed = [...from.remove(gone, now()), ...(mayRenew() ? from.renew(now()) : [])];
     for (const member of from.members) room.letIn(member);
     if (clock.steadyMs() >= repeatedAt + REPEAT_MS) {
       repeatedAt = clock.steadyMs();
@@ -170,25 +184,38 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
 
   const asked = openNodeRoomRelay(node, authority, 'ask', { ...own.relays, allowed: () => !signal.aborted });
 
-  const answer = async (request: NostrEvent, grant?: NodeGrant) => {
-    const admission = grant && { roomSecret: secret, epochHint: room.epoch, grant: grant.event };
+  const answer = async (request: NostrEvent, grant?: NostrEvent) => {
+    const admission = grant && { roomSecret: secret, epochHint: room.epoch, grant };
     await asked.publish(createNodeAnswer({ node, authoritySk, request, now: now(), ...(admission && { admission }) }));
   };
 
+  async function admit(from: NodeLedger, { participant, device }: NodeAsk): Promise<NostrEvent> {
+    // the question proves whose device it is
+    for (const event of needs.grantsOfOthers?.(device) ?? []) from.take(event, participant, now());
+    const given = from.admit(participant, device, now());
+    await save(from);
+    try {
+      await post(from, given);
+      return given.event;
+    } catch (error) {
+      if (isGrantedByOther(error)) return from.stopgap(device, now());
+      throw error;
+    }
+  }
+
+  const hear = (request: NostrEvent) => void receive(request).catch(failed);
+  const early = holdEarlyEvents(clock, hear);
+
   async function receive(request: NostrEvent): Promise<void> {
     if (signal.aborted || seen.has(request.id)) return;
+    const guest = readNodeAsk({ node, authoritySk, event: request, now: Math.max(now(), request.created_at) });
+    if (guest && early.holdBack(request, request.created_at - AHEAD_SECONDS - now())) return;
     seen.set(request.id, true);
-    const guest = readNodeAsk({ node, authoritySk, event: request, now: now() });
     if (!guest || isBlocked(guest.participant) || isOut(guest.participant)) return;
     const isMember = await inTurn(async (from) => from.members.includes(guest.participant));
     if (!isMember && !(await door.ask(guest, () => answer(request)))) return;
     try {
-      const grant = await inTurn(async (from) => {
-        const given = from.admit(guest.participant, guest.device, now());
-        await save(from);
-        await post(from, given);
-        return given;
-      });
+      const grant = await inTurn((from) => admit(from, guest));
       room.letIn(guest.participant);
       // they ask for the room's key at once, and nobody would hear it before
       await connected();
@@ -199,11 +226,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
       if (isForNow(error)) {
         // the relay does not pass on their question again
         seen.delete(request.id);
-        clock.later(() => void receive(request).catch(failed), ANSWER_AGAIN_MS);
-        return;
-      }
-      if (error instanceof NodeRequestError && error.code === 'device-already-granted') {
-        door.settled(guest, null);
+        clock.later(() => hear(request), ANSWER_AGAIN_MS);
         return;
       }
       console.warn('Somebody could not be let into a room on a home node:', error);
@@ -236,7 +259,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
   }
 
   const asks = { kinds: [GIFT_WRAP_KIND], '#p': [node.authority], since: now() - LONGEST_WAIT_SECONDS };
-  asked.subscribe([asks], (event) => void receive(event).catch(failed));
+  asked.subscribe([asks], hear);
   const stopLooking = every(clock, LOOK_MS, look);
   look();
   return {
@@ -253,6 +276,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     close() {
       ended.abort();
       stopLooking();
+      early.close();
       oldRelays?.close();
       asked.close();
     },
@@ -262,3 +286,6 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
 /** The node is away, or its relay. */
 const isForNow = (error: unknown): boolean =>
   error instanceof NoRelayReachedError || (error instanceof NodeRequestError && error.reason === 'unavailable');
+
+const isGrantedByOther = (error: unknown): boolean =>
+  error instanceof NodeRequestError && error.code === 'device-already-granted';

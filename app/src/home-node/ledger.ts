@@ -3,7 +3,7 @@ import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
-import { MEMBER_SCOPES, readRoomAccess, serverOf } from '../../../lib/home-node/member-grant.ts';
+import { MEMBER_SCOPES, readRoomAccess, STOPGAP_SECONDS, serverOf } from '../../../lib/home-node/member-grant.ts';
 import { AHEAD_SECONDS, MONTH_SECONDS } from '../../../lib/home-node/node-event.ts';
 import type { NodeGrant } from '../../../lib/node-grants/access-event.ts';
 import { createNodeGrant, createNodeRevocation } from '../../../lib/node-grants/sign-access.ts';
@@ -21,13 +21,18 @@ export interface NodeLedger {
   admit(participant: string, device: string, now: Seconds): NodeGrant;
   /** Takes back all that those people had. Gives what the node has to hear. */
   remove(people: readonly string[], now: Seconds): readonly NodeGrant[];
-  /** What would soon run out, made to last longer. */
+  /** What has run out or soon would, made to last longer. */
   renew(now: Seconds): readonly NodeGrant[];
   /**
    * Takes a grant by which another computer of the room's owner has let the device in, or put it out. That makes no person a
    * member: whose device it is, only the device itself says, and it may carry another person's pass.
    */
   take(event: unknown, participant: string, now: Seconds): boolean;
+  /**
+   * A grant for a device that another computer of the owner has let in already, by one that is unknown here. The node does not get
+   * it, and gives the device the other one.
+   */
+  stopgap(device: string, now: Seconds): NostrEvent;
   /** Drops a grant that this ledger has made, because another computer of the owner was quicker, whose grant is unknown here. */
   drop(grant: NodeGrant): void;
   /** The ledger as JSON, to be kept. */
@@ -49,7 +54,6 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
   const members = new Set<string>();
   /** The grants, by device. */
   const granted = new Map<string, GrantedDevice>();
-  const endOf = (now: Seconds) => Math.min(now + MONTH_SECONDS, node.endsAt ?? Number.POSITIVE_INFINITY);
   const isActive = ({ grant }: GrantedDevice, now: Seconds) => grant.status === 'active' && grant.expiration > now;
   /** It was signed while the clock here was ahead. The node takes no such thing, and has the one before. */
   const isFromAhead = ({ grant }: GrantedDevice, now: Seconds) => grant.createdAt > now + AHEAD_SECONDS;
@@ -65,7 +69,7 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
     return grant;
   }
 
-  const sign = (device: string, grantId: string, createdAt: Seconds) =>
+  const sign = (device: string, grantId: string, createdAt: Seconds, lifetime = MONTH_SECONDS) =>
     createNodeGrant(
       {
         roomId: node.room,
@@ -74,7 +78,7 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
         device,
         grantId,
         createdAt,
-        expiration: endOf(createdAt),
+        expiration: Math.min(createdAt + lifetime, node.endsAt ?? Number.POSITIVE_INFINITY),
       },
       authoritySk,
     );
@@ -126,12 +130,15 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
     },
     remove(people, now) {
       for (const person of people) members.delete(person);
-      return [...granted.values()]
-        .filter((each) => people.includes(each.participant) && (isActive(each, now) || isFromAhead(each, now)))
-        .map((each) => takeBack(each, now));
+      const theirs = [...granted.values()].filter((each) => people.includes(each.participant));
+      // or they would be renewed
+      for (const { grant } of theirs) if (grant.expiration <= now) granted.delete(grant.device);
+      return theirs.filter((each) => isActive(each, now) || isFromAhead(each, now)).map((each) => takeBack(each, now));
     },
     renew: (now) =>
-      [...granted.values()].filter((each) => isActive(each, now) && isDue(each, now)).map((each) => extend(each, now)),
+      [...granted.values()]
+        .filter((each) => each.grant.status === 'active' && isDue(each, now))
+        .map((each) => extend(each, now)),
     take(event, participant, now) {
       const access = readRoomAccess(event, node, now);
       if (access?.type !== 'grant') return false;
@@ -141,6 +148,7 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
       granted.set(access.device, { participant, grant: access });
       return true;
     },
+    stopgap: (device, now) => sign(device, toHex(randomBytes(16)), now, STOPGAP_SECONDS),
     drop({ device }) {
       granted.delete(device);
     },

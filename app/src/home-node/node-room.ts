@@ -12,6 +12,7 @@ import { type NodeRoomRecord, removeNodeRoom, renewNodeGrant, wipeNodeRoom } fro
 import type { PersonStore } from '../records/stores.ts';
 import { guardPool, type PoolView } from '../relays/pool-view.ts';
 import { type AccessTracker, type NodeEnd, trackNodeAccess } from './access-tracker.ts';
+import { letSelfInAgain } from './let-self-in.ts';
 
 export type NodeRoomNeeds = {
   readonly records: PersonStore;
@@ -43,7 +44,7 @@ export interface NodeRoom {
   /** One caller's share of the connection, which closes with the last. */
   share(): NodeRoomPool;
   /** Told when the node lets this device in again, or does not for now. */
-  onReached(listener: (isReached: boolean) => void): () => void;
+  onReached(listener: (isReached: boolean, problem?: unknown) => void): () => void;
   onOver(listener: (end: NodeEnd) => void): () => void;
   /** The person is in the room. Gives the end of that. */
   attend(): () => void;
@@ -55,17 +56,18 @@ export interface NodeRoom {
  */
 export function openNodeRoom(needs: NodeRoomNeeds, record: NodeRoomRecord, closed: () => void): NodeRoom {
   const { records, requests } = needs;
-  const { node, participant, deviceSk, grant } = record;
+  const { node, participant, deviceSk } = record;
   const { clock } = requests;
   const now = () => nowSeconds(clock);
   const device = localIdentity(deviceSk);
-  const reached = createListeners<[boolean]>('node room');
+  const reached = createListeners<[isReached: boolean, problem?: unknown]>('node room');
   const over = createListeners<[NodeEnd]>('node room');
   let holders = 0;
   let attending = 0;
   let isReached = true;
   let wasSilent = false;
-  if (!grant) throw new Error('Finish creating this room before entering.');
+  if (!record.grant) throw new Error('Finish creating this room before entering.');
+  let grant = record.grant;
   keepDeviceKey(records, node.room, deviceSk, now());
 
   const access = trackNodeAccess({
@@ -74,8 +76,13 @@ export function openNodeRoom(needs: NodeRoomNeeds, record: NodeRoomRecord, close
     device,
     grant,
     isOpen: () => attending > 0,
-    renewed: (next) => renewNodeGrant(records, node.room, participant, next, now()),
-    answered(isIn) {
+    letSelfInAgain: (signal) =>
+      letSelfInAgain({ records, requests: { ...requests, signal }, owner: needs.owner }, node, participant),
+    renewed(next) {
+      grant = next;
+      renewNodeGrant(records, node.room, participant, next, now());
+    },
+    answered(isIn, problem) {
       wasSilent ||= !access.allowed();
       // what was asked meanwhile has not left, and a relay that has refused this device is not dialled by itself
       if (isIn && (wasSilent || relay.health()[0]?.authentication === 'failed')) {
@@ -84,7 +91,7 @@ export function openNodeRoom(needs: NodeRoomNeeds, record: NodeRoomRecord, close
       }
       if (isIn === isReached) return;
       isReached = isIn;
-      reached.tell(isIn);
+      reached.tell(isIn, problem);
     },
     over(end) {
       // the next time this device asks anew, as the same one
@@ -112,7 +119,9 @@ export function openNodeRoom(needs: NodeRoomNeeds, record: NodeRoomRecord, close
     get secret() {
       return record.secret.slice();
     },
-    grant,
+    get grant() {
+      return grant;
+    },
     access,
     device,
     needs,

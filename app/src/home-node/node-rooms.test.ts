@@ -29,12 +29,10 @@ import { rememberRoom } from '../records/saved-rooms.ts';
 import { endRoomForEveryone } from '../room/endings/end-room.tsx';
 import { ENDED_BEFORE } from '../room/endings/end-texts.ts';
 import type { RoomForgetting } from '../rooms/forgetting/forget-room.ts';
-import { createAccountKeys } from '../rooms/of-account/account-keys.ts';
 import { followSelfDestructs } from '../rooms/self-destructs/self-destructs.ts';
-import { startNodeRoomKeepers } from './background-keepers.ts';
 import { keepNodeRoom } from './keep-node-room.ts';
 import { createNodeLedger } from './ledger.ts';
-import { worldWithNode } from './people-on-node-fixture.ts';
+import { secondComputer, signsInElsewhere, worldWithNode } from './people-on-node-fixture.ts';
 
 const [ANN, BEN] = [2, 3];
 
@@ -170,36 +168,6 @@ test('a removed member is out of the room and of the node', async () => {
   const [room] = [...node.rooms.values()].slice(-1);
   expect([...(room?.grants.values() ?? [])].map(({ status }) => status).sort()).toEqual(['active', 'revoked']);
 });
-
-type TwoInRoom = Awaited<ReturnType<typeof twoInRoom>>;
-
-/** Ann signs in there too: her account brings the room along. */
-async function signsInElsewhere({ computer, ann, clock }: TwoInRoom) {
-  const second = await computer(ANN);
-  const [room] = listRoomRecords(ann.records);
-  if (!room) throw new Error('Ann has no room.');
-  const keysOn = ({ records }: Pick<typeof ann, 'records'>) =>
-    createAccountKeys({ records, pubkey: ann.pubkey, clock });
-  const known = keysOn(ann).join(room.roomId, room, { secret: null, owner: null });
-  rememberRoom(second.records, { roomId: room.roomId, link: room.link, openedAt: room.openedAt });
-  keysOn(second).join(room.roomId, room, known);
-  return second;
-}
-
-/** And the room lets this computer in. */
-async function secondComputer(world: TwoInRoom) {
-  const second = await signsInElsewhere(world);
-  const stop = startNodeRoomKeepers({
-    records: second.records,
-    requests: second.page.nodes.requests,
-    owner: () => second.person.account.current?.signer ?? null,
-    isListed: () => true,
-    entered() {},
-  });
-  await world.clock.pass(3000);
-  stop();
-  return second;
-}
 
 test('a new room is new, also while one that came with the account waits for its node', async () => {
   const second = await signsInElsewhere(await twoInRoom());

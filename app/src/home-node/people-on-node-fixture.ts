@@ -12,8 +12,11 @@ import { keysToEndRoom } from '../joining/link/link-rights.ts';
 import { nobodyBlocked, openWindow } from '../joining/ways-in-fixture.ts';
 import { saveNodePairing } from '../records/node-pairing.ts';
 import { listRoomRecords } from '../records/saved-room.ts';
+import { rememberRoom } from '../records/saved-rooms.ts';
 import type { RoomEnd } from '../room/endings/room-ended.ts';
 import { watchSavedRoom } from '../rooms/list/watch-saved-room.ts';
+import { createAccountKeys } from '../rooms/of-account/account-keys.ts';
+import { startNodeRoomKeepers } from './background-keepers.ts';
 import { followMove, type RoomMove } from './move/move-room.ts';
 
 const PUBLIC_RELAY = 'wss://relay.example/';
@@ -41,10 +44,12 @@ export async function worldWithNode() {
   async function computer(byte: number) {
     const signer = localIdentity(new Uint8Array(32).fill(byte));
     const openSocket = publicRelay.openSocket as (url: string) => never;
-    const relay = { connect: () => new RelayPool([PUBLIC_RELAY], { clock, openSocket, random: () => 0.5 }) };
+    let ahead = 0;
+    const own = { ...clock, nowMs: () => clock.nowMs() + ahead * 1000 };
+    const relay = { connect: () => new RelayPool([PUBLIC_RELAY], { clock: own, openSocket, random: () => 0.5 }) };
     const blockedPeople = new Set<string>();
     const blocked = { ...nobodyBlocked, has: (pubkey: string) => blockedPeople.has(pubkey) };
-    const window = openWindow({ clock, relay }, { persona: signer.pubkey, node: wayToNode, blocked });
+    const window = openWindow({ clock: own, relay }, { persona: signer.pubkey, node: wayToNode, blocked });
     const { person, page, stage, records, ways, said } = window;
     await person.account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as unknown as Account);
     if (signer.pubkey === pairing.owner) saveNodePairing(records, pairing);
@@ -52,7 +57,7 @@ export async function worldWithNode() {
     const ended: RoomEnd[] = [];
     /** Who knocks at rooms that are not open. */
     const waiting: (string | null)[] = [];
-    const knocks = createKnocks({ clock, onChange() {} });
+    const knocks = createKnocks({ clock: own, onChange() {} });
     const call = { isOn: false };
     let move: RoomMove | null = null;
     stage.onEntered(() => {
@@ -89,6 +94,10 @@ export async function worldWithNode() {
       ended,
       waiting,
       phase: () => stage.shown?.phase,
+      /** By so many seconds this computer's clock differs from the right time from now on. */
+      setsClock(seconds: number): void {
+        ahead = seconds;
+      },
       /** Whether the room on screen lives on the node. */
       isOnNode: () => stage.shown?.phase.at === 'joined' && Boolean(stage.shown.access?.node),
       /** Gives the link to a room on the public relay, which lets everybody in. */
@@ -215,3 +224,33 @@ export const ownerOf = (ann: Computer) => ({
   members: [],
   removed: [],
 });
+
+type WorldOfAnn = Pick<Awaited<ReturnType<typeof roomOnRelay>>, 'computer' | 'ann' | 'clock'>;
+
+/** Ann signs in there too: her account brings the room along. */
+export async function signsInElsewhere({ computer, ann, clock }: WorldOfAnn) {
+  const second = await computer(2);
+  const [room] = listRoomRecords(ann.records);
+  if (!room) throw new Error('Ann has no room.');
+  const keysOn = ({ records }: Pick<typeof ann, 'records'>) =>
+    createAccountKeys({ records, pubkey: ann.pubkey, clock });
+  const known = keysOn(ann).join(room.roomId, room, { secret: null, owner: null });
+  rememberRoom(second.records, { roomId: room.roomId, link: room.link, openedAt: room.openedAt });
+  keysOn(second).join(room.roomId, room, known);
+  return second;
+}
+
+/** And the room lets this computer in. */
+export async function secondComputer(world: WorldOfAnn) {
+  const second = await signsInElsewhere(world);
+  const stop = startNodeRoomKeepers({
+    records: second.records,
+    requests: second.page.nodes.requests,
+    owner: () => second.person.account.current?.signer ?? null,
+    isListed: () => true,
+    entered() {},
+  });
+  await world.clock.pass(3000);
+  stop();
+  return second;
+}

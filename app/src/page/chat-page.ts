@@ -244,6 +244,7 @@ export function createChatPage(needs: ChatPageNeeds) {
   const newRoom = createNewRoomSheet({
     document: window.document,
     needsName: () => person().name() === null,
+    hasNode: () => ownsNode(person()),
     seconds: page.seconds,
     async start({ roomName, yourName, asks, onNode, lifetime }, signal, say) {
       if (onNode && !ownsNode(person())) return NOT_PAIRED;

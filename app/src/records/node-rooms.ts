@@ -169,7 +169,7 @@ const readerOf =
     const secret = isHexKey(value.secret) ? fromHex(value.secret) : null;
     const deviceSk = readKey(store.get(`${DEVICE}${account}.${roomId}`));
     const authoritySk = value.authoritySk === undefined ? undefined : readKey(value.authoritySk);
-    const grant = deviceSk && value.grant !== undefined ? readGrant(value.grant, node, deviceSk, now) : undefined;
+    const grant = deviceSk && value.grant !== undefined ? readGrant(value.grant, node, deviceSk) : undefined;
     const isKeeper = authoritySk && publicKeyOf(authoritySk) === node.authority;
     const isWhole = phase === 'creating' ? isKeeper : grant !== undefined;
     const isSound = grant !== null && (authoritySk === undefined || isKeeper) && isWhole;
@@ -189,11 +189,11 @@ function readSource(value: unknown): NodeRoomRecord['source'] | null {
   return link.length <= LONGEST_LINK && link.includes('#') ? { link, activated } : null;
 }
 
-/** Reads a grant as it was while it held. */
-function readGrant(value: unknown, node: NodeRoomDescriptor, deviceSk: Uint8Array, now: number): NodeGrant | null {
+/** Reads a grant as it was while it held. The room's keys must not be lost with one that was signed while the clock was ahead. */
+function readGrant(value: unknown, node: NodeRoomDescriptor, deviceSk: Uint8Array): NodeGrant | null {
   const event = readEvent(value);
   const expiration = Number(event && tagValue(event, 'expiration'));
-  return event && readMemberGrant(event, node, publicKeyOf(deviceSk), Math.min(now, expiration - 1));
+  return event && readMemberGrant(event, node, publicKeyOf(deviceSk), expiration - 1);
 }
 
 function readKey(value: unknown): Uint8Array | null {

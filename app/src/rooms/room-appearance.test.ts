@@ -5,6 +5,7 @@ import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { roomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { authoritySk, createWorld, openSession, roomId } from '../../../lib/session/session-fixture.ts';
+import { roomOnRelay } from '../home-node/people-on-node-fixture.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createRoomContext, type RoomAccess } from '../open/room-context.ts';
 import { personInMemory } from '../records/records-fixture.ts';
@@ -91,4 +92,28 @@ test('the name that a person gives a private chat is theirs alone; until then it
 
   await hers.appearance.rename('');
   expect(hers.room.title).toBe('Ben');
+});
+
+test.each(['made on', 'moved to'])('newcomers read the name of a room that its keeper has %s a node', async (how) => {
+  const isMoved = how === 'moved to';
+  const world = await roomOnRelay();
+  const { clock, computer, passUntil } = world;
+  const ann = isMoved ? world.ann : await computer(2);
+  if (isMoved) await ann.movesRoom();
+  else await ann.makesRoom('Garden');
+  const { link } = ann.room();
+  const ben = await computer(3);
+  await ben.asks(link);
+  await ann.answers('letIn');
+  const look = (room: OpenRoom) => followOpenRoomAppearance(room, () => {});
+  const [anns, bens] = [look(ann.room()), look(ben.room())];
+  await clock.pass(5000);
+  expect([bens.name, ben.room().title]).toEqual(['Garden', 'Garden']);
+
+  // she has said it, and does not take back what the room is called since
+  await passUntil(bens.rename('Allotment'));
+  anns.close();
+  look(ann.room());
+  await clock.pass(5000);
+  expect(bens.name).toBe('Allotment');
 });

@@ -1,4 +1,5 @@
 import { type RoomChange, readKeptChange } from '../../../lib/chat/change-history.ts';
+import { CONTROL_CHANNEL } from '../../../lib/chat/logo-image.ts';
 import { type RoomLogo, watchRoomLogo } from '../../../lib/chat/room-logo.ts';
 import { type RoomName, watchRoomName } from '../../../lib/chat/room-name.ts';
 import type { ChangingRoom } from '../../../lib/chat/watch-room-changes.ts';
@@ -102,10 +103,22 @@ export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): 
   }
 
   show();
+  if (!isPrivateChat) {
+    void sayFirstName(room, appearance).catch((error) =>
+      console.warn('A room’s name was not said, and will be later:', error),
+    );
+  }
   return Object.assign(appearance, {
     chatName,
     rename: chatName ? async (name: string) => chatName.choose(name) : appearance.rename,
   });
+}
+
+/** A link to a home node has no name in it, so that other members know only what the room's keeper says there. */
+async function sayFirstName({ session, access, current }: OpenRoom, appearance: RoomAppearance): Promise<void> {
+  if (!access?.node || !access.startedHere || access.name === null) return;
+  await session.channel(CONTROL_CHANNEL).firstAnswer;
+  if (current() && appearance.name === null) await appearance.rename(access.name);
 }
 
 /**

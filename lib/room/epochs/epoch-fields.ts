@@ -10,7 +10,7 @@ const SECRET_BYTES = 32;
  * Requests and grants are valid only for a moment. Older ones could be replayed, and so could those of clocks that are this far
  * ahead.
  */
-const MOST_SECONDS_APART = 90;
+export const MOST_SECONDS_APART = 90;
 
 export function requireSecret(bytes: Uint8Array, what: string): void {
   if (bytes.length !== SECRET_BYTES) throw new Error(`${what} must be 32 bytes`);

@@ -5,9 +5,10 @@ import type { EventSigner, NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { ask, type Wait } from '../asking/ask.ts';
 import { isTimely, requireKey } from '../epochs/epoch-fields.ts';
+import { WRONG_CLOCK } from '../errors.ts';
 import { KINDS } from '../kinds.ts';
 import { createInvitationAccountProof } from './account-proof.ts';
-import type { AskedRequest } from './answer.ts';
+import { type AskedRequest, openAnswer } from './answer.ts';
 import { isInvitationDecline } from './decline.ts';
 import {
   type DelegatedAdmission,
@@ -73,6 +74,8 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
   /** Set once the person has signed. */
   let request: NostrEvent | null = null;
   let isDeclined = false;
+  /** An answer has come whose date cannot be right by this device's clock. */
+  let isClockWrong = false;
 
   async function prepare(wait: Wait<Grant>, requesterSk: Uint8Array): Promise<void> {
     const now = nowSeconds(clock) + REQUEST_AHEAD_SECONDS;
@@ -94,6 +97,7 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
     timeoutMs: Math.min(timeoutMs, LONGEST_WAIT_MS),
     tooLate() {
       if (isDeclined) return new InvitationDeclinedError();
+      if (isClockWrong) return new Error(WRONG_CLOCK);
       return new Error(
         identity && !request
           ? 'the account did not finish signing the invitation request'
@@ -121,7 +125,9 @@ async function requestAdmission<Grant>(options: AdmissionOptions, readGrant: Rea
         return;
       }
       const grant = readGrant(event, asked);
-      if (grant) wait.answer(grant);
+      if (grant) return wait.answer(grant);
+      // the clock of that member may be the wrong one, and another member may still answer
+      isClockWrong ||= !isTimely(event, asked.now) && openAnswer(event, { ...asked, now: event.created_at }) !== null;
     });
     prepare(wait, requesterSk).catch(wait.fail);
   });

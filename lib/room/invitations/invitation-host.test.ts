@@ -5,6 +5,7 @@ import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { nowSeconds, pause } from '../../flow/clock.ts';
 import { type EventSigner, signEvent } from '../../nostr/event.ts';
 import { localIdentity } from '../credentials/local-identity.ts';
+import { WRONG_CLOCK } from '../errors.ts';
 import { KINDS } from '../kinds.ts';
 import { deriveRoom, generateRoomSecret } from '../room-keys.ts';
 import { type AdmissionOptions, requestDelegatedAdmission, requestOwnerApprovedAdmission } from './admission-asker.ts';
@@ -316,4 +317,23 @@ test('refuses to host an invitation without the right to do so', () => {
     [() => approved.host({ approvedEpoch, admit, roomSecret: generateRoomSecret() }), 'names another room'],
   ];
   for (const [begin, message] of cases) expect(begin).toThrow(message);
+});
+
+test.each([
+  ['80 seconds ahead is let in', 80, null],
+  ['100 seconds ahead reads that it is the clock', 100, WRONG_CLOCK],
+  ['an hour ahead reads that it is the clock', 3600, WRONG_CLOCK],
+])('a guest whose clock is %s', async (_what, ahead, problem) => {
+  const { clock, roomSecret, host, asking } = createRoom();
+  const admit = vi.fn(async () => true);
+  const home = host({ admit });
+  const guestClock = { ...clock, nowMs: () => clock.nowMs() + ahead * 1000 };
+  const outcome = requestDelegatedAdmission(asking({ clock: guestClock })).then(
+    ({ secret }) => secret,
+    ({ message }: Error) => message,
+  );
+  await clock.pass(60_000);
+  expect(await outcome).toEqual(problem ?? roomSecret);
+  expect(admit).toHaveBeenCalledTimes(problem ? 0 : 1);
+  home.close();
 });

@@ -8,11 +8,12 @@ import { publishNow } from '../asking/publish-now.ts';
 import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
 import { deriveRoom } from '../room-keys.ts';
+import { encodeInvitationDecline } from './decline.ts';
 import { type DelegationChain, delegationEnd, requireResponder } from './delegation.ts';
 import { type ApprovedEpoch, encodeInvitationGrant, type GrantParts } from './grant.ts';
 import type { RoomInvitation } from './invitation.ts';
 import { deriveInvitationId } from './invitation-keys.ts';
-import { decodeInvitationRequest, type JoinRequest } from './join-request.ts';
+import { decodeInvitationRequest, isTooFarAhead, type JoinRequest } from './join-request.ts';
 import { decodeInvitationRetirementNotice, type InvitationRetirement } from './retirement.ts';
 
 export type InvitationHostOptions = {
@@ -96,13 +97,25 @@ export function hostRoomInvitation(options: InvitationHostOptions): { close(): v
     if (retirement) options.onRetired?.(retirement);
     if (closed || guests.has(event.id) || outside.has(event.id)) return;
     const now = nowSeconds(clock);
-    const request = decodeInvitationRequest(event, invitation, now);
+    const request = decodeInvitationRequest(event, invitation, Math.max(now, event.created_at));
     if (!request || request.device === responder || !mayAsk(request)) return;
+    if (isTooFarAhead(event, now)) {
+      answerToWrongClock(request, now);
+      return;
+    }
     const timely = Math.max(now, event.created_at) + GUEST_SECONDS;
     outside.set(event.id, { request, timely, until: clock.steadyMs() + GUEST_SECONDS * 1000 });
     givePlaces();
     const [longest] = outside.keys();
     if (longest !== undefined && outside.size > MOST_GUESTS) outside.delete(longest);
+  }
+
+  /** The date of any answer tells the guest's program why it gets no other. */
+  function answerToWrongClock({ id: request, device: requester }: JoinRequest, now: Seconds): void {
+    if (guests.size >= MOST_GUESTS) return;
+    guests.set(request, now + GUEST_SECONDS);
+    const answer = encodeInvitationDecline({ invitation, responderSk, delegation, requester, request, now });
+    publishNow(transport, answer).catch((error) => console.warn('room invitation: a guest gets no answer:', error));
   }
 
   function givePlaces(): void {

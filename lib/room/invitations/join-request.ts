@@ -4,7 +4,7 @@ import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
-import { isTimely, openBody } from '../epochs/epoch-fields.ts';
+import { isTimely, MOST_SECONDS_APART, openBody } from '../epochs/epoch-fields.ts';
 import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
 import { sanitiseDisplayName } from '../names.ts';
@@ -44,6 +44,10 @@ export const REQUEST_AHEAD_SECONDS = 30;
 /** A guest's clock may be as wrong as in any other question, whether or not their program dates requests ahead. */
 const isInTime = (event: NostrEvent, now: Seconds): boolean =>
   isTimely(event, now) || isTimely(event, now + REQUEST_AHEAD_SECONDS);
+
+/** Whether the guest's clock is so far ahead that their program would find every answer too old. */
+export const isTooFarAhead = ({ created_at }: NostrEvent, now: Seconds): boolean =>
+  created_at > now + REQUEST_AHEAD_SECONDS + MOST_SECONDS_APART;
 
 export function encodeInvitationRequest(parts: JoinRequestParts): NostrEvent {
   const { invitation, requesterSk, now, name, participant, accountProof } = parts;

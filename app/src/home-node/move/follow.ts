@@ -88,7 +88,7 @@ export async function followToNode(
     const now = nowSeconds(page.clock);
     const link = shortNodeRoomLink(page.linkBase, node.event, now);
     saveNodeRoom(records, { ...record, source: { link: room.link, activated: true } }, now);
-    rememberRoom(records, { roomId: session.roomId, link, openedAt: now, name: room.title });
+    rememberRoom(records, { roomId: session.roomId, link, openedAt: now });
     return { link };
   } finally {
     wipeNodeRoom(record);

@@ -4,6 +4,8 @@ import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { hostOf, type NodeRoomDescriptor, verifyNodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
+import { AHEAD_SECONDS } from '../../../../lib/home-node/node-event.ts';
+import { isClockRefused } from '../../../../lib/home-node/request-error.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { readControl } from '../../../../lib/session/agent/read-control.ts';
@@ -50,6 +52,8 @@ const unconfirmed = (node: NodeRoomDescriptor) =>
 const noAccess = (node: NodeRoomDescriptor) => `${movedTo(node)}, and this device no longer has access to it.`;
 const willFollow = (node: NodeRoomDescriptor) =>
   `${movedTo(node)}. This device will follow as soon as one of the owner’s devices is online. Chat messages you send meanwhile will go once it has moved.`;
+const wrongClock = (node: NodeRoomDescriptor) =>
+  `${movedTo(node)}. This device will follow as soon as its clock is right: it seems to be wrong.`;
 const afterCall = (node: NodeRoomDescriptor) =>
   `This room is moving to ${hostOf(node)}. This device will follow after its call ends.`;
 
@@ -87,7 +91,9 @@ export function followMove(room: MovingRoom, needs: RoomMoveNeeds): RoomMove {
 
   function note(event: NostrEvent | null): void {
     if (!event || !access) return;
-    const node = verifyNodeRoomDescriptor(event, nowSeconds(clock), access.authority ?? undefined);
+    // this computer's clock may be behind, and it reads each announcement only once
+    const at = Math.max(nowSeconds(clock), event.created_at);
+    const node = verifyNodeRoomDescriptor(event, at, access.authority ?? undefined);
     if (node?.room !== session.roomId || !node.existing || node.event.id === announced?.event.id) return;
     if (access.authority === null) say({ kind: 'problem', text: UNCHECKED });
     if (access.authority === null || (announced && !isNewerNode(node, announced))) return;
@@ -130,7 +136,9 @@ export function followMove(room: MovingRoom, needs: RoomMoveNeeds): RoomMove {
     } catch (error) {
       if (signal.aborted) return;
       console.warn('This device could not follow a room to its node yet:', error);
-      say({ kind: 'progress', text: willFollow(node) });
+      const isBehind = node.event.created_at > nowSeconds(clock) + AHEAD_SECONDS;
+      if (isBehind || isClockRefused(error)) say({ kind: 'problem', text: wrongClock(node) });
+      else say({ kind: 'progress', text: willFollow(node) });
       const wait = RETRY_SECONDS[Math.min(tries, RETRY_SECONDS.length - 1)] ?? 0;
       tries += 1;
       stopWaiting = clock.later(look, wait * 1000);

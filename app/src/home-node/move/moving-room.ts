@@ -43,9 +43,10 @@ export const requestsOf = ({ person, page, signal }: MovingRoom): LetSelfInNeeds
 
 /** What this device will keep of the room when it lives on the node. The caller wipes its keys. */
 export function recordOnNode(room: MovingRoom, node: NodeRoomDescriptor) {
-  const { session, access, person, page, link, title: name } = room;
+  const { session, access, person, page, link } = room;
   const { roomId, participant, epoch: epochHint } = session;
   const now = nowSeconds(page.clock);
+  const saved = loadSavedRoom(person.records, roomId);
   if (!access) throw new Error('Open the original room before moving it');
   return {
     node,
@@ -54,7 +55,7 @@ export function recordOnNode(room: MovingRoom, node: NodeRoomDescriptor) {
     secret: access.secret.slice(),
     deviceSk: roomDeviceKey(person.records, roomId, now),
     epochHint,
-    startsAt: loadSavedRoom(person.records, roomId)?.startsAt ?? now,
-    name,
+    startsAt: saved?.startsAt ?? now,
+    name: saved?.name,
   } satisfies Partial<NodeRoomRecord>;
 }

@@ -61,7 +61,8 @@ export async function findWayToNode(
   asking();
   const credential = await session.ensureCredential();
   const name = person.name() ?? 'Guest';
-  const { secret, grant } = await askNode({ relays, node, deviceSk, credential, name, signal, sent: answered });
+  const asked = { relays, requests, node, deviceSk, credential, name, signal, sent: answered };
+  const { secret, grant } = await askNode(asked);
   wipe(secret);
   return { ...record, phase: 'active', grant };
 }

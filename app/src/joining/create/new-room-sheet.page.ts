@@ -10,9 +10,9 @@ beforeEach(() => {
   document.body.innerHTML = '<button id="newRoom">New</button>';
 });
 
-function openSheet(start: NewRoomSheetNeeds['start'], needsName = false) {
+function openSheet(start: NewRoomSheetNeeds['start'], needsName = false, hasNode = false) {
   const seconds = { now: NOW, listen: () => () => {} };
-  const open = createNewRoomSheet({ document, needsName: () => needsName, seconds, start });
+  const open = createNewRoomSheet({ document, needsName: () => needsName, hasNode: () => hasNode, seconds, start });
   document.getElementById('newRoom')?.focus();
   open();
   return { open, isOpen: () => document.querySelector('#newRoomDialog[open]') !== null };
@@ -78,6 +78,29 @@ test('A room ends when the person says, and lasts at least a minute', async () =
   expect(start.mock.calls.map(([{ lifetime }]) => [lifetimeSeconds(lifetime), willSelfDestruct(lifetime)])).toEqual([
     [5 * 3600, false],
   ]);
+});
+
+test('People with a home node read what a room there is like, and others see nothing of it', async () => {
+  const start = vi.fn(async (_values: NewRoomValues): Promise<string | null> => null);
+  const onNode = page.getByRole('switch', { name: 'Host on my node' });
+  const { isOpen } = openSheet(start);
+  await expect.element(onNode).not.toBeInTheDocument();
+  await userEvent.click(button());
+  await expect.poll(isOpen).toBe(false);
+
+  openSheet(start, false, true);
+  await expect.element(onNode).toBeChecked();
+  const hint = page.getByText('files are off, and the room self-destructs when closed');
+  await expect.element(hint).toBeVisible();
+  const asks = page.getByRole('switch', { name: 'Ask me before anyone joins' });
+  await expect.element(asks).toBeDisabled();
+  await onNode.click();
+  await expect.element(hint).not.toBeInTheDocument();
+  await expect.element(asks).toBeEnabled();
+  await onNode.click();
+  await userEvent.click(button());
+  await expect.poll(isOpen).toBe(false);
+  expect(start.mock.calls.map(([values]) => values.onNode)).toEqual([false, true]);
 });
 
 test('A room that could not start says why and can be tried again', async () => {

@@ -24,19 +24,20 @@ export type NewRoomSheetNeeds = {
   readonly document: Document;
   /** Whether nothing is known yet by which others could call this person. */
   needsName(): boolean;
+  /** Whether the person has a home node, where the room then lives unless they choose otherwise. */
+  hasNode(): boolean;
   readonly seconds: SecondHand;
   /** Gives what speaks against a room now, or null once it is made. The signal aborts when the person closes the sheet. */
   start(values: NewRoomValues, signal: AbortSignal, say: (progress: string) => void): Promise<string | null>;
 };
 
 /** Gives what opens the sheet. */
-export function createNewRoomSheet({ document, needsName, seconds, start }: NewRoomSheetNeeds): () => void {
+export function createNewRoomSheet({ document, needsName, hasNode, seconds, start }: NewRoomSheetNeeds): () => void {
   /** Of a room that was not started after all. */
   let roomName = '';
   /** As it was chosen last. */
   let lifetime = FIRST_CHOICE;
   let asks = false;
-  let onNode = false;
 
   return () => {
     openSheet(document, {
@@ -46,7 +47,7 @@ export function createNewRoomSheet({ document, needsName, seconds, start }: NewR
       closedBy: 'closerequest',
       view(sheet) {
         async function submit(values: NewRoomValues, say: (progress: string) => void): Promise<string | null> {
-          ({ roomName, asks, onNode, lifetime } = values);
+          ({ roomName, asks, lifetime } = values);
           try {
             const problem = await start(values, sheet.signal, say);
             if (problem !== null || !sheet.current()) return problem;
@@ -59,12 +60,15 @@ export function createNewRoomSheet({ document, needsName, seconds, start }: NewR
             return roomStartFailureText(error);
           }
         }
-        const first = { roomName, asks, onNode, lifetime, seconds, asksName: needsName() };
+        const first = { roomName, asks, lifetime, seconds, asksName: needsName(), hasNode: hasNode() };
         return <NewRoomForm {...first} submit={submit} close={sheet.close} />;
       },
     });
   };
 }
+
+const ON_NODE_HINT =
+  'People always ask to join. Calls use your node, files are off, and the room self-destructs when closed.';
 
 /** More than a name may have: it is shortened where it is read, by what people see as characters. */
 const MAX_TYPED = 64;
@@ -72,19 +76,21 @@ const MAX_TYPED = 64;
 type NewRoomFormProps = {
   readonly roomName: string;
   readonly asks: boolean;
-  readonly onNode: boolean;
   readonly lifetime: LifetimeChoice;
+  readonly hasNode: boolean;
   readonly seconds: SecondHand;
   readonly asksName: boolean;
   readonly submit: (values: NewRoomValues, say: (progress: string) => void) => Promise<string | null>;
   readonly close: () => void;
 };
 
-function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: NewRoomFormProps) {
+function NewRoomForm({ roomName, seconds, asksName, hasNode, submit, close, ...before }: NewRoomFormProps) {
   const [lifetime, setLifetime] = useState(before.lifetime);
   const changeLifetime = (change: Partial<LifetimeChoice>) => setLifetime((choice) => changedLifetime(choice, change));
-  const [asks, setAsks] = useState(before.asks);
-  const [onNode, setOnNode] = useState(before.onNode);
+  const [onNode, setOnNode] = useState(hasNode);
+  const [wantsToBeAsked, setAsks] = useState(before.asks);
+  // there, people ask in any case
+  const asks = wantsToBeAsked && !onNode;
   const [starting, setStarting] = useState(false);
   const [nameMissing, setNameMissing] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
@@ -103,7 +109,7 @@ function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: 
     const yourName = sanitiseDisplayName(nameField.current?.value);
     setNameMissing(asksName && !yourName);
     if (asksName && !yourName) return nameField.current?.focus();
-    const lifetimeProblem = asks && !onNode ? null : roomLifetimeProblem(lifetime);
+    const lifetimeProblem = asks ? null : roomLifetimeProblem(lifetime);
     setProblem(lifetimeProblem);
     if (lifetimeProblem !== null) return;
     setStarting(true);
@@ -155,19 +161,25 @@ function NewRoomForm({ roomName, seconds, asksName, submit, close, ...before }: 
           </div>
         )}
         <div class="rows">
-          {/* there its host lets everybody in */}
-          {!onNode && (
+          <SwitchSetting
+            id="roomAsk"
+            label="Ask me before anyone joins"
+            hint={asks && 'You let each person in yourself, so someone has to be in the room when they arrive.'}
+            isOn={asks}
+            disabled={onNode}
+            choose={setAsks}
+          />
+          {hasNode && (
             <SwitchSetting
-              id="roomAsk"
-              label="Ask me before anyone joins"
-              hint={asks && 'You let each person in yourself, so someone has to be in the room when they arrive.'}
-              isOn={asks}
-              choose={setAsks}
+              id="roomOnNode"
+              label="Host on my node"
+              hint={onNode && ON_NODE_HINT}
+              isOn={onNode}
+              choose={setOnNode}
             />
           )}
-          <SwitchSetting id="roomOnNode" label="Host on my node" isOn={onNode} choose={setOnNode} />
         </div>
-        {(onNode || !asks) && (
+        {!asks && (
           <LifetimeControls choice={lifetime} change={changeLifetime} seconds={seconds} alwaysDestructs={onNode} />
         )}
         {problem !== null && (

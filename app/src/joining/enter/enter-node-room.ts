@@ -1,6 +1,8 @@
 import type { Attempt } from '../../../../lib/flow/attempt.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
 import type { NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
+import { isClockRefused } from '../../../../lib/home-node/request-error.ts';
+import { WRONG_CLOCK } from '../../../../lib/room/errors.ts';
 import type { Desk } from '../../../../lib/session/keeper/desk.ts';
 import type { Person } from '../../account/person.ts';
 import type { NodeEnd } from '../../home-node/access-tracker.ts';
@@ -50,7 +52,12 @@ export function enterNodeRoom(
     } else if (stage.close(room)) showStatus({ kind: 'problem', text: RESET });
   };
   life.onClose(home.onOver(end));
-  life.onClose(home.onReached((isIn) => tell(isIn ? { kind: 'done', text: BACK } : { kind: 'progress', text: AWAY })));
+  const stopHearing = home.onReached((isIn, problem) => {
+    if (isIn) tell({ kind: 'done', text: BACK });
+    else if (isClockRefused(problem)) tell({ kind: 'problem', text: WRONG_CLOCK });
+    else tell({ kind: 'progress', text: AWAY });
+  });
+  life.onClose(stopHearing);
   life.onClose(home.attend());
   return { room: home, desk: shareDesk(needs.desk(node.room)) };
 }

@@ -26,6 +26,8 @@ export function answerAtNode(room: OpenRoom, { blocked, knocks, ask }: AnswerAtN
   const control = session.channel(CONTROL_CHANNEL);
   const sayToRoom = createSayToRoom(room);
   let keeper: NodeKeeper | null = null;
+  /** Grants for devices of which the room has not heard whose they are. */
+  const unknown = new Set<Parameters<NodeKeeper['take']>[0]>();
 
   const door: NodeDoor = {
     ask({ id, name, device, participant, expiresAt }, refuse) {
@@ -58,6 +60,7 @@ export function answerAtNode(room: OpenRoom, { blocked, knocks, ask }: AnswerAtN
       isBlocked: blocked.has,
       door,
       granted: announce,
+      grantsOfOthers: (device) => [...unknown].filter((event) => tagValue(event, 'device') === device),
     });
     keeper = kept;
     return () => {
@@ -71,7 +74,6 @@ export function answerAtNode(room: OpenRoom, { blocked, knocks, ask }: AnswerAtN
     session.participants().find(({ devices }) => devices.includes(device ?? ''))?.participant ??
     session.chat.messages().find((said) => said.device === device)?.participant;
 
-  const unknown = new Set<Parameters<NodeKeeper['take']>[0]>();
   function take(event: Parameters<NodeKeeper['take']>[0]): void {
     const participant = ownerOf(tagValue(event, 'device'));
     unknown.add(event);

@@ -5,12 +5,13 @@ import { checkNodeAccess } from '../../../../lib/home-node/access.ts';
 import { readLink } from '../../../../lib/home-node/any-link.ts';
 import { hostOf, type NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
 import { nodeLinkState } from '../../../../lib/home-node/link.ts';
+import { isGrantValid } from '../../../../lib/home-node/member-grant.ts';
 import type { EventSigner } from '../../../../lib/nostr/event.ts';
 import { createDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
 import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import type { NodeEnd } from '../../home-node/access-tracker.ts';
 import { type AskNodeNeeds, askNode } from '../../home-node/ask-node.ts';
-import { type LetSelfInNeeds, letSelfIn } from '../../home-node/let-self-in.ts';
+import { type LetSelfInNeeds, letSelfIn, letSelfInAgain } from '../../home-node/let-self-in.ts';
 import { isSameMove } from '../../home-node/move/match.ts';
 import { takeNewerNode } from '../../home-node/move/newer-node.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
@@ -59,7 +60,8 @@ export function createLoadNodeLink(needs: LoadNodeLinkNeeds) {
     show('sending');
     const sent = () => show('waiting');
     const { credential } = pass;
-    const admission = await askNode({ relays: needs.relays, node, deviceSk, credential, name, signal, sent });
+    const { relays } = needs;
+    const admission = await askNode({ relays, requests, node, deviceSk, credential, name, signal, sent });
     keepOwnCredential(records, node.room, credential, pass.sealSk);
     const { secret, epochHint, grant } = admission;
     const record = { node, participant, secret, deviceSk, phase: 'active', grant, epochHint, startsAt: now() } as const;
@@ -78,8 +80,8 @@ export function createLoadNodeLink(needs: LoadNodeLinkNeeds) {
 
   /** Null when the device has to ask anew. */
   async function renewed(record: NodeRoomRecord): Promise<NodeRoomRecord | null> {
-    const { node, grant, deviceSk } = record;
-    if (!grant || grant.expiration > now()) return record;
+    const { node, grant, deviceSk, participant } = record;
+    if (!grant || isGrantValid(grant, now())) return record;
     const access = await checkNodeAccess(requests, node, grant, localIdentity(deviceSk)).catch(() => null);
     if (access?.state === 'active') {
       const longer = { ...record, grant: access.grant };
@@ -87,7 +89,8 @@ export function createLoadNodeLink(needs: LoadNodeLinkNeeds) {
       return longer;
     }
     if (access) end(node, access);
-    return null;
+    const own = await letSelfInAgain(needs, node, participant);
+    return own && { ...record, grant: own };
   }
 
   function end(node: NodeRoomDescriptor, access: NodeEnd): void {

@@ -1,0 +1,36 @@
+import type { Clock, Seconds } from '../../../lib/flow/clock.ts';
+import { LONGEST_WAIT_SECONDS } from '../../../lib/home-node/wrap.ts';
+import type { NostrEvent } from '../../../lib/nostr/event.ts';
+
+/** Holds questions and answers from clocks that are ahead, until their time has come. Relays pass on each only once. */
+export type EarlyEvents = {
+  /**
+   * Whether the event comes too early by so many seconds, so that it waits here. Call this only for events that are valid except for
+   * their time, or strangers could fill all places.
+   */
+  holdBack(event: NostrEvent, early: Seconds): boolean;
+  close(): void;
+};
+
+const MOST_WAITING = 100;
+
+export function holdEarlyEvents(clock: Clock, arrive: (event: NostrEvent) => void): EarlyEvents {
+  const waiting = new Map<string, () => void>();
+  return {
+    holdBack(event, early) {
+      if (early <= 0) return false;
+      const hasPlace = early <= LONGEST_WAIT_SECONDS && waiting.size < MOST_WAITING && !waiting.has(event.id);
+      if (!hasPlace) return true;
+      const stop = clock.later(() => {
+        waiting.delete(event.id);
+        arrive(event);
+      }, early * 1000);
+      waiting.set(event.id, stop);
+      return true;
+    },
+    close() {
+      for (const stop of waiting.values()) stop();
+      waiting.clear();
+    },
+  };
+}

@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { DAY } from '../../../lib/home-node/home-node-fixture.ts';
+import { seededRandom } from '../../../testing/moody-relay.ts';
+import { seeds } from '../../../testing/seeds.ts';
+import { readRoomOwnerRecord, saveRoomOwnerRecord } from '../records/room-owner.ts';
+import { listRoomRecords } from '../records/saved-room.ts';
+import { secondComputer, worldWithNode } from './people-on-node-fixture.ts';
+
+const [ANN, BEN, CEM] = [2, 3, 4];
+const STEPS = 14;
+const RUNS = seeds(process.env.KEEPING_FIRST_RUN, 4);
+
+beforeEach(() => {
+  for (const kind of ['warn', 'error'] as const) vi.spyOn(console, kind).mockReturnValue();
+});
+afterEach(() => void vi.restoreAllMocks());
+
+/** Ann keeps a room on her node from two computers, and Cem has its link. */
+async function keptFromTwoComputers(isMoved = false) {
+  const world = await worldWithNode();
+  const laptop = await world.computer(ANN);
+  await (isMoved ? laptop.makesRelayRoom('Choir') : laptop.makesRoom('Choir'));
+  if (isMoved) await laptop.movesRoom();
+  const { link } = laptop.room();
+  const desktop = await secondComputer({ ...world, ann: laptop });
+  return { ...world, laptop, desktop, cem: await world.computer(CEM), link };
+}
+
+test.each([
+  ['and told the desktop', true],
+  ['without a connection to the room', false],
+])('a guest who closed the page while the laptop let them in, %s, is let in by the desktop', async (_how, isTold) => {
+  const { clock, laptop, desktop, cem, link } = await keptFromTwoComputers();
+  await cem.asks(link);
+  await cem.turnsOff();
+  if (!isTold)
+    vi.spyOn(laptop.room().session.channel('control'), 'send').mockRejectedValue(new Error('The line is cut'));
+  await laptop.answers('letIn');
+  await laptop.turnsOff();
+
+  await desktop.comesBack();
+  await cem.asks(link);
+  if (desktop.knocks.cards.length > 0) await desktop.answers('letIn');
+  await clock.pass(10_000);
+  expect(cem.phase()).toEqual({ at: 'joined' });
+  await cem.says('Thank you');
+  expect(desktop.texts()).toEqual(['Thank you']);
+});
+
+test('a member whom the desktop removed stays out when only the laptop, off for a month, keeps the room', async () => {
+  const { clock, node, laptop, desktop, cem, link } = await keptFromTwoComputers();
+  await cem.asks(link);
+  await laptop.answers('letIn');
+  const { device } = cem.room().session;
+  const mayEnter = () =>
+    [...node.rooms.values()]
+      .flatMap(({ grants }) => [...grants.values()])
+      .some((each) => each.device === device && each.status === 'active' && each.expiration > nowSeconds(clock));
+  expect(mayEnter()).toBe(true);
+  await desktop.comesBack();
+  await laptop.turnsOff();
+  await desktop.removes(cem.pubkey);
+  await desktop.turnsOff();
+  await clock.sleep(35 * DAY * 1000);
+  await laptop.comesBack();
+  expect(mayEnter()).toBe(false);
+  // the account tells this computer a little later
+  const { roomId } = laptop.room().session;
+  const known = readRoomOwnerRecord(desktop.records, roomId, laptop.pubkey);
+  if (known) saveRoomOwnerRecord(laptop.records, roomId, laptop.pubkey, known);
+  await clock.pass(300_000);
+  expect(mayEnter()).toBe(false);
+});
+
+test.each(RUNS)(
+  'whatever happens in months, one computer of the keeper is enough for all members (%i)',
+  async (seed) => {
+    const random = seededRandom(seed);
+    const pick = <T>(from: readonly T[]) => from[Math.floor(random() * from.length)] as T;
+    const { clock, mood, passUntil, computer, laptop, desktop, cem, link } = await keptFromTwoComputers();
+    const keepers = [laptop, desktop];
+    const guests = [await computer(BEN), cem];
+    type Computer = typeof laptop;
+    const isThere = (who: Computer) => who.phase()?.at === 'joined';
+
+    async function comes(guest: Computer): Promise<void> {
+      if (listRoomRecords(guest.records).length > 0) await guest.comesBack();
+      if (!isThere(guest)) await guest.asks(link);
+    }
+    async function letsIn(keeper: Computer): Promise<void> {
+      while (isThere(keeper) && keeper.knocks.cards.length > 0) await keeper.answers('letIn');
+    }
+    async function days(count: number): Promise<void> {
+      for (let day = 0; day < count; day++) await clock.sleep(DAY * 1000);
+      await clock.pass(70_000);
+    }
+
+    const steps = [
+      () => comes(pick(guests)),
+      () => comes(pick(guests)),
+      () => pick(guests).turnsOff(),
+      () => letsIn(pick(keepers)),
+      () => letsIn(pick(keepers)),
+      () => pick(keepers).comesBack(),
+      () => pick(keepers).turnsOff(),
+      async () => {
+        const keeper = pick(keepers);
+        await keeper.turnsOff();
+        await keeper.looksAway();
+      },
+      () => days(1),
+      () => days(35),
+      async () => {
+        if (mood.answer) delete mood.answer;
+        else mood.answer = () => new Response('', { status: 502 });
+      },
+    ];
+    for (let step = 0; step < STEPS; step++) await pick(steps)();
+
+    delete mood.answer;
+    const [here, away] = random() < 0.5 ? keepers : keepers.toReversed();
+    await away?.turnsOff();
+    await here?.turnsOff();
+    await here?.comesBack();
+    await clock.pass(70_000);
+    expect(here?.phase()).toEqual({ at: 'joined' });
+    for (const guest of guests) {
+      await guest.turnsOff();
+      await comes(guest);
+      await letsIn(here as Computer);
+      await clock.pass(20_000);
+      expect(guest.phase()).toEqual({ at: 'joined' });
+    }
+    await here?.says('All here?');
+    await passUntil(expect.poll(() => guests.map((each) => each.texts().at(-1))).toEqual(['All here?', 'All here?']));
+  },
+);
