@@ -58,6 +58,11 @@ export class ContactsSigner {
     return finalizeEvent({ kind: 30_078, created_at: now, tags, content: JSON.stringify(envelope) }, this.#railKey);
   }
 
+  /** Reads what the person's programs propose. */
+  readProposals(batch: NostrEvent): readonly Contact[] {
+    return JSON.parse(decrypt(batch.content, getConversationKey(this.#railKey, batch.pubkey))).proposals;
+  }
+
   /** Opens texts that were sealed to the person, as their own signer does. */
   open = (author: string, payload: string): string => decrypt(payload, getConversationKey(this.#personKey, author));
 

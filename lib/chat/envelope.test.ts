@@ -6,7 +6,7 @@ import { type NostrEvent, signEvent } from '../nostr/event.ts';
 import { KINDS } from '../room/kinds.ts';
 import { deriveRoom } from '../room/room-keys.ts';
 import { envelope1, envelope2 } from './chat-events.json';
-import { type OpenOptions, parseChatEvent, sealChatMessage } from './envelope.ts';
+import { findOwnMessages, type OpenOptions, parseChatEvent, sealChatMessage } from './envelope.ts';
 import type { ChatMessage } from './message.ts';
 
 const T = 1_767_225_600;
@@ -76,6 +76,21 @@ describe('a message in its event', () => {
     expect(open(event)).toMatchObject({ id: '000102030405060708090a0b0c0d0e0f', text: 'Hello, room', sentAt: T });
     expect(open(event, { now: T - 300 })).not.toBeNull();
     expect(open(event, { now: T - 301 })).toBeNull();
+  });
+
+  test('can hide its device from relays, and the device still finds the key that deletes it', () => {
+    const event = sealChatMessage(hello, { stream, deviceSk, envelope: 2, roomId });
+    expect(JSON.stringify(event)).not.toContain(device);
+    expect(open(event)).toEqual(hello);
+
+    const events = [event, sealChatMessage(hello, { stream, deviceSk }), envelope1, envelope2];
+    const keysOf = (sk: Uint8Array) =>
+      findOwnMessages(events, [stream], sk).map((own) => [own.event, publicKeyOf(own.sk)]);
+    expect(keysOf(deviceSk)).toEqual([[event, event.pubkey]]);
+    // written by another program
+    expect(keysOf(rep(34))).toEqual([[envelope2, envelope2.pubkey]]);
+    expect(findOwnMessages(events, [{ id: 'cd'.repeat(32), key: roomKey }], deviceSk)).toEqual([]);
+    expect(() => sealChatMessage(hello, { stream, deviceSk: rep(4), envelope: 2, roomId })).toThrow('device it names');
   });
 
   test('is refused from any device but the one that it names', () => {

@@ -8,7 +8,7 @@ import { type Answer, answerRequest } from './signer-app-fixture.ts';
 const NOW = 1_700_000_000;
 const ann = fromHex(SECRET_1);
 const sessionKey = new Uint8Array(32).fill(7);
-const request = { requestId: 'ab'.repeat(32), sessionKey, origin: 'https://app.example', issuedAt: NOW };
+const request = { requestId: 'ab'.repeat(32), sessionKey, origin: 'https://app.example' };
 const query = new URLSearchParams({
   challenge: request.requestId,
   origin: request.origin,
@@ -20,12 +20,13 @@ const read = (answer: Partial<Answer> = {}, at = NOW) =>
 
 test('an approval says who the person is, and only what can be used of the rest', () => {
   const approved = { pubkey: PUBKEY_1, authEvent: { kind: 21236, pubkey: PUBKEY_1 } };
-  const payload = { displayName: ' \u202eAnn\u200b\n ', bunkerUri: 'Bunker://key?relay=wss%3A%2F%2Fr.example' };
-  expect(read({ payload })).toMatchObject({ ...approved, displayName: 'Ann', bunkerUri: payload.bunkerUri });
+  const [bunkerUri, credential] = ['Bunker://key?relay=wss%3A%2F%2Fr.example', { any: 'thing' }];
+  const payload = { displayName: ' \u202eAnn\u200b\n ', bunkerUri, credential };
+  expect(read({ payload })).toMatchObject({ ...approved, displayName: 'Ann', bunkerUri, credential, createdAt: NOW });
 
   const useless = read({ payload: { displayName: '\u200b\u0007', bunkerUri: 'nostrconnect://key' } });
   expect(useless).toMatchObject(approved);
-  expect(Object.keys(useless as object)).toEqual(['pubkey', 'authEvent']);
+  expect(Object.keys(useless as object)).toEqual(['pubkey', 'authEvent', 'createdAt']);
 });
 
 test('a refusal needs no proof, and what is old says so', () => {

@@ -17,6 +17,10 @@ export type RelayApproval = {
   readonly displayName?: string;
   /** A remote signer that can sign from now on. */
   readonly bunkerUri?: string;
+  /** Passed on unread: only scripts that are no part of the page know what to do with it. */
+  readonly credential?: unknown;
+  /** Of the proof. */
+  readonly createdAt: Seconds;
 };
 
 export type ApprovalRequest = {
@@ -26,7 +30,6 @@ export type ApprovalRequest = {
   readonly sessionKey: Uint8Array;
   /** Of the page that asks. */
   readonly origin: string;
-  readonly issuedAt: Seconds;
 };
 
 /** Only `stale` and `denied` say something about the request; whatever is not meant for it is null. */
@@ -62,12 +65,14 @@ export function readApprovalAnswer(wrap: NostrEvent, request: ApprovalRequest, n
   if (!isFresh(proof.created_at, nowSeconds)) return 'stale';
 
   const displayName = cleanText(payload.displayName, LONGEST_DISPLAY_NAME);
-  const { bunkerUri } = payload;
+  const { bunkerUri, credential } = payload;
   return {
     pubkey: check.pubkey,
     authEvent: { ...proof, id: proof.id.toLowerCase(), pubkey: check.pubkey },
     ...(displayName && { displayName }),
     ...(typeof bunkerUri === 'string' && isBunkerUri(bunkerUri) && { bunkerUri }),
+    ...(credential !== undefined && { credential }),
+    createdAt: proof.created_at,
   };
 }
 

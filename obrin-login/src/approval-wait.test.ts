@@ -43,9 +43,10 @@ function wait(changes: Partial<ApprovalWait> = {}, page = true) {
 }
 
 test('the approval arrives although the person was away, and the connection with them', async () => {
-  const { approval, clock, opened, latest, asked, approve, show } = wait();
+  const { approval, clock, opened, latest, asked, approve, show } = wait({ since: 5 });
   latest().open();
-  expect(asked()).toMatchObject([['REQ', expect.any(String), { kinds: [1059], '#p': [publicKeyOf(sessionKey)] }]]);
+  const filter = { kinds: [1059], '#p': [publicKeyOf(sessionKey)], since: 5 };
+  expect(asked()).toMatchObject([['REQ', expect.any(String), filter]]);
 
   latest().cut();
   await clock.pass(1000);
@@ -130,4 +131,8 @@ test('it lasts as long as the request, and a short while at least', async () => 
   const impatient = wait({ timeoutMs: 10_000 });
   await impatient.clock.pass(10_000);
   await expect(impatient.approval).rejects.toMatchObject({ code: 'timeout' });
+
+  const ofUnknownAge = wait({ issuedAt: undefined, timeoutMs: 400_000 });
+  await ofUnknownAge.clock.pass(400_000);
+  await expect(ofUnknownAge.approval).rejects.toMatchObject({ code: 'timeout' });
 });

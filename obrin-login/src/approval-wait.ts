@@ -1,7 +1,6 @@
 import { isHexKeyInAnyCase } from '../../lib/check.ts';
 import { publicKeyOf } from '../../lib/crypto/nostr-keys.ts';
-import type { Clock } from '../../lib/flow/clock.ts';
-import { nowSeconds } from '../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../lib/flow/clock.ts';
 import { AuthenticatingRelaySocket, type RelayIdentity } from '../../lib/nostr/auth-socket.ts';
 import { signEvent } from '../../lib/nostr/event.ts';
 import { type OpenSocket, RelayClient, type RelayFailure } from '../../lib/nostr/relay-client.ts';
@@ -10,7 +9,19 @@ import { APPROVAL_SECONDS, type ApprovalRequest, type RelayApproval, readApprova
 import { cleanText } from './clean-text.ts';
 
 export type ApprovalFailureCode =
-  'denied' | 'expired' | 'timeout' | 'aborted' | 'relay-refused' | 'relay-closed' | 'relay-error';
+  | 'denied'
+  | 'expired'
+  | 'timeout'
+  | 'aborted'
+  | 'relay-refused'
+  | 'relay-closed'
+  | 'relay-error'
+  /** These were wrong from the start. */
+  | 'invalid-request-id'
+  | 'invalid-session-privkey'
+  | 'invalid-relay-url'
+  | 'invalid-expected-origin'
+  | 'invalid-issued-at';
 
 export class ApprovalFailure extends Error {
   override readonly name = 'ApprovalFailure';
@@ -37,14 +48,20 @@ export type ApprovalNeeds = {
 
 export type ApprovalWait = ApprovalRequest & {
   readonly relayUrl: string;
+  /** When the request was made. Without it, nothing is known of its end. */
+  readonly issuedAt?: Seconds | undefined;
   /** Otherwise the wait lasts as long as the request. */
   readonly timeoutMs?: number | undefined;
+  /** Answers from before this second are not asked for. Otherwise those from before the request. */
+  readonly since?: Seconds | undefined;
   readonly signal: AbortSignal;
 };
 
 const GIFT_WRAP = 1059;
 /** The signer's clock may be behind. */
 const CLOCK_SLACK_SECONDS = 60;
+/** For a request whose end is not known. */
+const USUAL_WAIT_MS = 120_000;
 const SHORTEST_WAIT_MS = 5_000;
 const LONGEST_WAIT_MS = 600_000;
 const RECONNECT_MS = 1_000;
@@ -74,12 +91,13 @@ function listen(
   approved: (approval: RelayApproval) => void,
   fail: (code: ApprovalFailureCode, reason?: string) => void,
 ): () => void {
-  const { relayUrl, issuedAt, timeoutMs, signal } = wait;
+  const { relayUrl, issuedAt, signal } = wait;
   const pubkey = publicKeyOf(wait.sessionKey);
-  const filter = { kinds: [GIFT_WRAP], '#p': [pubkey], since: issuedAt - CLOCK_SLACK_SECONDS };
+  const since = wait.since ?? (issuedAt ?? nowSeconds(clock)) - CLOCK_SLACK_SECONDS;
+  const filter = { kinds: [GIFT_WRAP], '#p': [pubkey], since };
   const identity: RelayIdentity = { pubkey, signEvent: async (event) => signEvent(event, wait.sessionKey) };
-  const expiresMs = (issuedAt + APPROVAL_SECONDS) * 1000;
-  const allowedMs = timeoutMs ?? expiresMs - clock.nowMs();
+  const expiresMs = issuedAt === undefined ? Number.POSITIVE_INFINITY : (issuedAt + APPROVAL_SECONDS) * 1000;
+  const allowedMs = wait.timeoutMs ?? (issuedAt === undefined ? USUAL_WAIT_MS : expiresMs - clock.nowMs());
   const deadline = clock.nowMs() + Math.min(LONGEST_WAIT_MS, Math.max(SHORTEST_WAIT_MS, allowedMs));
 
   let client: RelayClient | null = null;
@@ -175,11 +193,11 @@ function listen(
 }
 
 function checkWait({ requestId, sessionKey, relayUrl, origin, issuedAt }: ApprovalWait, now: number): void {
-  if (!isHexKeyInAnyCase(requestId)) throw new Error('invalid-request-id');
-  if (sessionKey.length !== 32) throw new Error('invalid-session-privkey');
-  if (!isApprovalRelay(relayUrl)) throw new Error('invalid-relay-url');
-  if (!origin) throw new Error('invalid-expected-origin');
-  if (issuedAt > now + APPROVAL_SECONDS) throw new Error('invalid-issued-at');
+  if (!isHexKeyInAnyCase(requestId)) throw new ApprovalFailure('invalid-request-id');
+  if (sessionKey?.length !== 32) throw new ApprovalFailure('invalid-session-privkey');
+  if (!isApprovalRelay(relayUrl)) throw new ApprovalFailure('invalid-relay-url');
+  if (!origin) throw new ApprovalFailure('invalid-expected-origin');
+  if (issuedAt !== undefined && issuedAt > now + APPROVAL_SECONDS) throw new ApprovalFailure('invalid-issued-at');
 }
 
 function isApprovalRelay(text: string): boolean {

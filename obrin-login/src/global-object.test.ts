@@ -3,22 +3,24 @@ import { createMemoryStore } from '../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import type { CallerSession, CallerSigner } from './caller-signer.ts';
 import { publishObrin } from './global-object.ts';
-import { APART, fakeExtension, PUBKEY_1 } from './login-fixture.ts';
+import { APART, fakeExtension, PUBKEY_1, SECRET_1 } from './login-fixture.ts';
 import type { LoginDialog } from './login-types.ts';
 
 type Published = Record<string, unknown> & {
   createNip07Signer(): Promise<CallerSigner>;
   createSessionFromSigner(signer: CallerSigner, options: object): Promise<CallerSession>;
   login(options: object): Promise<unknown>;
-  restoreSession(options?: object): Promise<unknown>;
+  restoreSession(options?: object): Promise<CallerSession | null>;
+  waitForAuthResponse(wait: object): Promise<unknown>;
 };
 
-function publish(dialog: LoginDialog) {
-  const host = { nostr: fakeExtension(), Obrin: { theirs: 1 } as unknown as Published };
+function publish(dialog: LoginDialog, host = hostWith(fakeExtension())) {
   const page = { ...APART, appName: 'Quendle', storage: createMemoryStore(), clock: createFakeClock(), dialog };
   publishObrin({ ...page, host: host as never });
   return host.Obrin;
 }
+
+const hostWith = (nostr: unknown) => ({ nostr, Obrin: { theirs: 1 } as unknown as Published });
 
 test('scripts that are no part of the page sign people in, into a storage of their own', async () => {
   const obrin = publish((ways) => ways.withExtension(new AbortController().signal));
@@ -37,6 +39,39 @@ test('scripts that are no part of the page sign people in, into a storage of the
   expect(session).toMatchObject({ pubkey: PUBKEY_1, authEvent: { tags } });
   expect(await obrin.restoreSession({ storage })).toMatchObject({ pubkey: PUBKEY_1, method: 'nip07' });
   expect(await obrin.restoreSession()).toBeNull();
+});
+
+test('a script learns who the person is while their extension is away, and gets no session for another key', async () => {
+  const host = hostWith(fakeExtension());
+  const obrin = publish((ways) => ways.withExtension(new AbortController().signal), host);
+  await obrin.login({ appName: 'Theirs' });
+
+  host.nostr = undefined;
+  const session = await obrin.restoreSession();
+  expect(session).toMatchObject({ pubkey: PUBKEY_1, method: 'redirect', signer: { authEvent: { pubkey: PUBKEY_1 } } });
+  await expect(session?.signer.signEvent({ kind: 1, content: '' })).rejects.toThrow('signer-auth-only');
+
+  host.nostr = fakeExtension();
+  expect(await obrin.restoreSession()).toMatchObject({ method: 'nip07' });
+  host.nostr = fakeExtension(SECRET_1.replace('1', '2'));
+  expect(await obrin.restoreSession()).toBeNull();
+});
+
+test('a script hears how a pairing goes, and why a wait for an approval cannot begin', async () => {
+  const left = new AbortController();
+  const screen = { signal: left.signal, showLink() {}, showApproval() {}, onStatus: () => left.abort() };
+  const obrin = publish(async (ways) => {
+    await expect(ways.pairSigner(screen)).rejects.toThrow('nostrconnect-aborted');
+    return null;
+  });
+  const onNostrConnectStatus = vi.fn();
+  await obrin.login({ appName: 'Theirs', onNostrConnectStatus });
+  const statuses = onNostrConnectStatus.mock.calls.map(([status]) => status);
+  expect(statuses[0]).toMatchObject({ type: 'uri-created', uri: expect.stringMatching(/^nostrconnect:/) });
+  expect(statuses.at(-1)).toMatchObject({ type: 'error', phase: 'abort', relays: APART.relayUrls });
+
+  const wait = { requestId: 'ab'.repeat(32), relayUrl: 'wss://r.example' };
+  await expect(obrin.waitForAuthResponse(wait)).rejects.toMatchObject({ code: 'invalid-session-privkey' });
 });
 
 test('their signers take the boundary right after the event', async () => {

@@ -1,5 +1,6 @@
+import { verifiedSymbol } from 'nostr-tools/core';
 import { newSecretKey } from '../../lib/crypto/nostr-keys.ts';
-import { type Clock, nowSeconds } from '../../lib/flow/clock.ts';
+import type { Clock } from '../../lib/flow/clock.ts';
 import type { VerifyAgeOptions } from './age/verify-age.tsx';
 import type { RelayApproval } from './approval-answer.ts';
 import { waitForAuthResponse } from './approval-wait.ts';
@@ -26,7 +27,7 @@ import {
   type PairingInvitation,
 } from './remote/signer-links.ts';
 import { type AtomicStorage, requiredLoginStorage, withoutUnkept } from './required-storage.ts';
-import { restoreSession } from './restore-session.ts';
+import { restoreForCaller } from './restore-for-caller.ts';
 import type { Signer } from './signer.ts';
 import { clearClientKey } from './stored-session.ts';
 
@@ -44,7 +45,7 @@ type WithStorage = { readonly storage?: CallerStorage };
 
 type CallerLoginOptions = WithStorage &
   Pick<LoginOptions, 'appName' | 'mode' | 'challenge' | 'methods' | 'advancedMethods' | 'preferredMethod' | 'persist'> &
-  Pick<LoginOptions, 'nostrConnectPerms'> & {
+  Pick<LoginOptions, 'nostrConnectPerms' | 'onNostrConnectStatus'> & {
     /** The main one. */
     readonly relayUrl?: string;
     readonly relayUrls?: readonly string[];
@@ -79,11 +80,13 @@ type CallerApprovalWait = {
   /** In seconds. */
   readonly issuedAt?: number;
   readonly timeout?: number;
+  /** In seconds. */
+  readonly since?: number;
   readonly abortSignal?: AbortSignal;
 };
 
-/** For a request of which nobody said when it was made. */
-const APPROVAL_MS = 120_000;
+type CallerRestoreOptions = WithStorage &
+  Pick<LoginOptions, 'onNostrConnectStatus'> & { readonly reconnectBunker?: boolean };
 
 /** Puts the sign-in on the page as `Obrin`, for scripts that are no part of it. What stands there under that name stays. */
 export function publishObrin(page: PageDefaults): void {
@@ -153,12 +156,11 @@ function operationsFor(page: PageDefaults) {
         signer,
       });
     },
-    restoreSession: async ({
-      reconnectBunker = true,
-      ...options
-    }: WithStorage & { readonly reconnectBunker?: boolean } = {}): Promise<CallerSession | null> => {
-      const remote = reconnectBunker ? { relays, onauth } : undefined;
-      return orNull(await restoreSession({ storage: storageOf(options), host, clock, remote }));
+    async restoreSession(options: CallerRestoreOptions = {}): Promise<CallerSession | null> {
+      const { reconnectBunker = true, onNostrConnectStatus: onStatus } = options;
+      const remote = reconnectBunker ? { relays, onauth, onStatus } : undefined;
+      const needs = { storage: storageOf(options), host, clock, remote };
+      return orNull(await restoreForCaller(needs, options.storage?.required === true));
     },
     async logout(
       session: CallerSession | null = null,
@@ -192,6 +194,8 @@ function operationsFor(page: PageDefaults) {
       given(await discoverPinnedNip07Signer(host, clock, boundary)),
     createLocalSignerFromNsec: (text: string, password?: string) => given(createLocalSignerFromNsec(text, password)),
     generateSecretKey: newSecretKey,
+    /** With it the Nostr toolkit marks events whose signature it has checked. Those that come from here are not marked. */
+    OBRIN_VERIFIED_EVENT_SYMBOL: verifiedSymbol,
 
     createBunkerSigner: async (options: CallerRemoteOptions) =>
       given(await createBunkerSigner(options.uri, remoteOptions(options))),
@@ -211,8 +215,9 @@ function operationsFor(page: PageDefaults) {
           sessionKey: wait.sessionPrivKey,
           relayUrl: wait.relayUrl,
           origin: wait.expectedOrigin,
-          issuedAt: wait.issuedAt ?? nowSeconds(clock),
-          timeoutMs: wait.timeout ?? (wait.issuedAt === undefined ? APPROVAL_MS : undefined),
+          issuedAt: wait.issuedAt,
+          since: wait.since,
+          timeoutMs: wait.timeout,
           signal: wait.abortSignal ?? new AbortController().signal,
         },
         { openSocket, clock, page: host.document },

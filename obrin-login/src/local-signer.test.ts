@@ -31,12 +31,15 @@ test('what is no key is refused, and the refusal never repeats what was pasted',
 
 test('it signs and encrypts as the person until it is closed', async () => {
   const [one, two] = [createLocalSignerFromNsec(SECRET_1), createLocalSignerFromNsec(`${'0'.repeat(63)}2`)];
-  const payload = await one.nip44?.encrypt(PUBKEY_2, 'for two');
-  expect(await two.nip44?.decrypt(PUBKEY_1, String(payload))).toBe('for two');
+  for (const version of ['nip04', 'nip44'] as const) {
+    const payload = await one[version]?.encrypt(PUBKEY_2, 'for two');
+    expect(await two[version]?.decrypt(PUBKEY_1, String(payload))).toBe('for two');
+  }
 
   const event = { kind: 1, created_at: 0, tags: [], content: '' };
   expect(await one.signEvent(event)).toMatchObject({ ...event, pubkey: PUBKEY_1 });
   await one.close();
   await expect(one.signEvent(event)).rejects.toThrow();
+  await expect(one.nip04?.encrypt(PUBKEY_2, 'too late')).rejects.toThrow();
   await expect(one.nip44?.encrypt(PUBKEY_2, 'too late')).rejects.toThrow();
 });

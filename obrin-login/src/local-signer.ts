@@ -1,3 +1,4 @@
+import { decrypt as decryptNip04, encrypt as encryptNip04 } from 'nostr-tools/nip04';
 import { decode } from 'nostr-tools/nip19';
 import { decrypt } from 'nostr-tools/nip49';
 import { fromHex, wipe } from '../../lib/crypto/bytes.ts';
@@ -69,6 +70,10 @@ function createLocalSigner(secretKey: Uint8Array): Signer {
       // The boundary may take its time, in which the caller could change its event.
       const event = { kind, created_at, tags: tags.map((tag) => [...tag]), content };
       return runInBoundary(boundary, async () => signEvent(event, secretKey));
+    },
+    nip04: {
+      encrypt: (peer, text, boundary) => runInBoundary(boundary, async () => encryptNip04(secretKey, peer, text)),
+      decrypt: (peer, payload, boundary) => runInBoundary(boundary, async () => decryptNip04(secretKey, peer, payload)),
     },
     nip44: {
       encrypt: (peer, text, boundary) =>

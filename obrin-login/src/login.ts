@@ -18,6 +18,7 @@ import type { LoginDialog, LoginLabels, SignerSession } from './login-types.ts';
 import { createNip07Signer, type ExtensionHost, hasNip07 } from './nip07-signer.ts';
 import { type RedirectLoginNeeds, startRedirectLogin } from './redirect-callback.ts';
 import { remoteSignerLogin } from './remote/remote-signer-login.ts';
+import type { NostrConnectStatus } from './remote/remote-types.ts';
 import type { Signer } from './signer.ts';
 import { loginWithSignerApp } from './signer-app-login.ts';
 import { persistSession } from './stored-session.ts';
@@ -44,6 +45,8 @@ export type LoginOptions = RelayNeeds & {
   readonly callback: string;
   /** What a signer that reads our link is asked to allow. */
   readonly nostrConnectPerms?: readonly string[];
+  /** Hears how far the pairing with such a signer has come. */
+  readonly onNostrConnectStatus?: ((status: NostrConnectStatus) => void) | undefined;
 
   /** Leaves the page for the signer web application, which sends the person back with its answer. Otherwise a dialog asks. */
   readonly mode?: 'redirect';

@@ -20,6 +20,8 @@ export type SignerCapabilities = { readonly canSignEvents: boolean; readonly has
 export type RemoteConnection = {
   /** With the relays on which the signer is now. */
   readonly bunkerUri: string;
+  /** By which the signer was found, where it has moved since. */
+  readonly firstUri?: string;
   /** The key of this program towards the signer, 32 bytes. */
   readonly clientSecretKey: Uint8Array;
 };

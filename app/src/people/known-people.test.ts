@@ -1,11 +1,18 @@
 import { expect, test, vi } from 'vitest';
+import { fromHex } from '../../../lib/crypto/bytes.ts';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
+import { createLocalSignerFromNsec } from '../../../obrin-login/src/local-signer.ts';
+import { SECRET_1 } from '../../../obrin-login/src/login-fixture.ts';
+import { ContactsSigner } from '../../../testing/contacts-signer.ts';
 import { expectWarning } from '../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../testing/memory-relay.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
 import type { Page } from '../open/page.ts';
+import type { SignerContacts } from '../signer-contacts/signer-contacts.ts';
 import { followKnownPeople } from './known-people.ts';
 import { createPeopleOffers } from './pane/host.ts';
 import { createMessagingRules } from './rules.ts';
@@ -14,12 +21,16 @@ const [ANN, BEN, CEM] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [str
 let devices = 0;
 
 /** Ann acts at a window that reaches nobody. */
-function openWindow(largeRecords = createLargeRecordStore(`known-${devices++}`)) {
+function openWindow(
+  largeRecords = createLargeRecordStore(`known-${devices++}`),
+  current: { readonly pubkey: string } | null = null,
+) {
   const clock = createFakeClock();
+  const relay = createMemoryRelay();
   const changed = createListeners();
   const account = {
-    current: null,
-    remembered: { pubkey: ANN, method: 'nip07' } as { pubkey: string } | null,
+    current,
+    remembered: { pubkey: current?.pubkey ?? ANN, method: 'nip07' } as { pubkey: string } | null,
     onChange: changed.add,
   };
   const network = { nostr: false, fetch, listen: () => () => {} };
@@ -28,6 +39,7 @@ function openWindow(largeRecords = createLargeRecordStore(`known-${devices++}`))
     largeRecords,
     network,
     profileRelays: [],
+    relays: { pool: relay.connect },
     window: new EventTarget(),
     lock: (_name: string, work: () => Promise<unknown>) => work(),
   } as unknown as Page;
@@ -45,7 +57,7 @@ function openWindow(largeRecords = createLargeRecordStore(`known-${devices++}`))
     account.remembered = pubkey === null ? null : { pubkey };
     changed.tell();
   }
-  return { clock, largeRecords, known, offers, rules, node, becomes };
+  return { clock, relay, largeRecords, known, offers, rules, node, becomes };
 }
 
 test('a blocked person is blocked in rooms from the start, for one account alone', async () => {
@@ -94,4 +106,21 @@ test('a person can call and invite only people whom they know', async () => {
   await known.current?.blocks.block(BEN);
   expect(rules.inviteOptions(BEN, true).privateChat).toMatchObject({ existing: false, enabled: false });
   expect(rules.needsCard(BEN)).toBe(false);
+});
+
+test('the account’s signer opens what the signer application shares', async () => {
+  const signer = createLocalSignerFromNsec(SECRET_1);
+  const { pubkey, method } = signer;
+  const { clock, relay, known } = openWindow(undefined, { pubkey, method, signer } as never);
+  const application = new ContactsSigner(fromHex(SECRET_1), new Uint8Array(32).fill(2));
+  const contacts = known.current?.signerContacts as SignerContacts;
+  await contacts.opened;
+  const { publish } = relay.connect();
+  const pairing = contacts.pair('wss://relay.example/', []);
+  const ending = pairing.wait(async () => true);
+  await publish(application.answer(pairing.uri, nowSeconds(clock)));
+  expect(await ending).toBe('paired');
+  const ben = { contactId: '1'.repeat(32), identities: [{ pubkey: BEN }], displayName: 'Ben' };
+  await publish(await application.share([ben], nowSeconds(clock)));
+  await expect.poll(() => contacts.find(BEN)?.name).toBe('Ben');
 });

@@ -4,6 +4,7 @@ import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { KnownNames } from '../../../lib/session/session-options.ts';
 import type { ActingPerson } from '../account/acting-person.ts';
 import type { LookupSettings } from '../account/profile/profile-settings.ts';
+import { sealingSigner } from '../account/sealing-signer.ts';
 import type { Page } from '../open/page.ts';
 import { createKeptMap, type KeptMap } from '../records/kept-map.ts';
 import type { Reader } from '../records/records.ts';
@@ -12,7 +13,6 @@ import { type BlockedPeople, createBlockedPeople, type RoomBlocks, readBlock } f
 import { type BoxChecker, createBoxChecker, readBoxCheck } from './boxes/checker.ts';
 import { type ContactBook, createContactBook, readContact } from './contact-book.ts';
 import { createFollowList, type FollowList } from './follow-list.ts';
-import { inboxSigner } from './inbox/inbox-signer.ts';
 import { readKnownNames } from './known-names.ts';
 import type { PeopleOffers } from './pane/host.ts';
 import { openPeopleProfiles, type PeopleProfiles } from './people-profiles.ts';
@@ -224,16 +224,8 @@ function openAccountPeople(
     lock,
     records: largeRecords.of(pubkey, 'signer-contacts'),
     channel: channelFor('signer-contacts'),
-    async decrypt(author, payload) {
-      const { current } = account;
-      const openSocket = (url: string) => new WebSocket(url);
-      const signer =
-        current?.pubkey === pubkey
-          ? inboxSigner(current, { current: () => account.current, nowMs: clock.nowMs, openSocket })
-          : null;
-      if (!signer) throw new Error('The account’s signer is away.');
-      return signer.decrypt(author, payload);
-    },
+    // a signer that is away is not woken for this: the contacts are read when it is back
+    signer: sealingSigner(pubkey, { clock, account, reconnect: async () => false }),
     openPool: (urls) => relays.pool('signer-contacts', urls),
   });
   const follows = createFollowList({

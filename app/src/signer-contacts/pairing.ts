@@ -25,7 +25,7 @@ const STALENESS_SECONDS = { least: 3600, most: 30 * 24 * 3600, usual: 7 * 24 * 3
 
 export const isShortHex = (value: unknown): value is string => typeof value === 'string' && SHORT_HEX.test(value);
 
-const isRelay = (value: unknown): value is string =>
+export const isPairingRelay = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= LONGEST_RELAY && RELAY.test(value);
 
 const tagOf = (purpose: string, text: string): string =>
@@ -47,9 +47,9 @@ export type PairingRequest = {
   readonly now: Seconds;
 };
 
-/** The link that the signer application opens, also from its code. */
+/** The link that the signer application opens, also from its code: `parsePairingUri` reads it. */
 export function buildPairingUri({ account, scopes, relay, challenge, now }: PairingRequest): string {
-  if (!isRelay(relay)) throw new Error('obrin-contacts: invalid relay URL');
+  if (!isPairingRelay(relay)) throw new Error('obrin-contacts: invalid relay URL');
   const fields = new URLSearchParams({
     v: '2',
     app: account,
@@ -85,7 +85,7 @@ export function readPairing(value: unknown): ContactsPairing | null {
   if (!isRecord(value)) return null;
   const { grantId, railPubkey, relay, maxStalenessSeconds, pairedAt } = value;
   const scopes = readScopes(value.scopes);
-  if (!isShortHex(grantId) || !isHexKey(railPubkey) || !isRelay(relay) || scopes.length === 0) return null;
+  if (!isShortHex(grantId) || !isHexKey(railPubkey) || !isPairingRelay(relay) || scopes.length === 0) return null;
   if (!isWholeNumber(pairedAt)) return null;
   const { least, most, usual } = STALENESS_SECONDS;
   const asked = typeof maxStalenessSeconds === 'number' ? maxStalenessSeconds : 0;

@@ -1,10 +1,8 @@
 import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
-import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
-import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import type { UnsignedEvent } from '../../../lib/nostr/event.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { cleanText } from '../../../obrin-login/src/clean-text.ts';
-import type { Signer } from '../../../obrin-login/src/signer.ts';
 import { type ContactsPairing, isShortHex, proposalTag } from './pairing.ts';
 import type { Scope } from './scopes.ts';
 
@@ -24,47 +22,45 @@ export type Proposal = ProposedChange & {
   readonly createdAt: Seconds;
 };
 
-const SCOPES: Readonly<Record<ProposedChange['action'], Scope>> = {
+/** The permission that each change needs. */
+export const SCOPE_OF: Readonly<Record<ProposedChange['action'], Scope>> = {
   'add-ken': 'obrin.contacts.propose:add-ken',
   'rename-app-label': 'obrin.contacts.propose:rename-app-label',
 };
 const BATCH = 30_078;
-const MOST_PROPOSALS = 50;
+export const MOST_PROPOSALS = 50;
 const LONGEST_NAME = 100;
 
-export type ProposalsNeeds = {
+export type BatchNeeds = {
+  readonly account: string;
   readonly pairing: ContactsPairing;
-  readonly signer: Pick<Signer, 'pubkey' | 'nip44' | 'signEvent'>;
-  readonly now: Seconds;
+  readonly createdAt: Seconds;
+  /** Asks the account's signer. */
+  encrypt(peer: string, text: string): Promise<string>;
 };
 
-/** Seals the changes for the application that has granted them. It may be published to the relay of the grant, and to no other. */
-export async function writeProposals(
-  changes: readonly ProposedChange[],
-  { pairing, signer, now }: ProposalsNeeds,
-): Promise<NostrEvent> {
-  const { grantId, railPubkey, scopes } = pairing;
-  if (changes.length === 0) throw new Error('obrin-contacts: a proposal batch must not be empty');
-  if (changes.length > MOST_PROPOSALS) throw new Error('obrin-contacts: at most 50 proposals per batch');
-  if (!changes.every(({ action }) => scopes.includes(SCOPES[action]))) {
-    throw new Error('obrin-contacts: this change was not granted');
-  }
-  if (!signer.nip44) throw new Error('obrin-contacts: the signer cannot seal it');
-  const proposals = changes.map(({ action, value }) => {
-    const operationId = toHex(randomBytes(16));
-    return { v: 1, grantId, operationId, action, value, createdAt: now };
-  });
+/**
+ * Seals the proposals for the application that has granted them. The event takes the place of the one before. It may be published to
+ * the relay of the grant, and to no other.
+ */
+export async function writeBatch(
+  proposals: readonly Proposal[],
+  { account, pairing, createdAt, encrypt }: BatchNeeds,
+): Promise<UnsignedEvent> {
+  const { grantId, railPubkey } = pairing;
+  if (proposals.length === 0) throw new Error('obrin-contacts: a proposal batch must not be empty');
+  if (proposals.length > MOST_PROPOSALS) throw new Error('obrin-contacts: at most 50 proposals per batch');
   const text = JSON.stringify({ v: 1, proposals });
-  // whoever reads it would change or drop the rest
+  // the application would change or drop the rest
   if (JSON.stringify({ v: 1, proposals: readProposals(text) }) !== text) {
     throw new Error('obrin-contacts: proposal batch would be rewritten in transit');
   }
-  return signer.signEvent({
+  return {
     kind: BATCH,
-    created_at: now,
-    tags: [['d', proposalTag(grantId, signer.pubkey)]],
-    content: await signer.nip44.encrypt(railPubkey, text),
-  });
+    created_at: createdAt,
+    tags: [['d', proposalTag(grantId, account)]],
+    content: await encrypt(railPubkey, text),
+  };
 }
 
 /** Those among them that are sound, as the application reads them. */
@@ -75,7 +71,7 @@ export function readProposals(text: string): readonly Proposal[] {
   return proposals.flatMap((each) => readProposal(each) ?? []).slice(0, MOST_PROPOSALS);
 }
 
-function readProposal(value: unknown): Proposal | null {
+export function readProposal(value: unknown): Proposal | null {
   if (!isRecord(value) || value.v !== 1 || !isRecord(value.value)) return null;
   const { grantId, operationId, createdAt } = value;
   const change = readChange(value.action, value.value);

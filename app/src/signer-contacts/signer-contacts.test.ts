@@ -1,14 +1,17 @@
 import { expect, test, vi } from 'vitest';
+import { conversationKey, encryptNip44 } from '../../../lib/crypto/nip44.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { createLife } from '../../../lib/flow/life.ts';
+import { type NostrEvent, signEvent, type UnsignedEvent } from '../../../lib/nostr/event.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { ContactsSigner } from '../../../testing/contacts-signer.ts';
 import { expectWarning } from '../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../testing/memory-relay.ts';
+import type { PoolView } from '../relays/pool-view.ts';
 import { acknowledgementTag, pairingCode, projectionTag } from './pairing.ts';
-import { TIER } from './scopes.ts';
+import { type Scope, TIER } from './scopes.ts';
 import { createSignerContacts } from './signer-contacts.ts';
 
 const [annSk, benSk, catSk] = [1, 2, 3].map((byte) => new Uint8Array(32).fill(byte)) as [
@@ -42,6 +45,14 @@ function setUp() {
   const signer = new ContactsSigner(annSk, benSk);
   const life = createLife();
   const decrypt = vi.fn(async (author: string, payload: string) => signer.open(author, payload));
+  const accountSigner = {
+    decrypt,
+    encrypt: async (peer: string, text: string) => encryptNip44(text, conversationKey(annSk, peer)),
+    signEvent: async (event: UnsignedEvent) => signEvent(event, annSk),
+  };
+  /** What the contacts' own relay was given, by its address. */
+  const batches: [relay: string, batch: NostrEvent][] = [];
+  const line = { isCut: false };
   const store = createLargeRecordStore(`contacts-${profiles++}`);
   const windows = new Set<() => void>();
   /** Tells the others. */
@@ -62,20 +73,30 @@ function setUp() {
       account: ANN,
       records: store.of(ANN, 'contacts'),
       clock,
-      decrypt,
+      signer: accountSigner,
       lock: (_name, work) => work(),
-      openPool: () => relay.connect() as never,
+      openPool: () => ({
+        ...(relay.connect() as Pick<PoolView, 'subscribe' | 'close'>),
+        async publishQuietly(url, event) {
+          if (line.isCut) throw new Error('away');
+          batches.push([url, event]);
+        },
+      }),
       channel: channel(),
     });
   const publish = (event: Parameters<ReturnType<typeof relay.connect>['publish']>[0]) => relay.connect().publish(event);
   const now = () => nowSeconds(clock);
-  async function link(contacts: ReturnType<typeof open>, granted?: readonly string[]) {
-    const pairing = contacts.pair(RELAY, [TIER]);
+  async function link(
+    contacts: ReturnType<typeof open>,
+    granted?: readonly string[],
+    optional: readonly Scope[] = [TIER],
+  ) {
+    const pairing = contacts.pair(RELAY, optional);
     const ending = pairing.wait(async (code) => /^\d{6}$/.test(code));
     await publish(signer.answer(pairing.uri, now(), granted));
     return ending;
   }
-  return { clock, signer, open, publish, now, link, decrypt, store };
+  return { clock, signer, open, publish, now, link, decrypt, store, batches, line };
 }
 
 test('whom the application knows and blocks is known here, and the signer is asked once for each copy', async () => {
@@ -155,4 +176,39 @@ test('what is linked in one window is known in the others', async () => {
   await expect.poll(() => other.view.status).toBe('waiting');
   await publish(await signer.share([person('1', BEN), person('2', CAT, { blocked: true })], now()));
   await expect.poll(() => [one, other].map(({ view }) => [...view.blocked])).toEqual([[CAT], [CAT]]);
+});
+
+test('changes are proposed again with each batch, until the application has taken them or a week has passed', async () => {
+  expectWarning('could not be told of the changes');
+  const { clock, signer, open, publish, now, link, batches, line } = setUp();
+  const contacts = open();
+  await contacts.opened;
+  await link(contacts, undefined, ['obrin.contacts.propose:add-ken']);
+  const add = (pubkey: string, displayName: string) => ({ action: 'add-ken', value: { pubkey, displayName } }) as const;
+  const arrived = () => signer.readProposals((batches.at(-1) as (typeof batches)[number])[1]);
+  const names = () => arrived().map(({ value }) => (value as { displayName: string }).displayName);
+
+  expect(await contacts.propose([add(BEN, 'Ben'), add(BEN, 'Benny')])).toBe(true);
+  expect([batches[0]?.[0], names()]).toEqual([RELAY, ['Benny']]);
+  const [first] = arrived();
+  expect(await contacts.propose([add(CAT, 'Cat')])).toBe(true);
+  expect(arrived()[1]).toEqual(first);
+  // relays keep only the newer one of two batches
+  expect(batches.map(([, { created_at }]) => created_at)).toEqual([now(), now() + 1]);
+
+  const rename = { action: 'rename-app-label', value: { contactId: '1'.repeat(32), label: 'B' } } as const;
+  expect(await contacts.propose([rename])).toBe(false);
+  expect(await contacts.propose([])).toBe(false);
+  line.isCut = true;
+  expect(await contacts.propose([add(ANN, 'Lost')])).toBe(false);
+  line.isCut = false;
+
+  await publish(await signer.share([person('1', BEN)], now()));
+  await expect.poll(() => contacts.view.status).toBe('ready');
+  const again = open();
+  await again.opened;
+  expect(await again.pendingProposals()).toMatchObject([add(CAT, 'Cat')]);
+  await clock.pass(7 * 86_400_000 + 2000);
+  expect(await again.propose([add(BEN, 'Ben')])).toBe(true);
+  expect(names()).toEqual(['Ben']);
 });

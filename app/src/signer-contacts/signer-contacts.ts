@@ -7,8 +7,10 @@ import type { Lock } from '../../../lib/flow/lock.ts';
 import { createTurns } from '../../../lib/flow/turns.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import { backoffDelay } from '../../../lib/nostr/relay-backoff.ts';
+import { normalizeRelayUrlOrText } from '../../../lib/nostr/relay-url.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import type { LargeRecords } from '../../../lib/storage/large-records.ts';
+import type { CapturedAccountSigner } from '../account/account-signer.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 import {
   acknowledgementTag,
@@ -19,7 +21,9 @@ import {
   projectionTag,
   readPairing,
 } from './pairing.ts';
+import { nextBatch, readPending, type WantedChange, withoutTaken } from './pending-proposals.ts';
 import { LONGEST_PROJECTION, openProjection } from './projection.ts';
+import { type Proposal, writeBatch } from './proposals.ts';
 import { BLOCKS, DIRECTORY, type Scope } from './scopes.ts';
 import {
   type ContactsState,
@@ -43,6 +47,13 @@ export interface SignerContacts {
   refresh(): void;
   /** The one before ends. */
   pair(relay: string, optional: readonly Scope[]): Pairing;
+  /**
+   * Proposes changes to the application, which decides about them. Gives whether its relay has them. They go along with later ones
+   * until the application has taken them.
+   */
+  propose(changes: readonly WantedChange[]): Promise<boolean>;
+  /** What the application has not taken yet. */
+  pendingProposals(): Promise<readonly Proposal[]>;
 }
 
 export type PairingEnd = 'paired' | 'noApproval' | 'notConfirmed';
@@ -63,15 +74,15 @@ export type SignerContactsNeeds = {
   readonly records: LargeRecords;
   readonly clock: Clock;
   readonly lock: Lock;
-  /** Asks the account's signer. */
-  decrypt(author: string, payload: string): Promise<string>;
-  openPool(relays: readonly string[]): Pick<PoolView, 'subscribe' | 'close'>;
+  readonly signer: Pick<CapturedAccountSigner, 'encrypt' | 'decrypt' | 'signEvent'>;
+  openPool(relays: readonly string[]): Pick<PoolView, 'subscribe' | 'publishQuietly' | 'close'>;
   /** Between the windows of the program. */
   readonly channel: Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>;
 };
 
 const KINDS = { ANSWER: 21_237, STORED: 30_078 } as const;
 const STATE = 'state';
+const PENDING = 'pending';
 const FIRST_PAUSE_MS = 30_000;
 const LONGEST_PAUSE_MS = 3_600_000;
 const ANSWER_MS = 600_000;
@@ -86,7 +97,7 @@ const NO_BLOCKS =
 
 /** Follows them as long as the given life lasts. */
 export function createSignerContacts(life: Life, needs: SignerContactsNeeds): SignerContacts {
-  const { account, records, clock, lock, decrypt, openPool, channel } = needs;
+  const { account, records, clock, lock, signer, openPool, channel } = needs;
   const changes = createListeners('signer contacts');
   const now = () => nowSeconds(clock);
   let state: ContactsState | null = null;
@@ -119,9 +130,26 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
   }
 
   async function save(next: ContactsState): Promise<void> {
-    await records.write(new Map([[STATE, JSON.stringify(next)]]));
+    const { pairing, projection } = next;
+    const pending = await pendingOf(pairing);
+    const left = projection ? withoutTaken(pending, projection, now()) : pending;
+    await records.write(
+      new Map([
+        [STATE, JSON.stringify(next)],
+        [PENDING, left.length > 0 ? JSON.stringify(left) : null],
+      ]),
+    );
     state = next;
     channel.postMessage('changed');
+  }
+
+  async function pendingOf({ grantId }: ContactsPairing): Promise<readonly Proposal[]> {
+    const text = await records.get(PENDING).catch((error) => {
+      // a damaged list must not keep the contacts from being saved
+      console.warn('What the signer application has not taken yet cannot be read:', error);
+      return null;
+    });
+    return readPending(text, grantId);
   }
 
   /** Waits for other windows: one of them asks the signer, and all have the answer. */
@@ -134,7 +162,9 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
       await load();
       if (!life.current() || !state || event.id === state.eventId || event.pubkey !== state.pairing.railPubkey) return;
       const { pairing } = state;
-      const projection = await openProjection(event.content, (payload) => decrypt(pairing.railPubkey, payload));
+      const projection = await openProjection(event.content, (payload) =>
+        signer.decrypt(pairing.railPubkey, payload, life.current),
+      );
       if (!life.current() || !projection || !isGranted(projection, pairing)) return;
       const next = mergeProjection(state, projection, event.id);
       if (next !== state) await save(next);
@@ -219,7 +249,7 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
       async function examine({ pubkey, content, created_at }: NostrEvent): Promise<void> {
         if (signal.aborted || Math.abs(created_at - now()) > ANSWER_AGE_SECONDS) return;
         if (content.length > LONGEST_PROJECTION || examined++ >= MOST_ANSWERS) return;
-        const pairing = parsePairingAck(await decrypt(pubkey, content), challenge, now());
+        const pairing = parsePairingAck(await signer.decrypt(pubkey, content, life.current), challenge, now());
         const isAsked = pairing?.scopes.every((scope) => scopes.includes(scope));
         if (pairing && isAsked && pairing.railPubkey !== account) resolve(pairing);
       }
@@ -235,6 +265,35 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
       for (const each of [signal, life.signal]) each.addEventListener('abort', end, { once: true });
       void pause(clock, ANSWER_MS).then(end);
     }).finally(() => pool.close());
+  }
+
+  async function propose(changes: readonly WantedChange[]): Promise<boolean> {
+    try {
+      // other windows wait: each batch takes the place of the one before
+      await inTurn(async () => {
+        await load();
+        if (!state) throw new Error('obrin-contacts: no grant');
+        const { pairing } = state;
+        const { proposals, createdAt, pending } = nextBatch(changes, await pendingOf(pairing), pairing, clock);
+        const encrypt = (peer: string, text: string) => signer.encrypt(peer, text, life.current);
+        const batch = await writeBatch(proposals, { account, pairing, createdAt, encrypt });
+        await publishTo(pairing.relay, await signer.signEvent(batch, life.current));
+        await records.write(new Map([[PENDING, JSON.stringify(pending)]]));
+      });
+      return true;
+    } catch (error) {
+      console.warn('The signer application could not be told of the changes:', error);
+      return false;
+    }
+  }
+
+  async function publishTo(relay: string, event: NostrEvent): Promise<void> {
+    const pool = openPool([relay]);
+    try {
+      await pool.publishQuietly(normalizeRelayUrlOrText(relay), event);
+    } finally {
+      pool.close();
+    }
   }
 
   life.onClose(() => {
@@ -253,6 +312,8 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
     onChange: changes.add,
     refresh: () => void open(),
     pair,
+    propose,
+    pendingProposals: async () => (state ? pendingOf(state.pairing) : []),
   };
 }
 

@@ -16,7 +16,7 @@ import { parseJson } from '../../../lib/parse-json.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import type { ScopeKey } from '../../../lib/room/room-keys.ts';
 import type { FileDeletionReport } from '../files/deleting/delete-files.ts';
-import { ownReceipts } from './own-receipts.ts';
+import { ownHiddenMessages, ownReceipts } from './signed-once.ts';
 import { type StepId, type StepReport, stepOf } from './tidy-up-steps.ts';
 
 export type TidyUpRun = LeftoverNeeds & {
@@ -30,6 +30,11 @@ export type TidyUpRun = LeftoverNeeds & {
   readonly isKeyLost?: boolean | undefined;
   /** Conversations in which it has confirmed messages during the last week. */
   readonly streams: readonly ScopeKey[];
+  /**
+   * Conversations in which it has hidden its key from relays. Its messages are found only by reading all that was ever said there,
+   * so a caller names no others.
+   */
+  readonly hiddenIn?: readonly ScopeKey[] | undefined;
   /** On the device that made the room's link. */
   readonly inviter?: { readonly sk: Uint8Array; readonly invitationId: string } | undefined;
   /** When the room follows the person's account. */
@@ -218,17 +223,23 @@ const oldNotices = (run: TidyUpRun, inviter: Inviter): Leftovers => ({
 });
 
 async function deleteWritten(run: TidyUpRun): Promise<Cleared> {
-  const { deviceKeys, streams, roomRelays: relays, makeDeletion } = run;
+  const { deviceKeys, streams, hiddenIn = [], roomRelays: relays, makeDeletion } = run;
   const cleared: Cleared[] = [];
   for (const sk of deviceKeys) {
     const filter = { authors: [publicKeyOf(sk)] };
     cleared.push(await deleteLeftovers(run, { relays, filter, requests: requestsBy(sk, makeDeletion) }));
-    for (let at = 0; at < streams.length; at += STREAMS_AT_ONCE) {
-      const receipts = ownReceipts(streams.slice(at, at + STREAMS_AT_ONCE), sk, run.now(), makeDeletion);
-      cleared.push(await deleteLeftovers(run, { relays, ...receipts }));
+    for (const share of sharesOf(streams)) {
+      cleared.push(await deleteLeftovers(run, { relays, ...ownReceipts(share, sk, run.now(), makeDeletion) }));
+    }
+    for (const share of sharesOf(hiddenIn)) {
+      cleared.push(await deleteLeftovers(run, { relays, ...ownHiddenMessages(share, sk, makeDeletion) }));
     }
   }
   return mergeCleared(cleared);
+}
+
+function* sharesOf(streams: readonly ScopeKey[]): Iterable<readonly ScopeKey[]> {
+  for (let at = 0; at < streams.length; at += STREAMS_AT_ONCE) yield streams.slice(at, at + STREAMS_AT_ONCE);
 }
 
 /** Gives whether the person's signer has done its part: it may be asleep, and nothing else waits for that. */

@@ -1,6 +1,7 @@
 import type { Event } from 'nostr-tools/core';
 import { expect, test } from 'vitest';
 import { buildDeliveryReceipt } from '../../../lib/chat/delivery-receipt.ts';
+import { sealChatMessage } from '../../../lib/chat/envelope.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { createBoundedReader } from '../../../lib/deletion/bounded-reader.ts';
 import { createDeletionWriter } from '../../../lib/deletion/deletion-writer.ts';
@@ -221,21 +222,42 @@ test('a room whose link cannot be deleted now is not ended first', async () => {
   expect(good.store.find([{ authors: [publicKeyOf(linkSk)], kinds: [KINDS.INVITATION_RETIREMENT] }])).toEqual([ended]);
 });
 
-test('a device deletes its own confirmations, each with the key that signed it', async () => {
+test('a device deletes its confirmations and hidden messages, each with the key that signed it', async () => {
   const { good, now, keep, tidyUp } = setUp();
-  const receiptBy = async (sk: Uint8Array, index: number) => {
+  const credentialOf = (sk: Uint8Array) => {
     const identity = localIdentity(sk);
-    const terms = { identity, devicePubkey: publicKeyOf(sk), expiresAt: now() + 1000, now: now(), roomId };
-    const credential = await createDeviceCredential(terms);
+    return createDeviceCredential({
+      identity,
+      devicePubkey: publicKeyOf(sk),
+      expiresAt: now() + 1000,
+      now: now(),
+      roomId,
+    });
+  };
+  const receiptBy = async (sk: Uint8Array, index: number) => {
+    const credential = await credentialOf(sk);
     return buildDeliveryReceipt(['m1'], { roomId, stream, deviceSk: sk, credential, createdAt: now(), index });
+  };
+  const hiddenBy = async (sk: Uint8Array) => {
+    const [credential, pubkey] = [await credentialOf(sk), publicKeyOf(sk)];
+    const message = {
+      id: 'm1',
+      participant: pubkey,
+      device: pubkey,
+      credential,
+      text: 'Hi',
+      sentAt: now() - 10_000_000,
+    };
+    return sealChatMessage(message, { stream, deviceSk: sk, envelope: 2, roomId });
   };
   const [first, second, bens] = await Promise.all([
     receiptBy(deviceSk, 0),
     receiptBy(deviceSk, 1),
     receiptBy(benSk, 0),
   ]);
-  keep([first, second, bens], good);
-  await tidyUp();
-  expect(named(good.requests).toSorted()).toEqual([first.id, second.id].toSorted());
-  expect([...good.store.events.values()].filter(({ kind }) => kind !== 5)).toEqual([bens]);
+  const [hidden, bensHidden] = await Promise.all([hiddenBy(deviceSk), hiddenBy(benSk)]);
+  keep([first, second, bens, hidden, bensHidden], good);
+  await tidyUp({ hiddenIn: [stream] });
+  expect(named(good.requests).toSorted()).toEqual([first.id, second.id, hidden.id].toSorted());
+  expect([...good.store.events.values()].filter(({ kind }) => kind !== 5)).toEqual([bens, bensHidden]);
 });

@@ -18,7 +18,7 @@ export type VerificationStatus =
   /** Another person has the name of a verified one. `expected` is the key of the verified person. */
   | { readonly status: 'key-changed'; readonly verifiedAt: Seconds; readonly expected: string };
 
-const WORDS_EACH = 3;
+const WORDS = { format: 'words', count: 3 } as const;
 
 /**
  * Three words for each of two people, derived from their keys. Both see the same six. When they read them to each other, they
@@ -30,7 +30,7 @@ export function safetyWords(roomKey: Uint8Array, one: string, other: string): Re
     throw new Error('verification needs two 64-hex participant keys');
   const [first, second] = [one.toLowerCase(), other.toLowerCase()].sort() as [string, string];
   if (first === second) throw new Error('a participant cannot verify against itself');
-  return deriveRolePair(roomKey, [LABELS.verify, first, second].join(':'), [first, second], WORDS_EACH);
+  return deriveRolePair(roomKey, [LABELS.verify, first, second].join(':'), [first, second], 0, WORDS);
 }
 
 export function verificationStatus(

@@ -49,6 +49,7 @@ const NO_LONGER_CURRENT = 'nip46-request-no-longer-current';
 export class Nip46Client {
   readonly #options: RemoteSignerOptions;
   readonly #keys: SignerKeys;
+  readonly #clientPubkey: string;
   readonly #pending = new Map<string, PendingRequest>();
   readonly #since: number;
   readonly #idPrefix: string;
@@ -65,6 +66,7 @@ export class Nip46Client {
     const secretKey = clientSecretKey.slice();
     this.#options = options;
     this.#keys = { secretKey, peer: signer.pubkey, conversationKey: conversationKey(secretKey, signer.pubkey) };
+    this.#clientPubkey = publicKeyOf(secretKey);
     this.#since = nowSeconds(relays.clock) - CLOCK_TOLERANCE_SECONDS;
     this.#idPrefix = relays.random().toString(36).slice(2);
     this.#firstRelays = this.#relays = signer.relays;
@@ -96,7 +98,7 @@ export class Nip46Client {
       this.#pending.set(id, { method, guard, resolve, reject, stopTimer: () => {}, challenged: false });
     });
     this.#allow(id, timeoutMs ?? this.#options.requestTimeoutMs ?? REQUEST_MS, `nip46-${method}-timeout`);
-    this.#tell({ type: 'request-sent', phase: 'request', method });
+    this.#tell({ type: 'request-sent', phase: 'request', method, requestId: id });
 
     const ended = new AbortController();
     const publication = guard
@@ -138,11 +140,10 @@ export class Nip46Client {
   }
 
   #reach(urls: readonly string[]): SignerRelays {
-    const { secretKey, peer } = this.#keys;
     return new SignerRelays({
       ...this.#options.relays,
       urls,
-      filter: { kinds: [NIP46_KIND], authors: [peer], '#p': [publicKeyOf(secretKey)], since: this.#since },
+      filter: { kinds: [NIP46_KIND], authors: [this.#keys.peer], '#p': [this.#clientPubkey], since: this.#since },
       onEvent: (event) => this.#receive(event),
       onStatus: (status) => this.#tell(status),
     });
@@ -160,7 +161,7 @@ export class Nip46Client {
       return;
     }
     const { method } = pending;
-    this.#tell({ type: 'response-received', phase: 'response', method });
+    this.#tell({ type: 'response-received', phase: 'response', method, requestId: id });
     if (error !== undefined) this.#fail(id, error, 'response', SIGNER_REFUSAL);
     else if (result === '' && NEVER_EMPTY.includes(method)) this.#fail(id, `nip46-${method}-empty`, 'response');
     else this.#take(id)?.resolve(result);
@@ -179,7 +180,7 @@ export class Nip46Client {
     if (pending.challenged) return;
     pending.challenged = true;
     this.#allow(id, APPROVAL_MS, `nip46-${method}-auth-timeout`);
-    this.#tell({ type: 'auth-url', phase: 'response', method, authUrl: url.href });
+    this.#tell({ type: 'auth-url', phase: 'response', method, requestId: id, authUrl: url.href });
     try {
       onauth(url.href);
     } catch (error) {
@@ -188,14 +189,23 @@ export class Nip46Client {
   }
 
   /** Gives the request so long from now on. */
-  #allow(id: string, milliseconds: number, failure: string): void {
+  #allow(id: string, timeoutMs: number, message: string): void {
     const pending = this.#pending.get(id);
     if (!pending) return;
     pending.stopTimer();
     pending.stopTimer = this.#options.relays.clock.later(() => {
-      this.#take(id)?.reject(new Error(failure));
-      this.#tell({ type: 'timeout', phase: 'request', method: pending.method, message: failure });
-    }, milliseconds);
+      const error = new Error(message);
+      this.#take(id)?.reject(error);
+      this.#tell({
+        type: 'timeout',
+        phase: 'request',
+        method: pending.method,
+        requestId: id,
+        timeoutMs,
+        message,
+        error,
+      });
+    }, timeoutMs);
   }
 
   /** Whether somebody still wants the answer. Ends the request otherwise. */
@@ -209,8 +219,9 @@ export class Nip46Client {
   #fail(id: string, message: string, phase: 'publish' | 'response', name = 'Error'): void {
     const pending = this.#take(id);
     if (!pending) return;
-    this.#tell({ type: 'error', phase, method: pending.method, message });
-    pending.reject(Object.assign(new Error(message), { name }));
+    const error = Object.assign(new Error(message), { name });
+    this.#tell({ type: 'error', phase, method: pending.method, requestId: id, message, error });
+    pending.reject(error);
   }
 
   #take(id: string): PendingRequest | undefined {
@@ -220,7 +231,14 @@ export class Nip46Client {
     return pending;
   }
 
-  #tell(status: NostrConnectStatus): void {
+  #tell(step: NostrConnectStatus): void {
+    const status: NostrConnectStatus = {
+      ...step,
+      clientPubkey: this.#clientPubkey,
+      signerPubkey: this.#keys.peer,
+      relays: [...this.#relays],
+      timestamp: this.#options.relays.clock.nowMs(),
+    };
     runGuarded(() => this.#options.onStatus?.(status), 'obrin-login');
   }
 }

@@ -11,16 +11,21 @@ import { SignerRelays } from './signer-relays.ts';
 
 const PAIRING_MS = 300_000;
 const TIMED_OUT = 'nostrconnect-timeout';
+const ABORTED = 'nostrconnect-aborted';
 /** The signer's clock may be behind ours. */
 const CLOCK_TOLERANCE_SECONDS = 60;
 
 /** Waits for the signer that read our link. Anybody may answer, but only that one knows the link's secret. */
 export async function pairByLink(link: string, options: RemoteSignerOptions): Promise<SignerPointer> {
-  const { clientSecretKey, relays, timeoutMs, signal } = options;
-  const tell = (status: NostrConnectStatus) => runGuarded(() => options.onStatus?.(status), 'obrin-login');
+  const { clientSecretKey, relays, signal } = options;
+  const timeoutMs = options.timeoutMs || PAIRING_MS;
   const clientPubkey = publicKeyOf(clientSecretKey);
   const { secret, relays: urls } = parseNostrConnectLink(link, clientPubkey);
-  tell({ type: 'uri-created' });
+  const tell = (step: NostrConnectStatus) => {
+    const status: NostrConnectStatus = { ...step, clientPubkey, relays: [...urls], timestamp: relays.clock.nowMs() };
+    runGuarded(() => options.onStatus?.(status), 'obrin-login');
+  };
+  tell({ type: 'uri-created', uri: link, timeoutMs });
 
   let found = (_signer: string) => {};
   const answer = new Promise<string>((resolve) => {
@@ -36,11 +41,13 @@ export async function pairByLink(link: string, options: RemoteSignerOptions): Pr
   const filter = { kinds: [NIP46_KIND], '#p': [clientPubkey], since };
   const listening = new SignerRelays({ ...relays, urls, filter, onEvent: receive, onStatus: tell });
   try {
-    const pubkey = await inTime(relays.clock, timeoutMs || PAIRING_MS, TIMED_OUT, () => answer, signal);
+    const pubkey = await inTime(relays.clock, timeoutMs, TIMED_OUT, () => answer, signal);
     return { pubkey, relays: urls, secret };
-  } catch (error) {
-    const { message } = error as Error;
-    if (message === TIMED_OUT) tell({ type: 'timeout', phase: 'pairing', message });
+  } catch (failure) {
+    const error = signal?.aborted ? new Error(ABORTED, { cause: failure }) : (failure as Error);
+    const { message } = error;
+    if (message === TIMED_OUT) tell({ type: 'timeout', phase: 'pairing', timeoutMs, message, error });
+    else tell({ type: 'error', phase: message === ABORTED ? 'abort' : 'pairing', message, error });
     throw error;
   } finally {
     listening.close();

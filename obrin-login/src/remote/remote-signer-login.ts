@@ -5,7 +5,7 @@ import type { LoginStorage } from '../login-storage.ts';
 import type { LoginWays, RemoteSignerScreen } from '../login-types.ts';
 import { loadOrCreateClientKey } from '../stored-session.ts';
 import { createBunkerSigner, createBunkerSignerFromNostrConnect } from './bunker-signer.ts';
-import type { RemoteSignerOptions } from './remote-types.ts';
+import type { NostrConnectStatus, RemoteSignerOptions } from './remote-types.ts';
 import { buildNostrConnectUri } from './signer-links.ts';
 
 export type RemoteLoginNeeds = {
@@ -16,6 +16,8 @@ export type RemoteLoginNeeds = {
   /** Where a signer that reads our link can answer. */
   readonly relayUrls: readonly string[];
   readonly nostrConnectPerms?: readonly string[] | undefined;
+  /** Hears of the pairing as well as the screen does. */
+  readonly onNostrConnectStatus?: ((status: NostrConnectStatus) => void) | undefined;
   /** How long a signer has to answer it. */
   readonly pairingMs: number;
   /** For approvals that the signer wants when the screen is gone. */
@@ -56,7 +58,10 @@ export function remoteSignerLogin(needs: RemoteLoginNeeds): Pick<LoginWays, 'con
           appUrl: origin,
         });
         screen.showLink(link);
-        const onStatus = screen.onStatus;
+        const onStatus = (status: NostrConnectStatus) => {
+          screen.onStatus(status);
+          needs.onNostrConnectStatus?.(status);
+        };
         return createBunkerSignerFromNostrConnect(link, { ...options, timeoutMs: pairingMs, onStatus });
       }),
   };

@@ -93,8 +93,9 @@ export function remoteSigner({ client, pubkey, link, clientSecretKey: given }: R
     nip44: encryption('44'),
     nip46,
     get connection() {
-      const bunkerUri = client.moved ? withRelays(link, client.relays) : link;
-      return { bunkerUri, clientSecretKey };
+      return client.moved
+        ? { bunkerUri: withRelays(link, client.relays), firstUri: link, clientSecretKey }
+        : { bunkerUri: link, clientSecretKey };
     },
     async close() {
       client.close();

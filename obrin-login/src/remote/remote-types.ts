@@ -20,9 +20,21 @@ export type NostrConnectStatus = {
   readonly relay?: string;
   /** What the signer was asked for, in the words of NIP-46. */
   readonly method?: string;
+  readonly requestId?: string;
   readonly message?: string;
+  /** What the message says, where a request or the pairing has failed with it. */
+  readonly error?: Error;
   readonly authUrl?: string;
+  /** The link of a new pairing. */
+  readonly uri?: string;
+  /** How long the signer has, in milliseconds. */
+  readonly timeoutMs?: number;
+  readonly clientPubkey?: string;
   readonly signerPubkey?: string;
+  /** On which the signer is spoken to. */
+  readonly relays?: readonly string[];
+  /** In milliseconds. */
+  readonly timestamp?: number;
 };
 
 /** How this program presents itself to a remote signer, and what it does while the signer makes it wait. */

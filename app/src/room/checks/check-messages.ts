@@ -48,7 +48,7 @@ export type CheckMessage = CheckRequest | CheckAcceptance | CheckReveal;
 export const LONGEST_CHECK_SECONDS = 600;
 const LONGEST_MESSAGE = 2048;
 const CHECK_ID = /^[0-9a-f]{32}$/;
-const WORDS_EACH = 3;
+const WORDS = { format: 'words', count: 3 } as const;
 
 export function readCheckMessage(text: string): CheckMessage | null {
   return text.length <= LONGEST_MESSAGE ? checkedMessage(parseJson(text)) : null;
@@ -109,7 +109,7 @@ const isBetweenSame = (one: Between, other: Between): boolean =>
 export function checkWords({ requestHash, acceptanceHash, nonce, from, to }: CheckReveal): ReadonlyMap<string, string> {
   const material = fromHex(hashOf('channel-words-material', requestHash, acceptanceHash, nonce));
   const roles = [from, to].sort() as [string, string];
-  const words = deriveRolePair(material, 'obrin-contacts:channel-check:v1', roles, WORDS_EACH);
+  const words = deriveRolePair(material, 'obrin-contacts:channel-check:v1', roles, 0, WORDS);
   wipe(material);
   return words;
 }
