@@ -75,7 +75,14 @@ async function connectRooms(url: string, count: number, isRouted: boolean): Prom
     areWindowsReady: async () => true,
   });
   const relays = createOwnRelays(link, store, openSocket);
-  const routes = createRoomRoutes({ ...world, barrier, relays, link, consents: { put: async () => {} } });
+  const routes = createRoomRoutes({
+    ...world,
+    barrier,
+    relays,
+    link,
+    consents: { put: async () => {} },
+    isAlive: () => true,
+  });
   const needs: RelayConnectionsNeeds = isRouted ? { ...world, routeRoom: routes.pool } : world;
   const connections = new RelayConnections(store, [url], needs);
   const pools = Array.from({ length: count }, () => {

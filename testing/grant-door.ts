@@ -12,7 +12,7 @@ export type GrantDoorOptions = {
   /** Unix seconds. */
   readonly now: () => number;
   /** Relays keep no events of this kind, and grants outlive them. */
-  readonly journal?: Journal<Event> | undefined;
+  readonly journal?: Pick<Journal<Event>, 'read' | 'append'> | undefined;
 };
 
 /** The door of a person's own relay: it lets in whom its owner has granted that, each to what the grant names. */

@@ -61,6 +61,10 @@ test('a call over Ann’s node outlives its logins and a restart of its TURN ser
   for (const each of [ben, cem]) await each.clicks('Join call');
   await expect.poll(() => logins).toBeGreaterThan(3 * people.length);
   for (const each of people) await hears(each, 2);
+  for (const name of ['More call controls', 'Connection details…']) await ben.clicks(name);
+  await ben.sees('Room node TURN relay · ');
+  await ben.sees('Quendle room node · ');
+  await ben.clicks('Close Connection details');
 
   await node.restartsCalls();
   for (const each of people) await hears(each, 2);

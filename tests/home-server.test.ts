@@ -74,6 +74,20 @@ test('two people take their room to a home server, where no public relay hears o
   heard.length = 0;
   await ann.write('Now at home');
   await ben.sees('Now at home');
+  await ann.clicks('Room info');
+  await ann.clicks('Remove Ben');
+  await ann.sees('Withdraw this room’s Yarnel permissions before removing anybody.');
+  const offered = await ann.screen();
+  for (const name of ['Recover from', 'End room', 'Self-destruct']) expect(offered).not.toContain(name);
+  await ann.clicks('Close');
+  for (const [name, purpose] of [
+    ['Forget room…', 'forgetting it'],
+    ['Leave and tidy up…', 'public cleanup'],
+  ]) {
+    await ann.clicks('Menu for Kitchen');
+    await ann.clicks(name as string);
+    await ann.sees(`Withdraw this room’s Yarnel permissions before ${purpose}.`);
+  }
   await ann.close();
   ann = await open('ann');
   await ann.clicks('Kitchen');

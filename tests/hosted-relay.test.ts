@@ -53,6 +53,11 @@ test('friends who hide their addresses call each other over the computer of a th
   for (const name of ['Settings', 'Calls', 'Call relay on this computer', 'Turn on…', 'Turn on'])
     await ann.clicks(name);
   await ann.sees('Running on this computer');
+  for (const name of ['Back', 'Public call relays']) await ann.clicks(name);
+  await ann.sees('Find public call relays');
+  await ann.evaluate(`document.querySelector('#publicRelays').click()`);
+  await ann.sees('You have your own relay, so public call relays aren’t looked up.');
+  for (const name of ['Back', 'Call relay on this computer']) await ann.clicks(name);
   await dan.joins(link, 'Dan');
   // on a busy machine the other device may be asked before it listens
   const check = async () => {

@@ -386,6 +386,7 @@ test('a member who tidies up leaves nothing of theirs on the node, whether or no
     const { tidyUpPlan } = followSelfDestructs(person.person, person.page, {
       forgetting: () => ({ forgetRoomData: async () => {} }) as unknown as RoomForgetting,
       rooms: { bury() {} },
+      ownRoutes: { holder: () => null, release: async () => {} },
       changed() {},
     });
     const running = tidyUpPlan(roomId)?.run();

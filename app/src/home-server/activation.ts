@@ -18,7 +18,7 @@ export type ActivationRequest = Pick<RoomPermission, 'account' | 'room' | 'devic
 };
 
 export type ActivationNeeds = {
-  readonly routes: Pick<RoomRoutes, 'selected' | 'save' | 'openScope' | 'signer'>;
+  readonly routes: Pick<RoomRoutes, 'permissions' | 'selected' | 'save' | 'openScope' | 'signer'>;
   readonly relays: Pick<OwnRelays, 'boxes'>;
   /** Brings home servers into reach. */
   resume(account: string): Promise<unknown>;
@@ -31,6 +31,8 @@ export type RoomActivation = {
   activate(request: ActivationRequest): Promise<void>;
   renew(room: string, readiness: ActivationRequest['readiness'], scopes: readonly string[]): Promise<void>;
   withdraw(room: string): Promise<void>;
+  /** Withdraws the route of a room that is over, and waits neither for the signer nor for the relay. */
+  release(room: string): Promise<void>;
 };
 
 /** Also held by whoever sends a file over the room's home server. */
@@ -64,6 +66,19 @@ export function createRoomActivation({ routes, relays, resume, lock, clock }: Ac
     } finally {
       pool.close();
     }
+  }
+
+  /** Grants end with their term, and a relay that is gone for good confirms nothing any more. */
+  const hasGrants = ({ grants, expires }: RoomPermission) => grants.length > 0 && expires > now();
+
+  async function revoke(permission: RoomPermission): Promise<void> {
+    const { account, box, grants } = permission;
+    signerOf(account);
+    await reach(box, account);
+    await publish(
+      permission,
+      grants.map(({ revoked }) => revoked),
+    );
   }
 
   async function install(permission: RoomPermission, readiness: ActivationRequest['readiness']): Promise<void> {
@@ -152,17 +167,20 @@ export function createRoomActivation({ routes, relays, resume, lock, clock }: Ac
         const saved = routes.selected(room);
         if (!saved) return;
         signerOf(saved.account);
-        const { account, box, grants, expires } = saved;
-        // grants end with their term, and a relay that is gone for good confirms nothing any more
-        if (grants.length > 0 && expires > now()) {
+        if (hasGrants(saved)) {
           await routes.save({ ...saved, phase: 'withdrawing' }, 'everywhere');
-          await reach(box, account);
-          await publish(
-            saved,
-            grants.map(({ revoked }) => revoked),
-          );
+          await revoke(saved);
         }
         await routes.save({ ...saved, phase: 'retired' });
+      }),
+
+    release: (room) =>
+      lock(activationLock(room), async () => {
+        for (const saved of routes.permissions().filter((permission) => permission.room === room)) {
+          await routes.save({ ...saved, phase: 'retired' });
+          if (!hasGrants(saved)) continue;
+          revoke(saved).catch((error) => console.warn('A relay did not hear that a room is over:', error));
+        }
       }),
   };
 }

@@ -1,3 +1,4 @@
+import { AS_TYPED, PasswordInput } from '../../../lib/ui/password-input.tsx';
 import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import { openUploadsDialog } from './files/uploads-dialog.tsx';
@@ -78,21 +79,21 @@ function connectionIn(document: Document, sheet: Sheet, { link, relays, routes, 
         <div class="field">
           <label for="yarnelRelays">Tovrel relays</label>
           <div class="with-button">
-            <input id="yarnelRelays" type="text" spellcheck={false} placeholder="The saved ones" />
+            <input id="yarnelRelays" type="text" {...AS_TYPED} placeholder="The saved ones" />
             {button('connectYarnel', 'Connect', connect)}
           </div>
         </div>
         <div class="field">
           <label for="yarnelCode">Pairing code</label>
           <div class="with-button">
-            <input id="yarnelCode" type="password" autocomplete="off" />
+            <PasswordInput id="yarnelCode" secret="pairing code" autocomplete="off" />
             {button('pairYarnel', 'Pair', pair)}
           </div>
         </div>
         <div class="field">
           <label for="standaloneRelay">Standalone relay</label>
           <div class="with-button">
-            <input id="standaloneRelay" type="text" spellcheck={false} placeholder="wss://relay.example/events" />
+            <input id="standaloneRelay" type="text" {...AS_TYPED} placeholder="wss://relay.example/events" />
             {button('saveStandalone', 'Save', saveRelay)}
           </div>
         </div>

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { TERM_SECONDS } from './permission.ts';
 import { type BrowserWindow, createBrowser, ROOM } from './windows-fixture.ts';
 
@@ -60,6 +60,35 @@ test('a person who has lost their relay gets the room back when its grants have 
   await clock.pass(31 * 24 * 60 * 60 * 1000);
   await during(window.withdraw());
   expect([browser.phase, await during(window.say('public'))]).toEqual(['retired', true]);
+});
+
+test.each(['reachable', 'lost'])(
+  'a room that is over is public at once, with the relay of its own %s',
+  async (home) => {
+    const browser = createBrowser();
+    const { openWindow, during, loseHome } = browser;
+    const window = await openWindow();
+    await during(window.activate());
+    if (home === 'lost') {
+      vi.spyOn(console, 'warn').mockReturnValue();
+      loseHome();
+    }
+    browser.endRoom();
+    await during(window.release());
+    expect([browser.phase, await during(window.say('delete this'))]).toEqual(['retired', true]);
+    await browser.clock.pass(10_000);
+    expect(browser.revoked).toBe(home === 'lost' ? 0 : 4);
+  },
+);
+
+test('a permission whose term is over keeps nothing any more once its room has ended', async () => {
+  const browser = createBrowser();
+  const window = await browser.openWindow();
+  await browser.during(window.activate());
+  browser.endRoom();
+  expect(window.routes.selected(ROOM)?.phase).toBe('active');
+  await browser.clock.pass((TERM_SECONDS + 1) * 1000);
+  expect([window.routes.permissions(), await browser.during(window.say('delete this'))]).toEqual([[], true]);
 });
 
 /** Numbers that are the same in each run. */

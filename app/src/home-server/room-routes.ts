@@ -41,6 +41,8 @@ export type RoomRoutesNeeds = {
   readonly consents: Pick<Consents, 'put'>;
   readonly relays: OwnRelays;
   readonly link: Pick<BrowserLink, 'resume'>;
+  /** Whether a person at this device has the room in their list, and it is not over. */
+  isAlive(room: string): boolean;
   readonly clock: Clock;
   readonly random: () => number;
 };
@@ -72,7 +74,9 @@ export function createRoomRoutes(needs: RoomRoutesNeeds): RoomRoutes {
   let stopExpiry = () => {};
   let stopResuming = () => {};
 
-  const isOpen = ({ phase }: RoomPermission) => phase !== 'retired';
+  /** A permission whose term is over keeps a room from public relays only as long as there is such a room. */
+  const isOpen = ({ phase, expires, room }: RoomPermission) =>
+    phase !== 'retired' && (expires > nowSeconds(clock) || needs.isAlive(room));
   const permissions = () => (barrier.lists.at(-1)?.permissions ?? []).filter(isOpen);
 
   function routeOf(id: string): Route {
@@ -80,7 +84,7 @@ export function createRoomRoutes(needs: RoomRoutesNeeds): RoomRoutes {
     for (const list of barrier.lists.toReversed()) {
       if (list.problem) return { permission: null, held: list.problem };
       const [permission = null, ...others] = list.permissions.filter(
-        (each) => isOpen(each) && idsOf(each).includes(id),
+        (each) => idsOf(each).includes(id) && isOpen(each),
       );
       if (others.length > 0) return { permission, held: HELD.conflict };
       if (permission)

@@ -4,7 +4,6 @@ import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import { SwitchSetting } from '../../../lib/ui/switch-setting.tsx';
 import type { OpenRoom } from '../open/open-room.ts';
-import { createRoomActivation } from './activation.ts';
 import { boxLabel, type RequestedRoom, requestFor } from './activation-request.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 import type { WindowHome } from './window-home.ts';
@@ -29,10 +28,8 @@ export function openRoutingDialog(room: OpenRoom, home: WindowHome, isOnCall: ()
   });
 }
 
-function routingIn(sheet: Sheet, room: OpenRoom, { routes, relays, link }: WindowHome, isOnCall: () => boolean) {
+function routingIn(sheet: Sheet, room: OpenRoom, { routes, relays, activation }: WindowHome, isOnCall: () => boolean) {
   const { roomId } = room.session;
-  const { lock, clock } = room.page;
-  const activation = createRoomActivation({ routes, relays, resume: link.resume, lock, clock });
   let request: RequestedRoom | null = null;
   let problem = '';
   try {

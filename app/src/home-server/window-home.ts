@@ -1,10 +1,12 @@
 import { type BrowserLink, createBrowserLink } from '../../../lib/device-link/device-link.ts';
 import { startTovrelEngine } from '../../../lib/device-link/engine.ts';
 import { linkRecordStore } from '../../../lib/device-link/link-record.ts';
-import type { Clock } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Lock, LockIfFree } from '../../../lib/flow/lock.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
+import { isRoomAlive } from '../records/saved-room.ts';
 import { createDeviceStore } from '../records/stores.ts';
+import type { RoomActivation } from './activation.ts';
 import type { HomeFiles } from './files/home-files.ts';
 import type { FollowedRoutes } from './follow-routes.ts';
 import { createOwnRelays, type OwnRelays } from './own-relays.ts';
@@ -15,6 +17,7 @@ export type WindowHome = {
   readonly link: BrowserLink;
   readonly relays: OwnRelays;
   readonly routes: RoomRoutes;
+  readonly activation: RoomActivation;
   readonly files: HomeFiles;
   /** What the person should do before this browser forgets how to reach their relays, or null. */
   leftThere(): Promise<string | null>;
@@ -33,7 +36,19 @@ export function createWindowHome({ storage, clock, window, consents, barrier }: 
     locks.request(name, { ifAvailable: true }, (free) => free && work()) as ReturnType<typeof work>;
   const link = createBrowserLink({ store: linkRecordStore(lock), lockIfFree, clock, start: startTovrelEngine });
   const relays = createOwnRelays(link, createDeviceStore(storage), (url) => new WebSocket(url));
-  const routes = createRoomRoutes({ barrier, consents, relays, link, clock, random: Math.random });
+  const routes = createRoomRoutes({
+    barrier,
+    consents,
+    relays,
+    link,
+    isAlive: (room) => isRoomAlive(storage, room, nowSeconds(clock)),
+    clock,
+    random: Math.random,
+  });
+  async function openActivation(): Promise<RoomActivation> {
+    const { createRoomActivation } = await import('./activation.ts');
+    return createRoomActivation({ routes, relays, resume: link.resume, lock, clock });
+  }
   /** What is known of them stands in the journal alone. */
   async function openFiles(): Promise<HomeFiles> {
     const [{ createHomeFiles }, { createFileJournal }] = await Promise.all([
@@ -53,6 +68,12 @@ export function createWindowHome({ storage, clock, window, consents, barrier }: 
     link,
     relays,
     routes,
+    activation: {
+      activate: async (request) => (await openActivation()).activate(request),
+      renew: async (...order) => (await openActivation()).renew(...order),
+      withdraw: async (room) => (await openActivation()).withdraw(room),
+      release: async (room) => (await openActivation()).release(room),
+    },
     files,
     async leftThere() {
       if (routes.permissions().length > 0) {

@@ -2,7 +2,7 @@ import { fromHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { nowSeconds, pause } from '../../../lib/flow/clock.ts';
-import { type EventSigner, type NostrEvent, signEvent } from '../../../lib/nostr/event.ts';
+import { type EventSigner, type NostrEvent, signEvent, tagValue } from '../../../lib/nostr/event.ts';
 import { ROOM_EVENT_KINDS } from '../../../lib/room/kinds.ts';
 import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { createGrantDoor } from '../../../testing/grant-door.ts';
@@ -86,14 +86,20 @@ export function createBrowser() {
   const locks = createLocks();
   const heard: Heard[] = [];
   const listeners = new Map<number, (message: object) => void>();
+  const grants: NostrEvent[] = [];
+  const journal = {
+    read: () => ({ values: [], lines: 0 }),
+    append: (grant: NostrEvent) => void grants.push(grant),
+  };
   const home = createRelayOnClock(
     clock,
     undefined,
-    createGrantDoor({ eventUrl: () => BOX.eventUrl, now: () => nowSeconds(clock) }),
+    createGrantDoor({ eventUrl: () => BOX.eventUrl, now: () => nowSeconds(clock), journal }),
   );
   let saved = NO_ROUTES;
   let changes = 0;
   let isHomeGone = false;
+  let isRoomOver = false;
   let count = 0;
 
   const consents = {
@@ -148,6 +154,7 @@ export function createBrowser() {
       consents,
       relays: relays as OwnRelays,
       link: { resume: async () => [] },
+      isAlive: () => !isRoomOver,
       clock: own,
       random: () => 0.5,
     });
@@ -214,6 +221,7 @@ export function createBrowser() {
         }),
       renew: () => activation.renew(ROOM, readiness, []),
       withdraw: () => activation.withdraw(ROOM),
+      release: () => activation.release(ROOM),
       get isFrozen() {
         return isFrozen;
       },
@@ -257,6 +265,13 @@ export function createBrowser() {
     },
     get expires() {
       return saved.permissions[0]?.expires ?? 0;
+    },
+    /** How many grants its owner has taken back from the relay. */
+    get revoked() {
+      return grants.filter((grant) => tagValue(grant, 'status') === 'revoked').length;
+    },
+    endRoom() {
+      isRoomOver = true;
     },
     /** The relay of their own is broken for good. */
     loseHome() {

@@ -3,8 +3,8 @@ import type { Seconds } from '../../../lib/flow/clock.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { type LateMessage, readLateMessages } from './late-messages.ts';
-import { readAllRecords, readRecord, writeRecord } from './records.ts';
-import { createPersonStore, type PersonStore, partsOf } from './stores.ts';
+import { readAllRecords, readRecord, unlessSealed, writeRecord } from './records.ts';
+import { createPersonStore, type PersonStore, partsOf, personStore } from './stores.ts';
 import { SAVED_ROOM } from './table.ts';
 
 /** A room as this device remembers it. */
@@ -126,6 +126,14 @@ export function loadSavedRoom(store: PersonStore, roomId: string): SavedRoom | n
  */
 export const isRoomOver = ({ endedAt, endsAt = Number.POSITIVE_INFINITY }: SavedRoom, now: number): boolean =>
   endsAt <= now || (endedAt !== undefined && endedAt !== endsAt);
+
+/** Whether a person who uses this device has the room in their list, and it is not over. */
+export const isRoomAlive = (storage: KeyValueStore, roomId: string, now: Seconds): boolean =>
+  (roomHolders(storage).get(roomId) ?? []).some((account) => {
+    const room = unlessSealed(() => loadSavedRoom(personStore(storage, account), roomId), null);
+    // a record that cannot be read may be that of a room that goes on
+    return room === null || !isRoomOver(room, now);
+  });
 
 /** When the next of these rooms ends by the clock. Never, when none will. */
 export const nextEnd = (rooms: readonly SavedRoom[], now: number): number =>

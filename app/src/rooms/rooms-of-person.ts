@@ -9,6 +9,7 @@ import { createForgetFlow } from './forgetting/forget-flow.ts';
 import { forgettingInWindow, type RoomForgettingNeeds } from './forgetting/forget-room.ts';
 import { createTidyUpFlow, type TidyUpRoom } from './forgetting/tidy-up-flow.ts';
 import { followAccount, type PersonsRooms } from './of-account/follow-account.ts';
+import { ownRoutesOf } from './own-routes.ts';
 import { followSelfDestructs } from './self-destructs/self-destructs.ts';
 
 export type RoomsOfPerson = {
@@ -38,6 +39,7 @@ export function followRoomsOfPerson(person: Person, page: Page, needs: RoomsOfPe
   const { account, records, signal } = person;
   const { window, showStatus, relays, network, storage, clock, seconds, archives } = page;
   const { changed } = needs;
+  const ownRoutes = ownRoutesOf(page);
   let listed: readonly SavedRoom[] = [];
   let endsNext = Number.POSITIVE_INFINITY;
 
@@ -64,6 +66,7 @@ export function followRoomsOfPerson(person: Person, page: Page, needs: RoomsOfPe
   });
   const destructs = followSelfDestructs(person, page, {
     rooms,
+    ownRoutes,
     changed,
     forgetting: (own, pubkey) => forgettingOf(own, () => pubkey),
   });
@@ -85,7 +88,7 @@ export function followRoomsOfPerson(person: Person, page: Page, needs: RoomsOfPe
       return listed;
     },
     account: rooms,
-    forget: createForgetFlow({ person, dialogs: page.dialogs, rooms, say: showStatus }),
-    tidyUp: createTidyUpFlow({ window, showStatus, account, rooms, plan: destructs.tidyUpPlan }),
+    forget: createForgetFlow({ person, dialogs: page.dialogs, rooms, ownRoutes, say: showStatus }),
+    tidyUp: createTidyUpFlow({ window, showStatus, account, rooms, ownRoutes, plan: destructs.tidyUpPlan }),
   };
 }

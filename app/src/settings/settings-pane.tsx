@@ -114,6 +114,7 @@ export function createSettings(needs: SettingsNeeds): ShowSettingsPage {
   needs.network.listen(redraw);
   needs.known.onChange(redraw);
   needs.pairedNode.onChange(redraw);
+  needs.hostedRelay?.onChange(redraw);
   needs.textSize.listen(redraw);
   window.addEventListener('storage', redraw);
 

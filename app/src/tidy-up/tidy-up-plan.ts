@@ -46,6 +46,11 @@ export type TidyUpPlanNeeds = {
   readonly tabs: Pick<RoomTabs, 'leaveOthers'>;
   /** The relays on which the room meets. The hints are those of its link. */
   relaysOf(roomId: string, hints: readonly string[]): readonly string[];
+  /**
+   * Resolves when public relays may hear of the room. Rejects as long as it goes over a relay of a person's own, who has to
+   * withdraw that route first.
+   */
+  makePublic(roomId: string): Promise<void>;
   /** Resolves when what was said in the room has reached its relays, or is given up. */
   settled(roomId: string): Promise<void>;
   /** Connects with the relays of the room, its node, and the relays of the person. */
@@ -173,6 +178,7 @@ function planOf(needs: TidyUpPlanNeeds, material: DeletionMaterial, leaving: Lea
   return {
     steps: { creator: inviter !== undefined, account: account !== undefined, files: true },
     async run(more) {
+      await needs.makePublic(roomId);
       const materials = createDeletionMaterials(needs.records);
       const node = more?.endRoom ? null : nodeToTidy(material, now());
       const pool = needs.openPool(material, node);

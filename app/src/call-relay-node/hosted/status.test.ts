@@ -23,6 +23,8 @@ test.each<[code: string, Partial<RelayHostState>, handPaired?: boolean]>([
   ['S11', { wanted: true }, true],
   ['S10a', { startOnOpen: true }, true],
   ['S13', { startOnOpen: true }],
+  ['S10a', failed('ERR_HAND_PAIRED'), true],
+  ['S1', failed('ERR_HAND_PAIRED')],
   ['S14', { status: 'running', control: { relays: 0 }, counts: { allocations: 3 } }],
   ['S5', { status: 'running', control: { relays: 1 }, counts: { allocations: 3 } }],
   ['S4', { status: 'running' }],

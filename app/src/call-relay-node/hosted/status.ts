@@ -183,7 +183,6 @@ const BY_ERROR = new Map<string, (wanted: boolean) => HostStatusCode>([
   ['ERR_HELPER', () => 'S8d'],
   ['ERR_STOP_TIMEOUT', () => 'S8e'],
   ['ERR_DAILY_LIMIT', () => 'S9'],
-  ['ERR_HAND_PAIRED', () => 'S10a'],
   ['ERR_NO_ACCOUNT', () => 'S10b'],
   ['ERR_OTHER_ACCOUNT', () => 'S10c'],
   ['ERR_NO_CONTROL_RELAYS', () => 'S10d'],
@@ -199,8 +198,10 @@ export function hostStatusCode(state: RelayHostState, handPaired: boolean): Host
     return countOf(state.counts, 'allocations') > 0 ? 'S5' : 'S4';
   }
   if (status === 'cannot-host') return wanted ? 'S7' : 'S7x';
-  if (status === 'failed') return BY_ERROR.get(error?.code ?? '')?.(wanted) ?? 'S8g';
-  if (wanted) return 'S11';
+  // a node that kept the relay from starting may have been unpaired since
+  if (status === 'failed' && error?.code !== 'ERR_HAND_PAIRED')
+    return BY_ERROR.get(error?.code ?? '')?.(wanted) ?? 'S8g';
+  if (status === 'off' && wanted) return 'S11';
   if (handPaired) return 'S10a';
   return startOnOpen ? 'S13' : 'S1';
 }

@@ -54,8 +54,8 @@ const SAID = {
   accepted:
     'Wirrel settings accepted by your account relays, encrypted to your Nostr key. Your other signed-in devices can load them.',
   notOpened: 'Wirrel account data could not be opened. Your local pairing is kept.',
-  notSent: 'Wirrel account sync is waiting for your relays. Choose Sync Wirrel to retry.',
-  notSigned: 'Wirrel account sync needs your signer and relays; choose Sync Wirrel to retry.',
+  notSent: 'Wirrel account sync is waiting for your relays. Choose Sync to my other devices to retry.',
+  notSigned: 'Wirrel account sync needs your signer and relays; choose Sync to my other devices to retry.',
 };
 
 export function createPairingSync(needs: PairingSyncNeeds): PairingSync {

@@ -56,7 +56,8 @@ const NOT_PAIRED = 'Wirrel could not be paired. Copy a fresh pairing link from W
 const NOT_UNPAIRED =
   'Wirrel could not be unpaired. Check your connection and try again, or remove the pairing on your node.';
 const UNPAIRED = 'Wirrel unpaired. Existing relay access expires within five minutes.';
-const NOT_SYNCED = 'Wirrel account lookup could not start. Your local pairing is kept; choose Sync Wirrel to retry.';
+const NOT_SYNCED =
+  'Wirrel account lookup could not start. Your local pairing is kept; choose Sync to my other devices to retry.';
 const PAIRED = {
   everywhere: 'Wirrel paired for your Nostr account. Your other signed-in devices can load it.',
   here: 'Wirrel paired on this device. Account sync needs your signer and relays. To retry, choose Sync to my other devices in Settings › Calls › Your Wirrel node.',
@@ -81,7 +82,7 @@ const FORGET_QUESTION: Question = {
 
 const pairQuestion = (endpoint: string, syncs: boolean): Question => ({
   title: 'Pair Wirrel with Quendle?',
-  message: `${isNodeAddress(endpoint) ? 'Your Wirrel node' : new URL(endpoint).hostname} will help connect your calls in every room. It is shared with other people automatically only in rooms you make; in other rooms, you choose in Privacy and connection. Your room and media keys stay in Quendle. ${syncs ? 'The pairing is encrypted to your Nostr account and shared with your other signed-in devices.' : 'This pairing stays on this device.'}`,
+  message: `${isNodeAddress(endpoint) ? 'Your Wirrel node' : new URL(endpoint).hostname} will help connect your calls in every room. It is shared with other people automatically only in rooms you make; in other rooms, you choose in Room info. Your room and media keys stay in Quendle. ${syncs ? 'The pairing is encrypted to your Nostr account and shared with your other signed-in devices.' : 'This pairing stays on this device.'}`,
   confirmLabel: 'Pair Wirrel',
 });
 

@@ -40,7 +40,7 @@ function drawBar(width: number, { call = NO_CALL, ends = null }: Partial<Shown> 
     keyOf: () => undefined,
     leaveRoom: nothing,
     leaveLabel: 'Leave room…' as const,
-    endRoom: null,
+    endRoom: () => null,
     addAgent: () => null,
     isPinned: () => false,
   };

@@ -28,8 +28,8 @@ export type MoreMenuActions = {
   readonly leaveLabel: RoomMenuState['leaveLabel'];
   readonly call: Pick<RoomCall, 'isPossible' | 'action' | 'toggleScreenShare'>;
   readonly board: Pick<RoomBoard, 'isOpen' | 'toggle'>;
-  /** Null where the person may not end it for everybody. */
-  readonly endRoom: (() => void) | null;
+  /** Gives null where the person may not end it for everybody. */
+  endRoom(): (() => void) | null;
 };
 
 type MoreMenuProps = MoreMenuActions & {
@@ -59,6 +59,7 @@ export const MoreMenu = ({
     class="icon-button"
     sections={() => {
       const agents = addAgent();
+      const end = endRoom();
       const searchItem: MenuItem = { label: 'Search in room', icon: 'search', shortcut: keyOf('search'), run: search };
       const boardItem: MenuItem = { label: 'Board', icon: 'board', run: board.toggle };
       // whoever is on a call has a button there
@@ -81,14 +82,14 @@ export const MoreMenu = ({
           { label: more.isPinned() ? 'Unpin' : 'Pin', icon: 'pin', run: more.pin },
         ],
         [
-          ...(endRoom
+          ...(end
             ? [
                 {
                   label: 'End room for everyone…',
                   detail: WHAT_ENDS,
                   icon: 'people',
                   danger: true,
-                  run: endRoom,
+                  run: end,
                 } as const,
               ]
             : []),

@@ -67,7 +67,6 @@ export function menusOfRoom(room: OpenRoom): void {
 export function barOfRoom(room: OpenRoom): void {
   const { stage, window } = room.page;
   const commands = roomCommands.of(room);
-  const ending = endRoom.of(room);
   roomBar(room, byId('roomBar'), {
     ending: roomEnding.of(room),
     conversations: allConversations.of(room),
@@ -88,7 +87,10 @@ export function barOfRoom(room: OpenRoom): void {
       call: roomCall.of(room),
       callViews: callScreen.of(room).views,
       board: roomBoard.of(room),
-      endRoom: ending && (() => void ending.endRoom(() => {})),
+      endRoom() {
+        const ending = endRoom.of(room)();
+        return ending && (() => void ending.endRoom(() => {}));
+      },
     },
   });
 }

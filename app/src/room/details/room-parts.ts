@@ -21,7 +21,7 @@ import { createRoomDetails } from './show-details.tsx';
 /** Leaves the room, not only the screen. Asks first. */
 export function leaveForGood(room: OpenRoom): void {
   const { leave, tidyUp } = placeInList.of(room);
-  void leaveRoom(room, { leave, tidyUp: () => tidyUp(endRoom.of(room)?.endNow) });
+  void leaveRoom(room, { leave, tidyUp: () => tidyUp(endRoom.of(room)()?.endNow) });
 }
 
 /** Gives what opens them. */
@@ -46,7 +46,9 @@ export const roomDetails = part('details of a room', (room: OpenRoom) => {
     showPerson: (writer) => showPerson(room, writer),
     shareProfile: () => void openShareProfile(room, people),
     people,
-    ending: endRoom.of(room),
+    get ending() {
+      return endRoom.of(room)();
+    },
     appearance: placeInList.of(room).appearance,
     call,
     control: roomControl.of(room),

@@ -78,6 +78,7 @@ const TITLES: Readonly<Record<RoomPage, string>> = {
   conversations: 'Conversations',
 };
 
+const WITHDRAW_TO_REMOVE = 'Withdraw this room’s Yarnel permissions before removing anybody.';
 const NOT_REMOVED = 'They were not removed. Check your connection, then try again.';
 
 /** Gives what shows all that there is to know about the room, and what the person can do about it. `at` leads to its agents. */
@@ -138,6 +139,11 @@ function detailsIn(
   }
 
   async function remove({ participant, name }: PersonRow): Promise<void> {
+    if (room.transport.ownRelay) {
+      status = WITHDRAW_TO_REMOVE;
+      sheet.redraw();
+      return;
+    }
     if (!(await confirmInRoom(room, question(name)))) return;
     removing = participant;
     status = '';
@@ -156,8 +162,12 @@ function detailsIn(
     sheet.dialog.querySelector<HTMLElement>('.sheet-head button')?.focus();
   }
 
+  /** A relay of the person's own takes no new key. */
+  const mayReplaceKey = () =>
+    needs.invite && session.keepsRoom && session.epoch === 0 && !room.home && !room.transport.ownRelay;
+
   async function replaceKey(): Promise<void> {
-    if (!(await confirmInRoom(room, REPLACE_KEY))) return;
+    if (!(await confirmInRoom(room, REPLACE_KEY)) || !mayReplaceKey()) return;
     sheet.close();
     try {
       if (!(await needs.replaceKey(room))) return;
@@ -230,13 +240,11 @@ function detailsIn(
           ))}
         </People>
         <LeftBehind names={leftBehind(session, room.access?.approved?.before ?? [])} invite={needs.invite} />
-        {needs.invite && session.keepsRoom && session.epoch === 0 && !room.home && (
-          <ReplaceKey replaceKey={replaceKey} />
-        )}
+        {mayReplaceKey() && <ReplaceKey replaceKey={replaceKey} />}
         {agents()}
         <LeaveRow label={leaveLabel(isPrivate)} leave={needs.leave} />
         {ending && <EndRoomButtons ending={ending} destruct={room.access?.destruct === true} confirmed={sheet.close} />}
-        {!ending && host.isAdmin && (
+        {!ending && host.isAdmin && !room.transport.ownRelay && (
           <button id="closeRoom" class="danger" type="button" onClick={() => run(host.closeRoomForEverybody)}>
             Close this room for everybody…
           </button>

@@ -17,10 +17,14 @@ export const roomEnding = part('end of a room', (room: OpenRoom) => {
   return ending;
 });
 
-/** Null where the person has not the right to end the room for all members. */
-export const endRoom = part('ending a room', (room: OpenRoom) =>
-  createEndRoom(room, () => waysIntoRoom.of(room).endKeys()),
-);
+/**
+ * Gives null where the person has not the right to end the room for all members, and while the room goes over a relay of their
+ * own, which takes no such word.
+ */
+export const endRoom = part('ending a room', (room: OpenRoom) => {
+  const ending = createEndRoom(room, () => waysIntoRoom.of(room).endKeys());
+  return () => (room.transport.ownRelay ? null : ending);
+});
 
 /** The room closes when the person signs in with another key than the one that they have there. */
 export function endWithPerson(room: OpenRoom): void {

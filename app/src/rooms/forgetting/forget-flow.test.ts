@@ -12,7 +12,7 @@ import { createForgetFlow } from './forget-flow.ts';
 const ANN = 'a'.repeat(64);
 const CHOIR = { roomId: 'c'.repeat(64), title: 'Choir' };
 
-function setUp({ remembered = true, followed = true } = {}) {
+function setUp({ remembered = true, followed = true, isAtHome = false } = {}) {
   const account = createAccountContext({
     read: () => (remembered ? { pubkey: ANN, method: 'bunker' } : null),
     write() {},
@@ -33,9 +33,10 @@ function setUp({ remembered = true, followed = true } = {}) {
   });
   const say = vi.fn();
   const records = personInMemory();
-  const forget = createForgetFlow({ person: { account, signIn, records }, dialogs, rooms, say });
+  const ownRoutes = { holder: vi.fn(() => (isAtHome ? ANN : null)), release: vi.fn(async () => {}) };
+  const forget = createForgetFlow({ person: { account, signIn, records }, dialogs, rooms, ownRoutes, say });
   const titles = () => asked.map(({ title }) => title);
-  return { account, records, asked, titles, dialogs, rooms, signIn, say, forget };
+  return { account, records, ownRoutes, asked, titles, dialogs, rooms, signIn, say, forget };
 }
 
 test('a room is forgotten on all devices while the person is signed in, else on this one', async () => {
@@ -54,6 +55,20 @@ test('a room is forgotten on all devices while the person is signed in, else on 
   ann.forget(CHOIR);
   await expect.poll(() => ann.rooms.forget).toHaveBeenCalledOnce();
   expect(ann.asked[0]?.message).toMatch('Remove it from your Nostr room bookmarks on all devices.');
+});
+
+test('a room that goes over a relay of the person’s own is not forgotten before its route is withdrawn', async () => {
+  const { forget, asked, say, rooms, ownRoutes } = setUp({ isAtHome: true });
+  forget(CHOIR);
+  const text = 'Withdraw this room’s Yarnel permissions before forgetting it.';
+  await expect.poll(() => say.mock.calls).toEqual([[{ kind: 'problem', text }]]);
+  expect([asked, rooms.forget.mock.calls]).toEqual([[], []]);
+
+  // once the room is over, the person cannot open it for that any more
+  ownRoutes.holder.mockReturnValue(null);
+  forget(CHOIR);
+  await expect.poll(() => rooms.forget).toHaveBeenCalledOnce();
+  expect(ownRoutes.release).toHaveBeenCalledExactlyOnceWith(CHOIR.roomId);
 });
 
 test('without the signer, the person may reconnect it first, or forget the room here only', async () => {

@@ -10,11 +10,13 @@ import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { RoomRow } from '../list/room-list-model.ts';
 import type { PersonsRooms } from '../of-account/follow-account.ts';
+import { type OwnRoutes, WITHDRAW_FIRST } from '../own-routes.ts';
 
 export type ForgetFlowNeeds = {
   readonly person: Pick<Person, 'account' | 'signIn' | 'records'>;
   readonly dialogs: Pick<DialogQueue, 'confirmInRoom' | 'chooseAction'>;
   readonly rooms: Pick<PersonsRooms, 'isOnAccount' | 'forget'>;
+  readonly ownRoutes: OwnRoutes;
   say(status: Status): void;
 };
 
@@ -34,11 +36,18 @@ const SOON_CLOSED =
 const NOT_ON_ACCOUNT = 'Signed in, and this room is not saved to that account. Nothing was forgotten.';
 
 /** Takes a room out of the person's list for good, once they have confirmed it. */
-export function createForgetFlow({ person, dialogs, rooms, say }: ForgetFlowNeeds) {
+export function createForgetFlow({ person, dialogs, rooms, ownRoutes, say }: ForgetFlowNeeds) {
   const { account, records } = person;
+
+  async function forget(roomId: string): Promise<void> {
+    // a room that is over cannot be opened any more, and its route is withdrawn only in the open room
+    if (ownRoutes.holder(roomId) === null) await ownRoutes.release(roomId);
+    rooms.forget(roomId);
+  }
 
   async function forgetRoom(room: Pick<RoomRow, 'roomId' | 'title'>): Promise<void> {
     const { roomId, title } = room;
+    if (ownRoutes.holder(roomId) === account.remembered?.pubkey) throw new Error(WITHDRAW_FIRST.forget);
     if (!account.current && rooms.isOnAccount(roomId)) return reconnectFirst(room);
     const isToClose = closesWithout(records, roomId, account.remembered?.pubkey);
     const where = account.current ? 'from your Nostr room bookmarks on all devices' : 'on this device';
@@ -49,7 +58,7 @@ export function createForgetFlow({ person, dialogs, rooms, say }: ForgetFlowNeed
       confirmLabel: 'Forget room',
       danger: true,
     });
-    if (isConfirmed) rooms.forget(roomId);
+    if (isConfirmed) await forget(roomId);
   }
 
   /** Offers to reconnect the signer first: only the signed-in account can tell the person's other devices. */
@@ -70,7 +79,7 @@ export function createForgetFlow({ person, dialogs, rooms, say }: ForgetFlowNeed
       },
       account.life,
     );
-    if (answer === 'alternative') rooms.forget(room.roomId);
+    if (answer === 'alternative') await forget(room.roomId);
     if (answer !== 'confirm' || !(await person.signIn())) return;
     if (rooms.isOnAccount(room.roomId)) await forgetRoom(room);
     else say({ kind: 'done', text: NOT_ON_ACCOUNT });

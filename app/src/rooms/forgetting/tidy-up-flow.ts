@@ -3,11 +3,13 @@ import type { Page } from '../../open/page.ts';
 import { openTidyUp } from '../../tidy-up/tidy-up-dialog.tsx';
 import type { TidyUpPlan } from '../../tidy-up/tidy-up-plan.ts';
 import type { PersonsRooms } from '../of-account/follow-account.ts';
+import { type OwnRoutes, WITHDRAW_FIRST } from '../own-routes.ts';
 import { SIGNERS } from './forget-flow.ts';
 
 export type TidyUpFlowNeeds = Pick<Page, 'window' | 'showStatus'> & {
   readonly account: Person['account'];
   readonly rooms: Pick<PersonsRooms, 'isOnAccount'>;
+  readonly ownRoutes: Pick<OwnRoutes, 'holder'>;
   /** Plans what is deleted. Null when this device has nothing of the room. */
   plan(roomId: string): TidyUpPlan | null;
 };
@@ -19,8 +21,9 @@ export type TidyUpFlowNeeds = Pick<Page, 'window' | 'showStatus'> & {
 export type TidyUpRoom = (roomId: string, endRoom?: () => Promise<void>) => void;
 
 export const createTidyUpFlow =
-  ({ window, account, rooms, plan, showStatus }: TidyUpFlowNeeds): TidyUpRoom =>
+  ({ window, account, rooms, ownRoutes, plan, showStatus }: TidyUpFlowNeeds): TidyUpRoom =>
   (roomId, endRoom) => {
+    if (ownRoutes.holder(roomId) !== null) return showStatus({ kind: 'problem', text: WITHDRAW_FIRST.tidyUp });
     const { remembered, current } = account;
     if (remembered && !current && rooms.isOnAccount(roomId)) {
       const signer = SIGNERS[remembered.method];

@@ -26,7 +26,7 @@ import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/
 import { createRoomStage } from '../../open/room-stage.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
 import { invitationOwner, keepAdmission, writeInvitationOwner } from '../../records/kept-admissions.ts';
-import { isRoomOver, loadSavedRoom } from '../../records/saved-room.ts';
+import { isRoomAlive, isRoomOver, loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import { createDeviceStore, createPersonStore, type PersonStore } from '../../records/stores.ts';
 import { RelayChoices } from '../../relays/relay-choices.ts';
@@ -37,6 +37,7 @@ import { followAccount } from '../of-account/follow-account.ts';
 import { followSelfDestructs } from './self-destructs.ts';
 
 export const RELAYS = ['wss://one.example/', 'wss://two.example/'] as const;
+const HOME = 'wss://home.example/events';
 const FILES = 'https://files.example';
 const LOOK_MS = 10 * 60_000;
 
@@ -172,12 +173,14 @@ const createDisk = () => ({
   /** The rooms of which it has kept messages. */
   archive: new Set<string>(),
   locks: new Set<string>(),
+  /** The rooms that go over a relay of the person's own. */
+  atHome: new Set<string>(),
 });
 
 /** One computer of a person, or another window of it. `personas` are the secret keys of the people who use it. */
 export function createDevice(world: World, personas: readonly Uint8Array[], disk = createDisk()) {
   const { clock } = world;
-  const { storage, archive, locks } = disk;
+  const { storage, archive, locks, atHome } = disk;
   const now = () => nowSeconds(clock);
   let program: ReturnType<typeof start> | null = null;
 
@@ -203,12 +206,14 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
     } as unknown as RoomArchives;
     /** A pool that reads and writes only on the relays that the person uses for that. */
     function pool(scope: string, hints?: readonly string[]) {
-      const used = choices.effective(scope, hints);
+      const ownRelay = atHome.has(scope.replace('room:', '')) ? HOME : null;
+      const used = ownRelay ? [{ url: ownRelay, read: true, write: true }] : choices.effective(scope, hints);
       const may = (url: string, what: 'read' | 'write') => {
         if (!used.some((relay) => relay.url === url && relay[what])) throw new Error(`not a relay to ${what}`);
       };
       return {
         ...transport,
+        ownRelay,
         describe: () => used,
         async query(...question: Parameters<typeof transport.query>) {
           may(question[0], 'read');
@@ -258,7 +263,15 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
     goOn();
     const openPool = () => transport as unknown as ReturnType<Page['relays']['pool']>;
     const rooms = followAccount(person, { ...page, openPool, changed() {}, forgetRoomData });
-    const destructs = followSelfDestructs(person, page, { forgetting, rooms, changed() {} });
+    const destructs = followSelfDestructs(person, page, {
+      forgetting,
+      rooms,
+      ownRoutes: {
+        holder: (roomId) => (atHome.has(roomId) && isRoomAlive(kept, roomId, now()) ? pubkey : null),
+        release: async (roomId) => void atHome.delete(roomId),
+      },
+      changed() {},
+    });
     const signer = {
       pubkey,
       signEvent: async (event: Parameters<typeof signEvent>[0]) => signEvent(event, personSk),

@@ -179,6 +179,42 @@ test('a program that ends at any moment leaves nothing of the room, for any pers
   }
 });
 
+test('a member withdraws the route of a room at home before they tidy it up, and its end withdraws it by itself', async () => {
+  const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
+  await clock.pass(MINUTE);
+  ben.disk.atHome.add(room.roomId);
+  const stopped = expect(ben.tidiesUp(room)).rejects.toThrow(
+    'Withdraw this room’s Yarnel permissions before public cleanup.',
+  );
+  await clock.pass(HOUR);
+  await stopped;
+  expect([ben.has(room), isOn(world, said.id)]).toEqual([true, [true, true]]);
+  room.end();
+  ben.hears(room);
+  await clock.pass(HOUR);
+  expect([ben.has(room), isOn(world, said.id), ben.keepsMaterial(room)]).toEqual([false, [false, false], false]);
+  await ben.off();
+});
+
+test('relays that may not be asked about a room at home are not blamed for their silence', async () => {
+  const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
+  await clock.pass(MINUTE);
+  world.relays[1].mood = 'silent';
+  const running = ben.tidiesUp(room);
+  await clock.pass(HOUR);
+  expect(await running).toMatchObject({ localRetained: expect.any(String) });
+  // Ben comes back, and takes the room to his own relay
+  ben.joins(room);
+  ben.disk.atHome.add(room.roomId);
+  world.relays[1].mood = 'well';
+  await clock.pass(40 * DAY);
+  expect([ben.here().said.join(), isOn(world, said.id)]).toEqual(['', [false, true]]);
+  ben.disk.atHome.clear();
+  await clock.pass(DAY);
+  expect(isOn(world, said.id)).toEqual([false, false]);
+  await ben.off();
+});
+
 test('a full disk keeps nothing of a room from being deleted', async () => {
   const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
   await clock.pass(MINUTE);

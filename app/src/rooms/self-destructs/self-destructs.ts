@@ -21,11 +21,13 @@ import { BookmarkStore, bookmarkOwners } from '../of-account/bookmark-store.ts';
 import { buryRoom } from '../of-account/bury-room.ts';
 import type { PersonsRooms } from '../of-account/follow-account.ts';
 import { readPositionId } from '../of-account/read-position-record.ts';
+import { type OwnRoutes, WITHDRAW_FIRST } from '../own-routes.ts';
 
 export type SelfDestructsNeeds = {
   /** Gives how rooms are forgotten in the records of any person at this device. */
   forgetting(records: PersonStore, account: string | null): RoomForgetting;
   readonly rooms: Pick<PersonsRooms, 'bury'>;
+  readonly ownRoutes: OwnRoutes;
   /** Called when a room is gone, or the person's list has one less. */
   changed(): void;
 };
@@ -52,7 +54,7 @@ const SIGNER_MS = 5 * 60_000;
 export function followSelfDestructs(
   person: Person,
   page: Page,
-  { forgetting, rooms, changed }: SelfDestructsNeeds,
+  { forgetting, rooms, ownRoutes, changed }: SelfDestructsNeeds,
 ): SelfDestructs {
   const { clock, seconds, stage, storage, relays, lock, lockIfFree, window, destructs, showStatus, store, nodes } =
     page;
@@ -138,6 +140,10 @@ export function followSelfDestructs(
       leave,
       openPool,
       fetch: (...request) => window.fetch(...request),
+      async makePublic(roomId) {
+        if (ownRoutes.holder(roomId) !== null) throw new Error(WITHDRAW_FIRST.tidyUp);
+        await ownRoutes.release(roomId);
+      },
       settled: (roomId) => relays.settled(`room:${roomId}`),
       relaysOf: (roomId, hints) => relays.choices.meetingRelays(roomId, hints),
       accountIn: (room) => accountIn(records, pubkey, room),

@@ -16,7 +16,7 @@ const INTRO =
 const LINK_HINT = 'In Wirrel, choose Pair with Quendle, then copy the link.';
 const REFUSED = 'That pairing link is invalid or expired. Copy a fresh link from Wirrel, including the part after #.';
 const USED =
-  'Your calls use it everywhere. Rooms you make share it. In other rooms, turn on Share my call relay here in the room’s Privacy and connection.';
+  'Your calls use it everywhere. Rooms you make share it. In other rooms, turn on Share my call relay here in Room info.';
 const OTHER_DEVICES = {
   account: 'Your pairing is shared, encrypted, with your other devices signed in to this Nostr account.',
   nobody: 'The pairing stays on this device. Sign in with Nostr first to share it with your other devices.',

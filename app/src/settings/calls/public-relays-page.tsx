@@ -1,11 +1,10 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { testRelayServer } from '../../../../lib/calls/ice/relay-check.ts';
-import { loadCallRelayServer } from '../../../../lib/calls/ice/turn-settings.ts';
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import type { ListedRelay, PublicCallRelays } from '../../calls/public-relays/public-call-relays.ts';
-import type { DeviceStore } from '../../records/stores.ts';
 import type { SettingsPageProps } from '../pages.ts';
-import { usePublicRelays } from './relay-settings-state.ts';
+import { ownCallRelays, usePublicRelays } from './relay-settings-state.ts';
+import { hasOwn } from './route-summary.ts';
 
 const SEARCH_AGAIN_MS = 60_000;
 const PAUSED =
@@ -17,12 +16,12 @@ export function PublicRelaysPage(props: SettingsPageProps) {
 }
 
 function PublicRelays(props: SettingsPageProps & { readonly relays: PublicCallRelays }) {
-  const { relays, store, clock, network, openNetwork, change, pairedNode } = props;
+  const { relays, clock, network, openNetwork, change } = props;
   const [{ status }, say] = useState({ status: '' });
   const [check, setCheck] = useState<AbortController | null>(null);
   /** Whatever was begun before the person's last step says nothing any more. */
   const step = useRef(0);
-  const isOutranked = pairedNode.state !== 'none' || hasOwnRelay(store);
+  const isOutranked = hasOwn(ownCallRelays(props));
   const listed = relays.listing();
   const isListed = listed.some(({ key }) => key === relays.chosen);
 
@@ -205,15 +204,6 @@ function RelayChoice({ relay, isChosen, choose }: RelayChoiceProps) {
       )}
     </div>
   );
-}
-
-/** One that cannot be read counts, too. */
-function hasOwnRelay(store: DeviceStore): boolean {
-  try {
-    return loadCallRelayServer(store) !== null;
-  } catch {
-    return true;
-  }
 }
 
 function foundText({ length }: readonly ListedRelay[]): string {

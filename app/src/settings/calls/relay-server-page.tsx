@@ -8,7 +8,7 @@ import {
   saveCallRelayServer,
 } from '../../../../lib/calls/ice/turn-settings.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import { PasswordInput } from '../../../../lib/ui/password-input.tsx';
+import { AS_TYPED, PasswordInput } from '../../../../lib/ui/password-input.tsx';
 import type { SettingsPageProps } from '../pages.ts';
 import {
   hasStandby,
@@ -252,7 +252,7 @@ function RelayInput({ name, label, text, isWrong }: RelayInputProps) {
   return (
     <div class="field">
       <label for={name}>{label}</label>
-      {/password/i.test(name) ? <PasswordInput {...attributes} /> : <input spellcheck={false} {...attributes} />}
+      {/password/i.test(name) ? <PasswordInput {...attributes} /> : <input {...AS_TYPED} {...attributes} />}
       {name === 'addresses' && <p class="hint">They start with turn: or turns:. Separate them with commas.</p>}
     </div>
   );

@@ -8,27 +8,37 @@ import type { PublicCallRelays } from '../../calls/public-relays/public-call-rel
 import type { WindowPublicRelays } from '../../calls/public-relays/window-public-relays.ts';
 import type { DeviceStore } from '../../records/stores.ts';
 import type { SettingsPageProps } from '../pages.ts';
-import { type CallRelayRoute, type CallRelaySettingsState, describeCallRelayRoute, hostOf } from './route-summary.ts';
+import {
+  type CallRelayRoute,
+  type CallRelaySettingsState,
+  describeCallRelayRoute,
+  hostOf,
+  type OwnCallRelays,
+} from './route-summary.ts';
 
 /** How calls connect from this device, as it is chosen now. */
 export function useCallRelayRoute(props: SettingsPageProps): CallRelayRoute {
-  const { store, network, clock, publicRelays, hostedRelay, stunServers } = props;
+  const { store, network, clock, publicRelays, stunServers } = props;
   const relays = usePublicRelays(publicRelays);
   const [defaultRelay, setDefaultRelay] = useState(false);
   useEffect(() => {
     void fetchTurnServers(network.fetch, clock).then((login) => setDefaultRelay(login !== null));
   }, []);
   return describeCallRelayRoute({
+    ...ownCallRelays(props),
     defaultRelay,
-    paired: readPairedNode(props),
-    server: readServer(store),
-    builtIn: hostedRelay?.state?.status === 'running',
     stun: readStunOverride(store)[0],
     programStun: stunServers,
     hideIp: hidesAddress(store),
     publicRelays: { enabled: relays?.isOn === true, chosen: relays?.chosen != null },
   });
 }
+
+export const ownCallRelays = (props: SettingsPageProps): OwnCallRelays => ({
+  paired: readPairedNode(props),
+  server: readServer(props.store),
+  builtIn: props.hostedRelay?.state?.status === 'running',
+});
 
 /** Null until they are loaded. */
 export function usePublicRelays(load: WindowPublicRelays): PublicCallRelays | null {

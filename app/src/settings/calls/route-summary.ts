@@ -15,6 +15,9 @@ export type CallRelaySettingsState = {
   readonly defaultRelay: boolean;
 };
 
+/** The relays that the person runs or rents. */
+export type OwnCallRelays = Pick<CallRelaySettingsState, 'paired' | 'server' | 'builtIn'>;
+
 export type CallRelayRoute = {
   readonly head: string;
   readonly body: string;
@@ -54,7 +57,7 @@ export function describeCallRelayRoute(state: CallRelaySettingsState): CallRelay
 }
 
 /** Whether the person has a relay of their own. One that cannot be read counts, too: nothing else takes its place. */
-const hasOwn = ({ server, paired, builtIn }: CallRelaySettingsState) =>
+export const hasOwn = ({ server, paired, builtIn }: OwnCallRelays): boolean =>
   server.state !== 'none' || paired.state !== 'none' || builtIn === true;
 
 function winnerOf(state: CallRelaySettingsState): Winner | null {

@@ -13,7 +13,7 @@ const REFRESH_MS = 2000;
 /** Says how each device on the call is reached, for as long as it is open. */
 export function openCallDetails(room: OpenRoom, call: RoomCall, photos: PeoplePhotos): void {
   const { session, page } = room;
-  const { clock, relays } = page;
+  const { clock } = page;
 
   async function read(): Promise<CallDetails | null> {
     const { own, connections } = call;
@@ -27,7 +27,8 @@ export function openCallDetails(room: OpenRoom, call: RoomCall, photos: PeoplePh
       stateOf: own.mesh.stateOf,
       helperOf: own.mesh.helperOf,
       connectionTo: connections.connectionTo,
-      relays: relays.health(`room:${session.roomId}`),
+      relays: room.transport.health(),
+      node: room.access?.node?.origin ?? null,
       labelOf: labelsInRoom(session),
     });
   }
@@ -73,7 +74,7 @@ export function openCallDetails(room: OpenRoom, call: RoomCall, photos: PeoplePh
   });
 }
 
-const Details = ({ people, relays, photos }: CallDetails & { readonly photos: PeoplePhotos }) => (
+const Details = ({ people, carrier, relays, photos }: CallDetails & { readonly photos: PeoplePhotos }) => (
   <div class="connections">
     <section>
       <h3>Media from this device</h3>
@@ -86,7 +87,7 @@ const Details = ({ people, relays, photos }: CallDetails & { readonly photos: Pe
     </section>
     <section>
       <h3>Room messages and signalling</h3>
-      <p>Room relay connections:</p>
+      <p>{carrier}</p>
       {relays.map((line) => (
         <p key={line}>{line}</p>
       ))}

@@ -16,6 +16,8 @@ export type DetailsNeeds = {
   readonly helperOf: CallMesh['helperOf'];
   readonly connectionTo: CallConnections['connectionTo'];
   readonly relays: readonly Pick<RelayHealth, 'url' | 'state'>[];
+  /** The origin of the home node that carries the room and its calls. Null for a room on relays. */
+  readonly node: string | null;
   labelOf(participant: string): string;
 };
 
@@ -25,13 +27,18 @@ export type PersonDetails = {
   readonly name: string;
   readonly devices: readonly DeviceDetails[];
 };
-export type CallDetails = { readonly people: readonly PersonDetails[]; readonly relays: readonly string[] };
+export type CallDetails = {
+  readonly people: readonly PersonDetails[];
+  /** What carries the room's messages. */
+  readonly carrier: string;
+  readonly relays: readonly string[];
+};
 
 const STATS_MS = 1500;
 
 /** How this device is connected with each other one on the call, and with the room's relays. */
 export async function readCallDetails(needs: DetailsNeeds): Promise<CallDetails> {
-  const { callId, device: own, participants, relays } = needs;
+  const { callId, device: own, participants, relays, node } = needs;
   const found = participants.flatMap(({ participant, call }) => {
     const others = (call?.id === callId ? call.devices : []).filter(({ device }) => device !== own);
     return others.length > 0 ? [{ participant, devices: others }] : [];
@@ -50,12 +57,13 @@ export async function readCallDetails(needs: DetailsNeeds): Promise<CallDetails>
         ),
       })),
     ),
+    carrier: node ? `Quendle room node · ${new URL(node).host}` : 'Room relay connections:',
     relays: relays.flatMap(({ url, state }) => (URL.canParse(url) ? `${new URL(url).host} · ${state}` : [])),
   };
 }
 
 async function routeTo(device: string, needs: DetailsNeeds): Promise<MediaRoute> {
-  const { clock, stateOf, connectionTo } = needs;
+  const { clock, stateOf, connectionTo, node } = needs;
   const helper = helperOn(device, needs);
   const isForwarded = stateOf(device) === 'forwarded' && !helper;
   const connection = connectionTo(isForwarded ? null : device);
@@ -69,6 +77,7 @@ async function routeTo(device: string, needs: DetailsNeeds): Promise<MediaRoute>
     connection.connectionState,
     records,
     helper ?? (isForwarded ? 'a room forwarder' : undefined),
+    node === null ? undefined : new URL(node).hostname,
   );
 }
 

@@ -3,17 +3,21 @@ import { describeMediaRoute, type StatsRecord } from './route-words.ts';
 
 const pair = { type: 'candidate-pair', id: 'p', localCandidateId: 'l', remoteCandidateId: 'r', selected: true };
 const numbers = { bytesSent: 5, bytesReceived: Number.NaN, currentRoundTripTime: 0.0344 };
-const routeOf = (local: StatsRecord, remote: StatsRecord = {}, state = 'connected', via?: string) =>
+const routeOf = (local: StatsRecord, remote: StatsRecord = {}, state = 'connected', via?: string, node?: string) =>
   describeMediaRoute(
     state,
     [pair, { id: 'l', candidateType: 'host', ...local }, { id: 'r', candidateType: 'host', ...remote }],
     via,
+    node,
   ).route;
 const relay = { candidateType: 'relay', relayProtocol: 'udp', url: 'turn:relay.example:3478?transport=udp' };
 
 test('the person reads over which server their media go, and whether the other end uses one, too', () => {
   expect(routeOf({ protocol: 'udp' })).toBe('Direct to the other device · UDP');
   expect(routeOf(relay)).toBe('TURN relay · relay.example · this device to relay: UDP');
+  expect(routeOf(relay, {}, 'connected', undefined, 'relay.example')).toBe(
+    'Room node TURN relay · relay.example · this device to relay: UDP',
+  );
   expect(routeOf(relay, relay, 'disconnected')).toBe(
     'Last selected: TURN relay · relay.example · this device to relay: UDP · the other end also uses a relay',
   );

@@ -13,13 +13,18 @@ const LONGEST_HOST = 253;
 const TURN_HOST = /^turns?:(?:\/\/)?(?:\[([\da-f:.]+)\]|([\w.-]+))(?::\d+)?(?:\?.*)?$/i;
 const PROTOCOLS = ['udp', 'tcp', 'tls'];
 
-/** `via`: whoever passes the media on in between. */
-export function describeMediaRoute(state: string, stats: readonly StatsRecord[], via?: string): MediaRoute {
+/** `via`: the device that passes the media on in between. `nodeHost`: the host of the room's home node. */
+export function describeMediaRoute(
+  state: string,
+  stats: readonly StatsRecord[],
+  via?: string,
+  nodeHost?: string,
+): MediaRoute {
   const pair = selectedCandidatePair(stats);
   const find = (id: unknown) => stats.find((record) => record.id === id && id !== undefined);
   const [local, remote] = [find(pair?.localCandidateId), find(pair?.remoteCandidateId)];
   const isKnown = local?.candidateType !== undefined && remote?.candidateType !== undefined;
-  const route = isKnown ? routeOf(local, remote, via) : 'Selected media route unavailable';
+  const route = isKnown ? routeOf(local, remote, via, nodeHost) : 'Selected media route unavailable';
   return {
     state,
     route: isKnown && state !== 'connected' ? `Last selected: ${route}` : route,
@@ -40,7 +45,7 @@ function selectedCandidatePair(stats: readonly StatsRecord[]): StatsRecord | nul
   return pairs.length === 1 ? (pairs[0] ?? null) : null;
 }
 
-function routeOf(local: StatsRecord, remote: StatsRecord, via: string | undefined): string {
+function routeOf(local: StatsRecord, remote: StatsRecord, via?: string, nodeHost?: string): string {
   const [isOwnRelay, isTheirRelay] = [local, remote].map(({ candidateType }) => candidateType === 'relay');
   const protocol = (value: unknown) => (PROTOCOLS.includes(String(value)) ? String(value).toUpperCase() : null);
   if (!isOwnRelay && !isTheirRelay) {
@@ -50,7 +55,9 @@ function routeOf(local: StatsRecord, remote: StatsRecord, via: string | undefine
   const host = isOwnRelay ? turnHost(local.url) : null;
   const toRelay = isOwnRelay ? protocol(local.relayProtocol) : null;
   return [
-    host ? `TURN relay · ${host}` : 'Through a TURN relay · server name unavailable',
+    host
+      ? `${host === nodeHost ? 'Room node TURN relay' : 'TURN relay'} · ${host}`
+      : 'Through a TURN relay · server name unavailable',
     toRelay && `this device to relay: ${toRelay}`,
     isTheirRelay && 'the other end also uses a relay',
     via && `endpoint: ${via}`,
