@@ -29,6 +29,11 @@ test('a person finds their other devices, also one that has only just written, a
     { device: own, label: 'This device', isThis: true, isRevoked: false },
     { device: other, label: `Device ${other?.slice(0, 8)}`, isThis: false, isRevoked: false },
   ]);
+  // a name that is true on its own screen alone names no other device
+  const named = async (label: string) =>
+    (await listApprovedDevices(database, person.pubkey, [{ device: other ?? '', label }])).map((each) => each.label);
+  expect(await named('This device')).toEqual(found.map(({ label }) => label));
+  expect(await named('Phone')).toEqual(['This device', 'Phone']);
   // the laptop has not yet told what it has of the board
   await laptop.rows(boardId, async (rows) => {
     for (const { eventId, ...row } of await rows.all('signed')) {

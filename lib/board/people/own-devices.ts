@@ -2,7 +2,7 @@ import { wipe } from '../../crypto/bytes.ts';
 import { type NostrEvent, readEvent } from '../../nostr/event.ts';
 import { boardScope } from '../encoding/scope.ts';
 import { readNotePairs } from '../notes/note-pairs.ts';
-import type { BoardList } from '../saved-list/board-list.ts';
+import { type BoardList, THIS_DEVICE } from '../saved-list/board-list.ts';
 import { listDeviceBoards } from '../store/boards-here.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { BoardRows } from '../store/rows.ts';
@@ -50,12 +50,14 @@ export async function listApprovedDevices(
     const device = credential && approvedDeviceOf(credential, person);
     if (device && credential.created_at >= (latest.get(device)?.created_at ?? 0)) latest.set(device, credential);
   }
-  const labelOf = (device: string) =>
-    labels.find((each) => each.device === device)?.label ?? `Device ${device.slice(0, 8)}`;
+  function labelOf(device: string): string {
+    const label = labels.find((each) => each.device === device)?.label;
+    return label && label !== THIS_DEVICE ? label : `Device ${device.slice(0, 8)}`;
+  }
   return [...latest]
     .map(([device, credential]) => ({
       device,
-      label: device === own ? 'This device' : labelOf(device),
+      label: device === own ? THIS_DEVICE : labelOf(device),
       isThis: device === own,
       isRevoked: revoked.has(device),
       credential,

@@ -7,11 +7,9 @@ import { addBoardView, initMeta } from '../document/meta.ts';
 import { byOrder } from '../document/order-keys.ts';
 import type { PortableCard } from './format.ts';
 import type { ImportRequest } from './import-request.ts';
+import { writeImportedComments } from './imported-comments.ts';
 
 type Imported = Pick<ImportRequest, 'boardId' | 'person' | 'source' | 'mappings' | 'assignedToMe'>;
-
-const FILES =
-  '[Imported file metadata; original shared references are not restored. Any restored bundle contents are kept separately on this device.]';
 
 /** Writes an exported board onto a new one, in steps that are small enough to be sent each by itself. */
 export function fillBoard(board: BoardDocument, imported: Imported): void {
@@ -47,7 +45,7 @@ function fillCard(board: BoardDocument, card: PortableCard, imported: Imported):
   }
   const createdAt = board.clock.nowMs();
   // comments of one moment would come in any order
-  for (const [index, comment] of commentsOf(card, source.board.id).entries()) {
+  for (const [index, comment] of writeImportedComments(card, source.board.id).entries()) {
     addComment(board, id, person, comment, createdAt + index);
   }
 }
@@ -57,19 +55,3 @@ function newId(ids: Readonly<Record<string, string>>, id: string): string {
   if (mapped === undefined) throw new Error('Invalid durable import request');
   return mapped;
 }
-
-/**
- * Gives a card's history and files as comments. Nothing proves who wrote them, so they come as words of the person who imports them, and
- * say where they are from.
- */
-const commentsOf = ({ id, history, files, createdAt, updatedAt }: PortableCard, boardId: string): readonly string[] => [
-  ...history
-    .toSorted((a, b) => a.at - b.at)
-    .map(
-      ({ kind, author, at, text }) => `[Imported ${kind}; source author: ${author}; source timestamp: ${at}]\n${text}`,
-    ),
-  ...(files.length > 0
-    ? [[FILES, ...files.map(({ name, size, type }) => `${name} (${size} bytes, ${type})`)].join('\n')]
-    : []),
-  `[Imported source card: ${boardId}/${id}; source created: ${createdAt}; source updated: ${updatedAt}. Source history is not authenticated.]`,
-];

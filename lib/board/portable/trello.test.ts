@@ -145,6 +145,18 @@ test('a Trello board becomes an export, and the person reads what stays behind',
   expect(convert(board()).warnings).toHaveLength(5);
 });
 
+test.each([
+  ['green_dark', 'green'],
+  ['sky_light', 'blue'],
+  ['black_light', 'violet'],
+  ['orange_dark', 'amber'],
+  ['dark', 'yellow'],
+])('a label in %s becomes %s', (color, closest) => {
+  const { source, warnings } = convert(board({ labels: [{ id: 'g1', name: 'Soon', color }] }));
+  expect(source.labels[0]?.color).toBe(closest);
+  expect(warnings).toContain('Trello label colours are mapped to the closest Plosket colour.');
+});
+
 test('the reader says what is wrong with any other file', () => {
   const refused: [unknown, string][] = [
     [[], 'object'],

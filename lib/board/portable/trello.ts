@@ -53,6 +53,8 @@ const COLOURS: ReadonlyMap<string, string> = new Map([
   ['black', 'violet'],
 ]);
 const NO_COLOUR = 'yellow';
+/** Each colour also comes darker and lighter. */
+const SHADE = /_(dark|light)$/;
 
 const MOST = {
   lists: 64,
@@ -142,7 +144,7 @@ type KnownOfBoard = {
 
 function readLabel({ id, fields }: Entry, warn: Warn): PortableLabel {
   const trelloColour = readText(fields.color || NO_COLOUR, LONGEST_NAME);
-  const color = COLOURS.get(trelloColour) ?? NO_COLOUR;
+  const color = COLOURS.get(trelloColour.replace(SHADE, '')) ?? NO_COLOUR;
   if (color !== trelloColour) warn(OTHER_COLOURS);
   return { id, name: readText(fields.name || trelloColour, LONGEST_NAME), color, archived: false };
 }

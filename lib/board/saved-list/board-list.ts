@@ -27,6 +27,9 @@ export type SavedBoard = {
   readonly removalEvidence?: { readonly winnerId: string | null; readonly removed: readonly string[] };
 };
 
+/** The name of a device for which the person chose no other. It is true on that device alone. */
+export const THIS_DEVICE = 'This device';
+
 /** The name that the person gave one of their devices. */
 type DeviceLabel = {
   readonly device: string;

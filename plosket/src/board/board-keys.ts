@@ -6,12 +6,13 @@ import type { BoardPage } from './page.ts';
 const INVITES = ['People', 'Invite people'];
 
 /** Puts the person on a card, or takes them off it. */
-export function toggleOwnPlace({ identity, shown, run }: BoardPage, id: string): void {
+export async function toggleOwnPlace({ identity, shown, run, say }: BoardPage, id: string): Promise<void> {
   const { personPubkey: pubkey } = identity;
-  const isOn = shown()
-    .view.records.find((card) => card.id === id)
-    ?.assignees.includes(pubkey);
-  void run({ type: isOn ? 'removeAssignee' : 'addAssignee', id, pubkey });
+  const card = shown().view.records.find((each) => each.id === id);
+  if (!card) return;
+  const isOn = card.assignees.includes(pubkey);
+  if (!(await run({ type: isOn ? 'removeAssignee' : 'addAssignee', id, pubkey }))) return;
+  say(`${card.title} is ${isOn ? 'no longer ' : ''}assigned to you.`);
 }
 
 /** Keys of the whole board. Those of its tiles come first, and what they have taken is left alone. */
@@ -56,7 +57,7 @@ export function handleBoardKeys(event: KeyboardEvent, page: BoardPage, search: (
   const remove = () => void deleteCard({ page, shown: page.shown(), card, change: page.run });
   const actions: Readonly<Record<string, (() => void) | undefined>> = {
     i: invite?.run,
-    a: () => toggleOwnPlace(page, id),
+    a: () => void toggleOwnPlace(page, id),
     delete: remove,
     backspace: remove,
     d: () => openCardAt(page, id, 'due'),

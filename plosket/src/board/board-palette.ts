@@ -58,7 +58,7 @@ export function openBoardPalette(page: BoardPage): void {
     if (mayWrite && card) {
       all.push(
         ['Move card to…', () => openMoveCardDialog(page, card.id)],
-        ['Assign to me', () => toggleOwnPlace(page, card.id)],
+        ['Assign to me', () => void toggleOwnPlace(page, card.id)],
         ['Set due date', () => openCardAt(page, card.id, 'due')],
         ['Archive card', () => void archiveCard(page, card.id)],
       );

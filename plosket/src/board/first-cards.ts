@@ -1,3 +1,4 @@
+import { isSaid } from '../../../lib/board/portable/imported-comments.ts';
 import type { BoardView, CardSnapshot } from '../../../lib/board/view.ts';
 import { createBoardShower } from './shown-board.ts';
 
@@ -5,12 +6,13 @@ import { createBoardShower } from './shown-board.ts';
 export const FIRST_DRAWN = 24;
 
 /** All that the first picture of a board's lists shows. */
-export type FirstCards = Pick<BoardView, 'name' | 'columns' | 'labels' | 'records'>;
+export type FirstCards = Pick<BoardView, 'name' | 'memberNames' | 'columns' | 'labels' | 'records'>;
 
 export function firstCardsOf(view: BoardView): FirstCards {
   const { lists } = createBoardShower()({ view, known: [], today: '', openCardId: null });
   return {
     name: view.name,
+    memberNames: view.memberNames,
     columns: lists.map(({ cards, ...column }) => ({ ...column, unread: Math.max(0, cards.length - FIRST_DRAWN) })),
     labels: view.labels,
     records: lists.flatMap(({ cards }) => cards.slice(0, FIRST_DRAWN).map(asOnTile)),
@@ -23,6 +25,6 @@ const asOnTile = (card: CardSnapshot): CardSnapshot => ({
   description: '',
   activity: [],
   checklist: card.checklist.map((item) => ({ ...item, text: '' })),
-  comments: card.comments.map((comment) => ({ ...comment, text: '' })),
+  comments: card.comments.filter(isSaid).map((comment) => ({ ...comment, text: '' })),
   attachments: card.attachments.map((file) => ({ ...file, name: '', key: '', servers: [] })),
 });

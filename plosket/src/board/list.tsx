@@ -22,11 +22,11 @@ type ListProps = PartProps & { readonly columns: ColumnActions; readonly list: L
 
 export function BoardList({ page, shown, columns, list }: ListProps) {
   const { id, name, cards } = list;
-  const { mayWrite, labels, today, openCardId } = shown;
+  const { mayWrite, labels, members, today, openCardId } = shown;
   const openId = openCardId !== null && cards.some((card) => card.id === openCardId) ? openCardId : null;
   const drawnCards = useMemo(
-    () => <Cards page={page} list={list} labels={labels} today={today} openId={openId} />,
-    [page, list, labels, today, openId],
+    () => <Cards page={page} list={list} labels={labels} members={members} today={today} openId={openId} />,
+    [page, list, labels, members, today, openId],
   );
   const { editing } = columns;
   const isRenamed = mayWrite && editing?.kind === 'rename-column' && editing.columnId === id;
@@ -69,17 +69,17 @@ export function BoardList({ page, shown, columns, list }: ListProps) {
   );
 }
 
-type CardsProps = Pick<ShownBoard, 'labels' | 'today'> & {
+type CardsProps = Pick<ShownBoard, 'labels' | 'members' | 'today'> & {
   readonly page: BoardPage;
   readonly list: ListWithHeld;
   /** The open card, if it is one of these. */
   readonly openId: string | null;
 };
 
-function Cards({ page, list, labels, today, openId }: CardsProps) {
+function Cards({ page, list, labels, members, today, openId }: CardsProps) {
   const { cards, name, isDone, held } = list;
   // a list can have hundreds, and an edit touches one: nothing is compared where the element is the same
-  const drawn = useMemo(() => new WeakMap<CardSnapshot, VNode>(), [isDone, labels, today]);
+  const drawn = useMemo(() => new WeakMap<CardSnapshot, VNode>(), [isDone, labels, members, today]);
 
   function tile(card: CardSnapshot): VNode {
     const { id } = card;
@@ -95,6 +95,7 @@ function Cards({ page, list, labels, today, openId }: CardsProps) {
         card={card}
         isDone={isDone}
         labels={labels}
+        members={members}
         today={today}
         isOpen={isOpen}
         heldLook={heldLook}

@@ -44,6 +44,7 @@ export function createBoardShower(): (shown: Shown) => ShownBoard {
   /** All cards as they were the last time. */
   let last = NONE;
   let assigned: ReadonlySet<string> = new Set();
+  let members: readonly BoardMember[] = [];
   /** The shown cards by column, in their order. */
   const cards = new Map<string, Cards>();
   let isFiltered = false;
@@ -79,7 +80,9 @@ export function createBoardShower(): (shown: Shown) => ShownBoard {
     const { records } = view;
     const change = { gone: without(last, records), come: without(records, last) };
     if (!isSameList(assigneesIn(change.gone), assigneesIn(change.come))) assigned = new Set(assigneesIn(records));
-    const members = boardMembers(view.memberNames, known, assigned);
+    const named = boardMembers(view.memberNames, known, assigned);
+    const isSameMember = (member: BoardMember, place: number) => isSameEntry(member, members[place]);
+    if (named.length !== members.length || !named.every(isSameMember)) members = named;
     // a filter may let cards through that it hid before
     const isAnew = isFiltered || isShown !== undefined;
     readCards(isAnew ? { gone: last, come: records } : change, (card) => isShown?.(card, { labels, members }) ?? true);

@@ -52,10 +52,18 @@ test('the search opens with its key, so that no letter of it acts on a card', as
 });
 
 test('single keys act on the card that has the focus, and letters in text are letters', async () => {
-  const { adds, root, ann } = showTestBoard();
+  const { adds, root, ann, inside } = showTestBoard();
   const id = await adds('Soup');
   const people = () => ann.snapshot().records.find((card) => card.id === id)?.assignees;
   tile(root, 'Soup')?.focus();
+  await userEvent.keyboard('a');
+  await expect.poll(people).toEqual([ANN]);
+  await expect.element(inside.getByTitle('Ann')).toBeVisible();
+  expect(tile(root, 'Soup')?.ariaDescription).toBe('Assigned to Ann.');
+  await expect.element(page.getByText('Soup is assigned to you.')).toBeInTheDocument();
+  await userEvent.keyboard('a');
+  await expect.element(page.getByText('Soup is no longer assigned to you.')).toBeInTheDocument();
+  await expect.element(inside.getByTitle('Ann')).not.toBeInTheDocument();
   await userEvent.keyboard('a');
   await expect.poll(people).toEqual([ANN]);
   await userEvent.keyboard('{Control>}z{/Control}');

@@ -11,7 +11,7 @@ import { untilIdle } from './until-idle.ts';
 export const FEWEST_CARDS = 300;
 const QUIET_MS = 3_000;
 /** The form of a kept look. One from an earlier version of the program is not read. */
-const FORM = 1;
+const FORM = 2;
 
 const rowOf = (boardId: string) => `ui:first-look:${boardId}`;
 
@@ -70,7 +70,6 @@ export async function readFirstLook({ database, locks }: Needs, boardId: string)
       boardId,
       activityKey: '',
       ...kept.cards,
-      memberNames: {},
       starterCardIds: [],
       views: [],
       status: 'saved',

@@ -1,4 +1,5 @@
 import { fileServerOrigin } from '../../../lib/board/places/file-server-origin.ts';
+import { THIS_DEVICE } from '../../../lib/board/saved-list/board-list.ts';
 import { saveFileServers, UNTITLED } from '../../../lib/board/store/boards-here.ts';
 import { runAttempt } from '../../../lib/flow/attempt.ts';
 import { messageOf } from '../../../lib/message-of.ts';
@@ -50,7 +51,7 @@ export function findSavedBoards(boards: PersonBoards): void {
             <>
               <label class="field">
                 <span class="label">Name this device</span>
-                <input name="device-name" maxLength={LONGEST_NAME} autocomplete="off" defaultValue="This device" />
+                <input name="device-name" maxLength={LONGEST_NAME} autocomplete="off" defaultValue={THIS_DEVICE} />
                 <span class="hint">Opening a saved board also saves this name in your private board list.</span>
               </label>
               <ul class="rows">{found.map(row)}</ul>

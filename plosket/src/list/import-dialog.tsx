@@ -137,13 +137,6 @@ function Preview({ board: { source, warnings, files }, mine }: PreviewProps) {
         Lists: {columns.length}, cards: {cards.length}, files: {files.length}. Nobody else sees the new board before you
         share it.
       </p>
-      {warnings.length > 0 && (
-        <ul class="hint board-warnings">
-          {warnings.map((warning) => (
-            <li key={warning}>{warning}</li>
-          ))}
-        </ul>
-      )}
       {assignees.size > 0 && (
         <fieldset>
           <legend>Cards are given to nobody, unless one of these is you:</legend>
@@ -157,6 +150,13 @@ function Preview({ board: { source, warnings, files }, mine }: PreviewProps) {
             </label>
           ))}
         </fieldset>
+      )}
+      {warnings.length > 0 && (
+        <ul class="hint board-warnings">
+          {warnings.map((warning) => (
+            <li key={warning}>{warning}</li>
+          ))}
+        </ul>
       )}
     </section>
   );

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { writeImportedComments } from '../../../lib/board/portable/imported-comments.ts';
+import { cardWith } from '../../../lib/board/portable/portable-fixture.ts';
 import { systemClock } from '../../../lib/flow/clock.ts';
-import { ANN, showTestBoard } from '../board/board-fixture.ts';
+import { ANN, BEN, showTestBoard } from '../board/board-fixture.ts';
 import { mountBoardPage } from '../board/board-page.tsx';
 import { FIRST_DRAWN, firstCardsOf } from '../board/first-cards.ts';
 import { showFirstLook } from './first-look.ts';
@@ -15,6 +17,11 @@ test('a board takes the place of its first look without a change, and does what 
   await ann.dispatch({ type: 'updateRecordFields', id: first, patch: { dueDate: '2026-01-31' } });
   await ann.dispatch({ type: 'addRecordLabel', id: first, labelId: label });
   await ann.dispatch({ type: 'checklistAdd', recordId: first, text: 'Black' });
+  await ann.dispatch({ type: 'setMemberName', pubkey: BEN, name: 'Benedict' });
+  await ann.dispatch({ type: 'addAssignee', id: first, pubkey: BEN });
+  for (const text of ['Hot', ...writeImportedComments(cardWith(), 'tea')]) {
+    await ann.dispatch({ type: 'addComment', recordId: first, authorPubkey: ANN, text });
+  }
   for (let count = 1; count < CARDS; count++) await adds(`Card ${count}`);
   unmount();
 

@@ -46,6 +46,7 @@ export const NameInput = ({ id, name, label, isRequired = false }: NameInputProp
     id={id}
     name="name"
     aria-label={label}
+    placeholder={label && 'Your name'}
     defaultValue={name}
     required={isRequired}
     maxLength={80}

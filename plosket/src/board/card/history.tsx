@@ -1,54 +1,85 @@
-import { useEffect, useState } from 'preact/hooks';
-import { compareTexts } from '../../../../lib/board/document/order-keys.ts';
-import type { ActivityEntry, CardSnapshot, CommentSnapshot } from '../../../../lib/board/view.ts';
+import { useState } from 'preact/hooks';
+import { isSaid } from '../../../../lib/board/portable/imported-comments.ts';
+import { isHexKey } from '../../../../lib/check.ts';
 import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
-import { personName, shortKey } from '../../words/people.ts';
+import { personName } from '../../words/people.ts';
 import type { BoardPage } from '../page.ts';
+import { CardOriginLine } from './card-origin.tsx';
 import { entryTimeWords } from './entry-time.ts';
+import { FalseName, useFalseNames } from './false-name.tsx';
+import { type HistoryEntry, readEntries } from './history-entries.ts';
 import type { CardPartProps } from './part.ts';
 
 const COMMENTS_ONLY = 'plosket.commentsOnly';
 
-type Entry = (CommentSnapshot | ActivityEntry) & { readonly isComment: boolean };
+/** Other programs name an author with their own number for them. */
+const NUMBER = / \([\w-]{1,80}\)$/;
 
 /** What was said about a card, and what was done with it. */
 export function CardHistory({ page, shown, card }: CardPartProps) {
   const [isCommentsOnly, setCommentsOnly] = useState(() => readCommentsOnly(page));
   const falseNames = useFalseNames(page, card);
   const nowMs = page.options.clock.nowMs();
-  const nameOf = (pubkey: string) =>
-    shown.members.find((member) => member.pubkey === pubkey)?.name ?? personName(pubkey, shown.view.memberNames);
+  const { entries, origin } = readEntries(card);
+
+  function nameOf(author: string): string {
+    const name = author.replace(NUMBER, '');
+    if (!isHexKey(name)) return name;
+    const member = shown.members.find(({ pubkey }) => pubkey === name);
+    return member?.name ?? personName(name, shown.view.memberNames);
+  }
+
+  function sourceOf(importer: string): string {
+    return importer === page.identity.personPubkey ? 'imported' : `imported by ${nameOf(importer)}`;
+  }
+
+  function draw({ id, author, text, at, isComment, importedBy }: HistoryEntry) {
+    const name = nameOf(author);
+    const time = <EntryTime time={at} nowMs={nowMs} />;
+    const writer = falseNames.get(id);
+    const mark = writer && <FalseName name={nameOf(writer)} pubkey={writer} />;
+    if (!isComment) {
+      return (
+        <li key={id} class="deed">
+          <p dir="auto">
+            <bdi>{name}</bdi> {text}. {mark}
+          </p>
+          {time}
+        </li>
+      );
+    }
+    return (
+      <li key={id} class="entry">
+        {/* nothing proves that it was that member: their colour would say so */}
+        <RoomAvatar roomId={importedBy ? null : author} title={name} />
+        {importedBy ? (
+          <div class="entry-source">
+            <strong dir="auto">{name}</strong> · {at > 0 && <>{time} · </>}
+            {sourceOf(importedBy)} {mark}
+          </div>
+        ) : (
+          <>
+            <strong dir="auto">{name}</strong>
+            {mark}
+            {time}
+          </>
+        )}
+        <p dir="auto">{text}</p>
+      </li>
+    );
+  }
+
   return (
     <section class="card-part" aria-labelledby="card-history">
       <h3 id="card-history">Comments and activity</h3>
-      {card.comments.length === 0 && <p class="hint">No comments yet.</p>}
-      <ul class="entries">
-        {entriesOf(card)
-          .filter(({ isComment }) => isComment || !isCommentsOnly)
-          .map(({ id, authorPubkey, text, createdAt, isComment }) => {
-            const name = nameOf(authorPubkey);
-            const writer = falseNames.get(id);
-            const time = <EntryTime time={createdAt} nowMs={nowMs} />;
-            const mark = writer && <FalseName name={nameOf(writer)} pubkey={writer} />;
-            return isComment ? (
-              <li key={id} class="entry">
-                <RoomAvatar roomId={authorPubkey} title={name} />
-                <strong dir="auto">{name}</strong>
-                {mark}
-                {time}
-                <p dir="auto">{text}</p>
-              </li>
-            ) : (
-              <li key={id} class="deed">
-                <p dir="auto">
-                  <bdi>{name}</bdi> {text}. {mark}
-                </p>
-                {time}
-              </li>
-            );
-          })}
-      </ul>
+      {!card.comments.some(isSaid) && <p class="hint">No comments yet.</p>}
+      {origin && !isCommentsOnly && (
+        <CardOriginLine origin={origin} nowMs={nowMs}>
+          {origin.steps.map(draw)}
+        </CardOriginLine>
+      )}
+      <ul class="entries">{entries.filter(({ isComment }) => isComment || !isCommentsOnly).map(draw)}</ul>
       <label class="choice comments-only">
         <input
           type="checkbox"
@@ -64,43 +95,6 @@ export function CardHistory({ page, shown, card }: CardPartProps) {
     </section>
   );
 }
-
-/** The key stands beside the writer's name, because members can give themselves that of another, too. */
-const FalseName = ({ name, pubkey }: { readonly name: string; readonly pubkey: string }) => (
-  <span class="false-name">
-    Written by <bdi>{name}</bdi>
-    {name !== shortKey(pubkey) && ` (${shortKey(pubkey)})`}
-  </span>
-);
-
-function useFalseNames({ board: { boardId }, options, current }: BoardPage, card: CardSnapshot) {
-  const [found, setFound] = useState<ReadonlyMap<string, string>>(new Map());
-  useEffect(() => {
-    let isWanted = true;
-    options.findFalseNames?.(card.id).then(
-      (names) => isWanted && setFound(names),
-      (error) => current() && console.warn('boards: the writers of a card are not known:', error),
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [boardId, card]);
-  return found;
-}
-
-/** The entries, the oldest first. A text that is stored again and again during typing leaves one line, not twenty. */
-const entriesOf = ({ comments, activity }: CardSnapshot): readonly Entry[] =>
-  [
-    ...comments.map((entry) => ({ ...entry, isComment: true })),
-    ...activity.map((entry) => ({ ...entry, isComment: false })),
-  ]
-    .sort((a, b) => a.createdAt - b.createdAt || compareTexts(a.id, b.id))
-    .filter((entry, place, all) => {
-      const next = all[place + 1];
-      return (
-        entry.isComment || next?.isComment || entry.text !== next?.text || entry.authorPubkey !== next.authorPubkey
-      );
-    });
 
 function EntryTime({ time, nowMs }: { readonly time: number; readonly nowMs: number }) {
   const date = new Date(time);

@@ -1,6 +1,8 @@
 import 'axe-core';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { writeImportedComments } from '../../../../lib/board/portable/imported-comments.ts';
+import { cardWith } from '../../../../lib/board/portable/portable-fixture.ts';
 import { engine } from '../../../../testing/engine.ts';
 import { ANN, BEN, showTestBoard } from '../board-fixture.ts';
 import type { BoardPageOptions } from '../options.ts';
@@ -264,6 +266,42 @@ test('files that are dropped come to the open card, and never take the place of 
   expect(add).not.toHaveBeenCalled();
   expect(drops('.card-body')).toBe(true);
   expect(add).toHaveBeenCalledExactlyOnceWith(tea, [expect.objectContaining({ name: 'a.txt' })]);
+});
+
+test('an imported card shows what was said there, by whom and when, and folds what was done', async () => {
+  const { inside, ann, ben, tea, root, card } = await openTea();
+  const at = new Date(2020, 11, 20).getTime();
+  const history = (
+    [
+      ['Maria Lindqvist (5f1a)', 'Green, please', 'comment'],
+      [ANN, 'changed the description', 'activity'],
+      [ANN, 'changed the description', 'activity'],
+      [ANN, 'ticked Milk', 'activity'],
+    ] as const
+  ).map(([author, text, kind], index) => ({ id: `${index}`, author, text, at: at + index, kind }));
+  const comments = writeImportedComments(cardWith({ history }), 'tea');
+  for (const text of comments) await ann.dispatch({ type: 'addComment', recordId: tea, authorPubkey: ANN, text });
+  const [first = ''] = comments;
+  await ben.dispatch({ type: 'addComment', recordId: tea, authorPubkey: BEN, text: first });
+
+  const entries = () =>
+    [...root.querySelectorAll('.entry')].map(({ children }) => [...children].map(({ textContent }) => textContent));
+  await expect.poll(entries).toEqual([
+    ['M', 'Maria Lindqvist · 20 Dec 2020 · imported', 'Green, please'],
+    ['M', 'Maria Lindqvist · 20 Dec 2020 · imported by Ben', 'Green, please'],
+  ]);
+  // the tile counts these two, and the card has all that was stored
+  expect(root.querySelector('.card-facts')?.textContent).toBe('2');
+  expect(card()?.comments).toHaveLength(comments.length + 1);
+
+  const origin = inside.getByText('Imported card · 2 earlier steps');
+  await expect.element(inside.getByText('Ann ticked Milk.')).not.toBeVisible();
+  await origin.click();
+  await expect.element(inside.getByText('Ann ticked Milk.')).toBeVisible();
+  await expect.element(inside.getByText('tea.png')).toBeVisible();
+  await inside.getByLabelText('Comments only').click();
+  await expect.element(origin).not.toBeInTheDocument();
+  await inside.getByLabelText('Comments only').click();
 });
 
 test('an open card can be read out, in both themes', async () => {

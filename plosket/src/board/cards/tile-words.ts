@@ -1,6 +1,8 @@
+import { isSaid } from '../../../../lib/board/portable/imported-comments.ts';
 import type { CardSnapshot, LabelSnapshot } from '../../../../lib/board/view.ts';
 import type { IconName } from '../../../../lib/ui/icon-drawings.ts';
 import { daysUntil, formatDueDate } from '../../words/dates.ts';
+import type { BoardMember } from '../../words/people.ts';
 import { startOf } from '../../words/start-of.ts';
 
 export type DueWords = {
@@ -40,6 +42,7 @@ export function cardFacts(
   files: number,
 ): readonly CardFact[] {
   const done = checklist.filter((item) => item.done).length;
+  const said = comments.filter(isSaid).length;
   const all: readonly (CardFact & { readonly count: number })[] = [
     {
       count: checklist.length,
@@ -49,10 +52,10 @@ export function cardFacts(
     },
     { count: files, icon: 'attach', text: `${files}`, spoken: `${files} ${files === 1 ? 'file' : 'files'}.` },
     {
-      count: comments.length,
+      count: said,
       icon: 'chat',
-      text: `${comments.length}`,
-      spoken: `${comments.length} ${comments.length === 1 ? 'comment' : 'comments'}.`,
+      text: `${said}`,
+      spoken: `${said} ${said === 1 ? 'comment' : 'comments'}.`,
     },
   ];
   return all.filter(({ count }) => count > 0);
@@ -61,12 +64,13 @@ export function cardFacts(
 /** All that the tile shows beside its title, as a text for screen readers. */
 export function spokenCard(
   { dueDate }: Pick<CardSnapshot, 'dueDate'>,
-  { labels, facts, due }: SpokenParts,
+  { labels, facts, due, assigned }: SpokenParts,
 ): string | undefined {
   const sentences = [
     ...(labels.length > 0 ? [`${labels.length === 1 ? 'Label' : 'Labels'} ${joinNames(labels)}.`] : []),
     ...(due && dueDate ? [spokenDue(dueDate, due)] : []),
     ...facts.map(({ spoken }) => spoken),
+    ...(assigned.length > 0 ? [`Assigned to ${joinNames(assigned)}.`] : []),
   ];
   return sentences.length > 0 ? sentences.join(' ') : undefined;
 }
@@ -75,6 +79,7 @@ type SpokenParts = {
   readonly labels: readonly LabelSnapshot[];
   readonly facts: readonly CardFact[];
   readonly due: DueWords | null;
+  readonly assigned: readonly BoardMember[];
 };
 
 const spokenDue = (date: string, { look }: DueWords) =>
@@ -82,7 +87,7 @@ const spokenDue = (date: string, { look }: DueWords) =>
     ? `Overdue ${formatDueDate(date, { day: 'numeric', month: 'long' })}.`
     : `Due ${formatDueDate(date, { weekday: 'long', day: 'numeric', month: 'long' })}.`;
 
-function joinNames(labels: readonly LabelSnapshot[]): string {
-  const names = labels.map(({ name }) => name);
+function joinNames(named: readonly { readonly name: string }[]): string {
+  const names = named.map(({ name }) => name);
   return names.length < 2 ? names.join('') : `${names.slice(0, -1).join(', ')} and ${names.at(-1)}`;
 }

@@ -1,9 +1,14 @@
+import { useState } from 'preact/hooks';
+import type { CardSnapshot } from '../../../../lib/board/view.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { formatDueDate } from '../../words/dates.ts';
 import type { PartProps } from '../page.ts';
-import { CardButton } from './card-button.tsx';
+import { CardButton, type CardState } from './card-button.tsx';
 import { monthDays, shiftMonth, WEEKDAYS } from './month.ts';
 import { sortCards } from './sort.ts';
+
+/** More of them would take the room of the month: they begin folded. */
+const MOST_UNDATED = 12;
 
 export function CardsCalendar({ page, shown }: PartProps) {
   const { lists, labels, today } = shown;
@@ -11,8 +16,20 @@ export function CardsCalendar({ page, shown }: PartProps) {
   const cards = sortCards(lists, page.choice.now.sort);
   const byDate = Map.groupBy(cards, ({ dueDate }) => dueDate);
   const undated = byDate.get(null) ?? [];
+  // the person may have it otherwise, and others add cards meanwhile
+  const [beginsOpen] = useState(undated.length <= MOST_UNDATED);
   const days = monthDays(month).map((day) => ({ ...day, cards: byDate.get(day.date) ?? [] }));
   const busyDays = days.filter((day) => day.cards.length > 0);
+  const finished = new Set(lists.filter(({ isDone }) => isDone).map(({ id }) => id));
+
+  function stateOf({ status, dueDate }: CardSnapshot): CardState | undefined {
+    if (finished.has(status)) return 'done';
+    return dueDate !== null && dueDate < today ? 'overdue' : undefined;
+  }
+
+  const buttonFor = (card: CardSnapshot, isPaper = false) => (
+    <CardButton key={card.id} page={page} card={card} labels={labels} isPaper={isPaper} state={stateOf(card)} />
+  );
 
   function show(next: string): void {
     page.planning.month = next;
@@ -56,9 +73,7 @@ export function CardsCalendar({ page, shown }: PartProps) {
             <time dateTime={date} aria-current={date === today ? 'date' : undefined}>
               {Number(date.slice(-2))}
             </time>
-            {due.map((card) => (
-              <CardButton key={card.id} page={page} card={card} labels={labels} isPaper />
-            ))}
+            {due.map((card) => buttonFor(card, true))}
           </div>
         ))}
       </section>
@@ -66,18 +81,19 @@ export function CardsCalendar({ page, shown }: PartProps) {
         {busyDays.map(({ date, cards: due }) => (
           <div key={date}>
             <h3>{formatDueDate(date, { weekday: 'long', day: 'numeric', month: 'long' })}</h3>
-            {due.map((card) => (
-              <CardButton key={card.id} page={page} card={card} labels={labels} />
-            ))}
+            {due.map((card) => buttonFor(card))}
           </div>
         ))}
         {busyDays.length === 0 && <p class="hint">No cards due this month.</p>}
       </section>
       <section class="no-date" aria-labelledby="board-no-date">
-        <h3 id="board-no-date">No due date ({undated.length})</h3>
-        {undated.map((card) => (
-          <CardButton key={card.id} page={page} card={card} labels={labels} />
-        ))}
+        <details open={beginsOpen}>
+          <summary>
+            <h3 id="board-no-date">No due date ({undated.length})</h3>
+            <Icon name="chevron" />
+          </summary>
+          <div class="undated">{undated.map((card) => buttonFor(card))}</div>
+        </details>
       </section>
     </section>
   );

@@ -2,6 +2,7 @@ import 'axe-core';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import '../../../../web/styles/board-tools.css';
+import { systemClock } from '../../../../lib/flow/clock.ts';
 import { localDateText } from '../../words/dates.ts';
 import { ANN, BEN, showTestBoard } from '../board-fixture.ts';
 
@@ -13,11 +14,11 @@ async function problems(element: Element) {
   return (await axe.run(element)).violations.map(({ id }) => id);
 }
 
-async function showFestival() {
+async function showFestival(nowMs = Date.now()) {
   await page.viewport(900, 640);
-  const board = showTestBoard();
+  const board = showTestBoard({ clock: { ...systemClock, nowMs: () => nowMs } });
   const { ann, root } = board;
-  const today = localDateText(new Date());
+  const today = localDateText(new Date(nowMs));
   const { id: lights = '' } = await ann.dispatch({ type: 'addLabel', name: 'Lights', color: 'blue' });
   for (const input of [
     { title: 'Soup', status: 'todo', dueDate: today, assignees: [BEN] },
@@ -101,6 +102,42 @@ test('the month shows what is due, and what has no date', async () => {
   await page.viewport(500, 640);
   await expect.element(inside.getByRole('region', { name: 'Monthly agenda' })).toHaveTextContent('Soup');
   await expect.element(inside.getByRole('region', { name: 'Monthly agenda' })).not.toHaveTextContent('Lanterns');
+});
+
+test('a full day makes its week higher, and each of its cards keeps a line of its own', async () => {
+  const { inside, root, ann, today } = await showFestival(new Date(2027, 0, 20, 12).getTime());
+  await ann.dispatch({ type: 'createRecord', input: { title: 'Flyer', status: 'todo', dueDate: '2027-01-19' } });
+  const name = 'Ask the whole orchestra whether they can play until ten';
+  for (const status of [...Array(20).fill('todo'), 'done']) {
+    await ann.dispatch({ type: 'createRecord', input: { title: name, status, dueDate: today } });
+  }
+  for (let count = 0; count < 30; count++) {
+    await ann.dispatch({ type: 'createRecord', input: { title: `Chair ${count}`, status: 'todo' } });
+  }
+  await inside.getByRole('button', { name: 'Calendar view' }).click();
+  const month = root.querySelector('.month') as HTMLElement;
+  const days = [...month.querySelectorAll<HTMLElement>('.day')];
+  const day = days.find((each) => each.querySelector('[aria-current]')) as HTMLElement;
+  const cards = [...day.querySelectorAll('button')].map((card) => card.getBoundingClientRect());
+  const around = day.getBoundingClientRect();
+  expect(cards).toHaveLength(22);
+  for (const [place, { top, bottom, left, right, height }] of cards.entries()) {
+    expect(top).toBeGreaterThanOrEqual(cards[place - 1]?.bottom ?? around.top);
+    expect([bottom <= around.bottom, left >= around.left, right <= around.right]).toEqual([true, true, true]);
+    expect(height).toBe(cards[0]?.height);
+  }
+  expect(month.scrollWidth).toBe(month.clientWidth);
+  expect([...day.querySelectorAll('button')].at(-1)?.ariaDescription).toBe('Done');
+  expect(inside.getByRole('button', { name: 'Flyer' }).element().ariaDescription).toBe('Overdue');
+
+  // the many without a date leave the month its room until the person asks for them
+  const chair = inside.getByRole('button', { name: 'Chair 7' });
+  await expect.element(chair).not.toBeInTheDocument();
+  await inside.getByText('No due date (31)').click();
+  await expect.element(chair).toBeVisible();
+  const undated = root.querySelector('.no-date') as HTMLElement;
+  expect(undated.scrollWidth).toBe(undated.clientWidth);
+  expect(await problems(root)).toEqual([]);
 });
 
 test('a filter leaves some cards in all views, until it is cleared', async () => {
