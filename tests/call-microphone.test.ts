@@ -1,5 +1,5 @@
 import { expect, inject, onTestFinished, test } from 'vitest';
-import { type Caller, startCaller } from '../testing/caller.ts';
+import { type Caller, callEachOther, startCaller } from '../testing/caller.ts';
 import { startStun } from '../testing/stun.ts';
 
 async function person(stun: string): Promise<Caller> {
@@ -76,4 +76,44 @@ test('a caller is heard while they hold Space, and never after they have let go'
   }
   await key(ann, 'rawKeyDown', ' ');
   await ben.sees('Speaking');
+});
+
+test('a microphone that the system mutes is off for all callers until it comes back, or is opened anew', async () => {
+  const stun = await startStun();
+  onTestFinished(stun.close);
+  const [ann, ben] = await Promise.all([person(stun.url), person(stun.url)]);
+  await ann.evaluate(`(() => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    mediaDevices.getUserMedia = async (wanted) => {
+      const stream = await open(wanted);
+      globalThis.microphone = stream.getAudioTracks()[0];
+      return stream;
+    };
+  })()`);
+  const systemMutes = (isMuted: boolean) =>
+    ann.evaluate(`(() => {
+      Object.defineProperty(microphone, 'muted', { value: ${isMuted}, configurable: true });
+      microphone.dispatchEvent(new Event('${isMuted ? 'mute' : 'unmute'}'));
+    })()`);
+  await callEachOther(ann, ben);
+  await expect.poll(() => isMicOn(ann)).toBe(true);
+  await ben.clicks('More call controls');
+  await ben.clicks('Participant microphones…');
+  await ben.sees('Speaking');
+
+  await systemMutes(true);
+  await ann.sees('Microphone muted by your device or another app.');
+  expect(await isMicOn(ann)).toBe(false);
+  await ben.sees('Muted');
+  await systemMutes(false);
+  await expect.poll(() => isMicOn(ann)).toBe(true);
+  await expect.poll(() => hears(ben)).toBe(true);
+
+  await systemMutes(true);
+  await ann.sees('Microphone muted by your device or another app.');
+  await ann.clicks('More call controls');
+  await ann.clicks('Resume call media');
+  await expect.poll(() => hears(ben)).toBe(true);
+  expect(await isMicOn(ann)).toBe(true);
 });

@@ -109,6 +109,10 @@ test('in a meeting, a member who is no speaker is neither heard nor seen, also w
   await ben.clicks('Camera');
   await ben.sees('Raise your hand to ask to speak.');
   expect(await isOn('Camera')).toBe('false');
+  await ben.clicks('More call controls');
+  await ben.clicks('Participant microphones…');
+  await ben.sees('Listen only');
+  await ben.clicks('Close');
 
   await ben.clicks('Raise your hand');
   await ann.sees('hand raised');

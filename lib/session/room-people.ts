@@ -66,10 +66,11 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
   let isChanging = false;
   let stopSweeping = () => {};
 
-  /** Changes with everything that listeners may show. */
-  function textOf(everybody: readonly Participant[]): string {
-    const profiles = everybody.map(({ participant }) => profileOf(participant));
-    return JSON.stringify([everybody, profiles.map((profile) => profile && [profile.event.id, profile.photo?.sha256])]);
+  /** Changes with everything that listeners may show, and with the devices that call relays serve, also of blocked people. */
+  function textOf(shown: readonly Participant[]): string {
+    const profiles = shown.map(({ participant }) => profileOf(participant));
+    const signed = profiles.map((profile) => profile && [profile.event.id, profile.photo?.sha256]);
+    return JSON.stringify([shown, signed, devices.everybody().map(({ device }) => device)]);
   }
 
   /** Many entries arrive at once, and most only repeat that a device is still present. */

@@ -194,9 +194,18 @@ test('a blocked member is neither seen nor heard, and the room does not notice i
   expect(ann.texts()).toEqual(['Ann: Is anybody here?']);
   expect(ann.nextMembers()).toContain(ben.participant);
 
+  // a call relay that Ann lends the room is also for those who come later
+  const lent: number[] = [];
+  ann.onChange(() => lent.push(ann.relayDevices().length));
+  const cid = openSession(world, 'Cid');
+  blocked.add(cid.participant);
+  await cid.join();
+  await world.clock.pass(1000);
+  expect([lent, names()]).toEqual([[3], ['Ann']]);
+
   blocked.clear();
   changed();
   await world.clock.pass(0);
-  expect(names()).toEqual(['Ann', 'Ben']);
+  expect(names()).toEqual(['Ann', 'Ben', 'Cid']);
   expect(ann.texts()).toContain('Ben: Hello');
 });

@@ -1,3 +1,4 @@
+import { offer } from '../../../lib/flow/parts.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createRoomMeeting, type RoomMeeting, type RoomMeetingNeeds } from './meeting/room-meeting.ts';
 import { followRecordingNotices, type RecordingNotices } from './recording/recording-notices.ts';
@@ -7,6 +8,8 @@ export type CallRules = {
   readonly meeting: RoomMeeting;
   readonly notices: RecordingNotices;
 };
+
+export const rulesOfCalls = offer<OpenRoom, CallRules>('rules of calls');
 
 /** `readers` are for what is said about it on the room's control channel. */
 export function followCallRules(room: OpenRoom, { sayToRoom, note, silence }: Omit<RoomMeetingNeeds, 'authority'>) {

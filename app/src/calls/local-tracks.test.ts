@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { createLocalTracks, type DeviceUse, type LocalDevice } from './local-tracks.ts';
+import { createLocalTracks, type LocalDevice, type OpenDeviceUse } from './local-tracks.ts';
 
 const deviceTrack = () => Object.assign(new EventTarget(), { enabled: true, stop: vi.fn() });
 
 /** Devices that take half a second to open. */
 function setUp() {
   const clock = createFakeClock();
-  const opened: (ReturnType<typeof deviceTrack> & { device: LocalDevice; use: DeviceUse })[] = [];
+  const opened: (ReturnType<typeof deviceTrack> & { device: LocalDevice; use: OpenDeviceUse })[] = [];
   const broken = new Set<LocalDevice>();
   const onFailure = vi.fn();
   const tracks = createLocalTracks({
@@ -95,4 +95,42 @@ test('what cannot go on as the person wants it is off, and nothing switches it o
   await clock.pass(10_000);
   expect([state('mic'), opened.length, onFailure.mock.calls.length]).toEqual([[false, false], 1, 1]);
   expect(opened[0]?.stop).toHaveBeenCalledOnce();
+});
+
+test.each(['mic', 'camera'] as const)(
+  'a %s that the system mutes is off until the system gives it back',
+  async (device) => {
+    const { clock, tracks, state, opened } = setUp();
+    tracks.turn(device, true);
+    await clock.pass(5000);
+    const [first] = opened;
+    first?.use.muted(true);
+    await clock.pass(500);
+    first?.use.muted(false); // it has only stalled
+    await clock.pass(5000);
+    expect([state(device), tracks.muted]).toEqual([[true, true], []]);
+
+    first?.use.muted(true);
+    await clock.pass(5000);
+    expect([state(device), tracks.muted]).toEqual([[false, false], [device]]);
+    first?.use.muted(false);
+    expect([state(device), tracks.muted, opened.length]).toEqual([[true, true], [], 1]);
+  },
+);
+
+test('a muted device that the person has turned off stays off, and one that they turn on is opened anew', async () => {
+  const { clock, tracks, state, opened } = setUp();
+  tracks.turn('mic', true);
+  await clock.pass(5000);
+  opened[0]?.use.muted(true);
+  await clock.pass(5000);
+  tracks.turn('mic', false);
+  opened[0]?.use.muted(false);
+  expect(state('mic')).toEqual([false, false]);
+
+  opened[0]?.use.muted(true);
+  await clock.pass(5000);
+  tracks.turn('mic', true);
+  await clock.pass(5000);
+  expect([state('mic'), opened.length, opened[0]?.stop.mock.calls.length]).toEqual([[true, true], 2, 1]);
 });

@@ -14,7 +14,12 @@ export type DeviceUse = {
 };
 
 /** The person's own microphone and camera. Each gives what goes into the call. */
-export type LocalDevices = { open(device: LocalDevice, use: DeviceUse): Promise<MediaStreamTrack> };
+export type LocalDevices = { open(device: LocalDevice, use: OpenDeviceUse): Promise<MediaStreamTrack> };
+
+export type OpenDeviceUse = DeviceUse & {
+  /** The system has muted it, as with a key on the keyboard or for a phone call, or gives it back. */
+  muted(isMuted: boolean): void;
+};
 
 export type LocalTracksNeeds = {
   readonly devices: LocalDevices;
@@ -31,6 +36,8 @@ export type LocalTracks = {
   track(device: LocalDevice): MediaStreamTrack | null;
   /** What its button says: also of one that still starts. */
   isOn(device: LocalDevice): boolean;
+  /** Devices that the person wants on and the system has muted. They come back by themselves, or when turned on again. */
+  readonly muted: readonly LocalDevice[];
   /**
    * The device follows as soon as it can. A microphone stays open and gives silence while it is off, so that the person is heard
    * at once afterwards; the light of a camera goes out.
@@ -42,16 +49,23 @@ export type LocalTracks = {
   stop(): void;
 };
 
-type Use = { readonly end: AbortController; track: MediaStreamTrack | null };
+type Use = { readonly end: AbortController; track: MediaStreamTrack | null; isMuted: boolean };
 
 /** A device that is lost sooner would only be lost again. */
 const WORKED_MS = 3000;
+/** Engines also call a camera muted that stalls for a moment. */
+const MUTED_MS = 1000;
 
 /** There is what the person wants, and what is. Only the person's own presses make a wish, and whatever ends one ends it for good. */
 export function createLocalTracks({ devices, clock, onChange, onFailure }: LocalTracksNeeds): LocalTracks {
   const wanted = new Set<LocalDevice>();
   const uses = new Map<LocalDevice, Use>();
   let isOver = false;
+
+  const isMuted = (device: LocalDevice) => wanted.has(device) && uses.get(device)?.isMuted === true;
+  const isOn = (device: LocalDevice) => wanted.has(device) && !isMuted(device);
+  /** A muted camera stays open, and shows nothing. */
+  const given = (device: LocalDevice) => (device === 'mic' || isOn(device) ? (uses.get(device)?.track ?? null) : null);
 
   /** Brings what is after what is wanted. */
   function follow(device: LocalDevice): void {
@@ -61,7 +75,7 @@ export function createLocalTracks({ devices, clock, onChange, onFailure }: Local
       if (isWanted) void open(device);
     } else if (device === 'camera') {
       if (!isWanted) release(device, use);
-    } else if (use.track) use.track.enabled = isWanted;
+    } else if (use.track) use.track.enabled = isOn(device);
   }
 
   function release(device: LocalDevice, { end, track }: Use): void {
@@ -79,10 +93,25 @@ export function createLocalTracks({ devices, clock, onChange, onFailure }: Local
   }
 
   async function open(device: LocalDevice): Promise<void> {
-    const use: Use = { end: new AbortController(), track: null };
+    const use: Use = { end: new AbortController(), track: null, isMuted: false };
     const { signal } = use.end;
     uses.set(device, use);
     let openedAt = Number.POSITIVE_INFINITY;
+    let stopWaiting = () => {};
+    signal.addEventListener('abort', () => stopWaiting());
+
+    function become(isMuted: boolean): void {
+      if (signal.aborted || use.isMuted === isMuted) return;
+      use.isMuted = isMuted;
+      follow(device);
+      onChange();
+    }
+
+    function muted(isMuted: boolean): void {
+      stopWaiting();
+      if (isMuted) stopWaiting = clock.later(() => become(true), MUTED_MS);
+      else become(false);
+    }
 
     function failed(error: unknown): void {
       if (signal.aborted) return;
@@ -99,7 +128,7 @@ export function createLocalTracks({ devices, clock, onChange, onFailure }: Local
     }
 
     try {
-      const track = await devices.open(device, { signal, lost, failed });
+      const track = await devices.open(device, { signal, muted, lost, failed });
       if (signal.aborted) return track.stop();
       openedAt = clock.steadyMs();
       track.addEventListener('ended', lost);
@@ -114,14 +143,24 @@ export function createLocalTracks({ devices, clock, onChange, onFailure }: Local
 
   return {
     get all() {
-      return Array.from(uses, ([role, { track }]) => track && { role, track }).filter((each) => each !== null);
+      return [...uses.keys()].flatMap((role) => {
+        const track = given(role);
+        return track ? { role, track } : [];
+      });
     },
-    track: (device) => uses.get(device)?.track ?? null,
-    isOn: (device) => wanted.has(device),
-    turn(device, isOn) {
-      if (isOver || wanted.has(device) === isOn) return;
-      if (isOn) wanted.add(device);
+    track: given,
+    isOn,
+    get muted() {
+      return [...wanted].filter(isMuted);
+    },
+    turn(device, next) {
+      if (isOver) return;
+      const wasWanted = wanted.has(device);
+      if (next) wanted.add(device);
       else wanted.delete(device);
+      // a device that is opened anew may work again
+      if (isMuted(device)) return renew(device);
+      if (wasWanted === next) return;
       follow(device);
       onChange();
     },

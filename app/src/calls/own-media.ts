@@ -50,7 +50,7 @@ export function openOwnMedia(life: Life, { window, store, clock, volumeOf, onBlo
     camera,
     sound,
     ownView: createOwnView(store, document.documentElement),
-    devices: localDevices({ mediaDevices, store, voice, camera }),
+    devices: localDevices({ mediaDevices, store, voice, camera, onAllowed: list.lookAgain }),
     speaking: createSpeaking(life, { clock, samples: createAudioSamples() }),
   };
 }

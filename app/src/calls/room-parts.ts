@@ -4,7 +4,7 @@ import { messageBox } from '../conversation/page-parts.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { byId } from '../shell/page-elements.ts';
 import { showCallLines } from './call-lines.tsx';
-import { followCallRules } from './call-rules.ts';
+import { followCallRules, rulesOfCalls } from './call-rules.ts';
 import { choicesAtDoor, memberRelays, openingOfChat, roomAroundCall } from './host.ts';
 import { openCallScreen } from './open-call-screen.ts';
 import { callOfWindow, publicCallRelays } from './page-parts.ts';
@@ -15,7 +15,7 @@ import { createRoomCall, type RoomCall } from './room-call.ts';
 import { stopOwnMedia } from './stop-own-media.ts';
 
 /** Who may speak on the room's calls, and who records them. */
-export const callRules = part('rules of calls', (room: OpenRoom) => {
+export const callRules = rulesOfCalls.by((room) => {
   const { sayToRoom, note } = roomAroundCall.of(room);
   return followCallRules(room, { sayToRoom, note, silence: () => stopOwnMedia(roomCall.of(room)) });
 });

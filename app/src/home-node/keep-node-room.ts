@@ -211,9 +211,10 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     const guest = readNodeAsk({ node, authoritySk, event: request, now: Math.max(now(), request.created_at) });
     if (guest && early.holdBack(request, request.created_at - AHEAD_SECONDS - now())) return;
     seen.set(request.id, true);
-    if (!guest || isBlocked(guest.participant) || isOut(guest.participant)) return;
+    if (!guest || isOut(guest.participant)) return;
     const isMember = await inTurn(async (from) => from.members.includes(guest.participant));
-    if (!isMember && !(await door.ask(guest, () => answer(request)))) return;
+    // members whom the owner has blocked for themselves stay in the room, and do not notice it
+    if (!isMember && (isBlocked(guest.participant) || !(await door.ask(guest, () => answer(request))))) return;
     try {
       const grant = await inTurn((from) => admit(from, guest));
       room.letIn(guest.participant);

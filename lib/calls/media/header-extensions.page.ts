@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { avoidCollisions, collidingExtensions } from './header-extensions.ts';
 
 const LEVEL = 'urn:ietf:params:rtp-hdrext:ssrc-audio-level';
 const TURNED = 'urn:3gpp:video-orientation';
+const TRANSPORT = 'http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01';
 
 /** An offer with an existing section for sound, and a new one for a picture. */
 const offer = (ofSound: string, ofPicture: string) =>
@@ -24,27 +25,35 @@ test('a number must have the same meaning on a whole connection', () => {
   expect(found(offer(LEVEL, TURNED), '0')).toEqual([TURNED]);
   expect(found(offer(LEVEL, TURNED), '0', '1')).toEqual([]);
   expect(found(offer(TURNED, TURNED), '0')).toEqual([]);
-  expect(found(offer(LEVEL, 'urn:other'), '0')).toEqual([]);
+  // an engine may give one number to two extensions of a section
+  const twice = offer(LEVEL, `${TURNED}\r\na=extmap:3 ${LEVEL}`);
+  expect(found(twice, '0')).toEqual([TURNED]);
 });
 
-test('only conflicting extensions are left out of a new section', async () => {
-  const connection = new RTCPeerConnection();
-  connection.addTransceiver('audio');
-  await connection.setLocalDescription();
-  const place = connection.addTransceiver('video');
-  // the other engine has used the number of the picture's rotation for something else
-  const createOffer = connection.createOffer.bind(connection);
-  const offered = async () => (await createOffer()).sdp ?? '';
-  const id = /extmap:(\d+) urn:3gpp:video-orientation/.exec(await offered())?.[1];
-  Object.assign(connection, {
-    async createOffer() {
-      const sdp = (await offered()).replace(/^a=mid:0$/m, `a=mid:0\r\na=extmap:${id} ${LEVEL}`);
-      return { type: 'offer', sdp };
-    },
-  });
-  await avoidCollisions(connection);
-  const sdp = await offered();
-  expect([sdp.includes(TURNED), sdp.includes('urn:ietf:params:rtp-hdrext:toffset')]).toEqual([false, true]);
-  expect(place.mid).toBeNull();
-  connection.close();
-});
+const MID = 'urn:ietf:params:rtp-hdrext:sdes:mid';
+/** The extensions of sound, in the order in which each engine numbers them. */
+const NUMBERED = {
+  Chromium: [LEVEL, 'http://www.webrtc.org/experiments/rtp-hdrext/abs-send-time', TRANSPORT, MID],
+  Firefox: [LEVEL, 'urn:ietf:params:rtp-hdrext:csrc-audio-level', MID],
+};
+
+test.each(Object.entries(NUMBERED))(
+  'a picture whose offer gave way to sound from %s can be offered again, without the extensions that collide',
+  async (_engine, extensions) => {
+    const [own, other] = [new RTCPeerConnection(), new RTCPeerConnection()];
+    onTestFinished(() => [own, other].forEach((each) => void each.close()));
+    own.addTransceiver('video');
+    await own.setLocalDescription();
+    other.addTransceiver('audio');
+    const { sdp = '' } = await other.createOffer();
+    const lines = extensions.map((uri, index) => `a=extmap:${index + 1} ${uri}\r\n`);
+    const numbered = sdp.replace(/^a=extmap:.*\r\n/gm, '').replace(/^a=mid:.*\r\n/m, (mid) => mid + lines.join(''));
+    await own.setRemoteDescription({ type: 'offer', sdp: numbered });
+    await own.setLocalDescription();
+
+    await avoidCollisions(own);
+    await own.setLocalDescription();
+    const picture = own.localDescription?.sdp.split('m=video')[1];
+    expect([TURNED, MID].map((uri) => picture?.includes(uri))).toEqual([false, true]);
+  },
+);

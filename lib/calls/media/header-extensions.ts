@@ -1,12 +1,10 @@
-/** Extensions of media packets. When engines use different numbers for them on one connection, sound or pictures do not arrive. */
-const WATCHED = [
-  'urn:ietf:params:rtp-hdrext:ssrc-audio-level',
-  'urn:ietf:params:rtp-hdrext:toffset',
-  'urn:3gpp:video-orientation',
-];
-
 type Kind = 'audio' | 'video';
-type Section = { readonly mid: string; readonly kind: string; readonly extensions: ReadonlyMap<string, string> };
+type Section = {
+  readonly mid: string;
+  readonly kind: string;
+  /** The extensions of its media packets. An engine that is about to fail gives two of them the same number. */
+  readonly extensions: readonly (readonly [id: string, uri: string])[];
+};
 
 /** A transceiver whose extensions can be chosen. Few engines support this. */
 type Adjustable = RTCRtpTransceiver & {
@@ -15,16 +13,20 @@ type Adjustable = RTCRtpTransceiver & {
 };
 type HeaderExtension = { readonly uri: string; readonly direction: RTCRtpTransceiverDirection };
 
+const isAdjustable = (place: RTCRtpTransceiver): place is Adjustable => 'setHeaderExtensionsToNegotiate' in place;
+
 function sectionsOf(sdp: string): readonly Section[] {
   const [, ...sections] = sdp.split(/^m=/m);
   return sections.map((section) => ({
     mid: /^a=mid:(\S+)/m.exec(section)?.[1] ?? '',
     kind: /^\w+/.exec(section)?.[0] ?? '',
-    extensions: new Map(
-      Array.from(section.matchAll(/^a=extmap:(\d+)(?:\/\w+)? (\S+)/gm), ([, id = '', uri = '']) => [id, uri]),
-    ),
+    extensions: Array.from(section.matchAll(/^a=extmap:(\d+)(?:\/\w+)? (\S+)/gm), ([, id = '', uri = '']) => [id, uri]),
   }));
 }
+
+/** An extension whose number means something else on the same connection. The engine refuses such a description. */
+const collides = (taken: ReadonlyMap<string, string>, [id, uri]: Section['extensions'][number]): boolean =>
+  (taken.get(id) ?? uri) !== uri;
 
 /** By kind: the extensions in new sections whose number has another meaning in existing ones. */
 export function collidingExtensions(
@@ -38,24 +40,35 @@ export function collidingExtensions(
   const sections = sectionsOf(sdp);
   for (const [, group = ''] of sdp.matchAll(/^a=group:BUNDLE (.*)$/gm)) {
     const members = sections.filter(({ mid }) => group.trim().split(' ').includes(mid));
-    const taken = new Map(members.filter(({ mid }) => standing.has(mid)).flatMap(({ extensions }) => [...extensions]));
+    const taken = new Map(members.filter(({ mid }) => standing.has(mid)).flatMap(({ extensions }) => extensions));
     for (const { mid, kind, extensions } of members) {
       if (standing.has(mid)) continue;
-      for (const [id, uri] of extensions) {
-        const before = taken.get(id);
-        if (before && before !== uri && WATCHED.includes(uri)) found.get(kind as Kind)?.add(uri);
-      }
+      for (const extension of extensions) if (collides(taken, extension)) found.get(kind as Kind)?.add(extension[1]);
     }
   }
   return found;
 }
 
+/**
+ * Both sides have made their first offer, and this side has to withdraw its own. The engine keeps its numbers for the sections
+ * that have no place in the other offer, and can never offer them again unless it can leave extensions out.
+ */
+export function firstOffersCollide(connection: RTCPeerConnection, offer: string): boolean {
+  if (connection.getTransceivers().every(isAdjustable)) return false;
+  const [own, theirs] = [sectionsOf(connection.localDescription?.sdp ?? ''), sectionsOf(offer)];
+  const taken = new Map(theirs.flatMap(({ extensions }) => extensions));
+  const placesFor = (kind: string, sections: readonly Section[]) =>
+    sections.filter((each) => each.kind === kind).length;
+  return own.some(
+    ({ kind, extensions }) =>
+      placesFor(kind, own) > placesFor(kind, theirs) && extensions.some((extension) => collides(taken, extension)),
+  );
+}
+
 /** Disables conflicting extensions in sections that are not negotiated yet. */
 export async function avoidCollisions(connection: RTCPeerConnection): Promise<void> {
   const places = connection.getTransceivers();
-  const fresh = places.filter(
-    (place): place is Adjustable => place.mid === null && 'setHeaderExtensionsToNegotiate' in place,
-  );
+  const fresh = places.filter((place): place is Adjustable => place.mid === null && isAdjustable(place));
   const standing = new Set(places.flatMap(({ mid }) => mid ?? []));
   if (fresh.length === 0 || standing.size === 0) return;
   const { sdp = '' } = await connection.createOffer();

@@ -3,7 +3,7 @@ import { createTurns } from '../../flow/turns.ts';
 import { parseJson } from '../../parse-json.ts';
 import { applySenderEncoding, type CameraRung } from '../media/camera-rung.ts';
 import { sanitiseCandidate, sanitiseSdpCandidates } from '../media/candidate-privacy.ts';
-import { avoidCollisions } from '../media/header-extensions.ts';
+import { avoidCollisions, firstOffersCollide } from '../media/header-extensions.ts';
 import { applyScreenEncoding } from '../media/screen-encoding.ts';
 import {
   type DescribedSession,
@@ -40,8 +40,11 @@ export type NegotiatedConnectionNeeds = {
   onFailed(): void;
   /** The far side has given this connection up. */
   isFormer(session: string): boolean;
-  /** The far side has a new connection instead of the last one. Called with the signals that it has sent on the new one. */
-  onNewSession(said: readonly CallSignal[], before: string): void;
+  /**
+   * The far side has a new connection instead of the last one. Or its first offer needs a new connection here, and `before` is
+   * null. Called with the signals that it has sent so far.
+   */
+  onNewSession(said: readonly CallSignal[], before: string | null): void;
 };
 
 /** One connection that is described anew whenever a track comes or goes. */
@@ -163,10 +166,11 @@ export function createNegotiatedConnection(
     const described = sdpSession(sdp);
     // a late copy, whatever its number, because a side that starts anew counts from one
     if (described && needs.isFormer(described.id)) return;
-    if (session && isNewSession(session, described)) {
+    const isFirstOfBoth = session === null && offered !== null;
+    if (isNewSession(session, described) || (isFirstOfBoth && polite && firstOffersCollide(connection, sdp))) {
       const candidates = early.filter(({ usernameFragment }) => usernameFragment === described?.ufrag);
       const said = candidates.map((candidate): CallSignal => ({ type: 'ice', candidate: JSON.stringify(candidate) }));
-      return needs.onNewSession([signal, ...said], session.id);
+      return needs.onNewSession([signal, ...said], session?.id ?? null);
     }
     // a late copy would restore an outdated state
     if (seq !== undefined && answered?.seq !== undefined && seq < answered.seq) return;

@@ -117,3 +117,31 @@ test.each([1, 2, 3, 4, 5])('two sides connect over relays that lose, double and 
   await carriesBothWays(pair);
   for (const { peer } of [ann, ben]) peer.close();
 });
+
+/** Firefox and Safari cannot leave extensions out of an offer. */
+function withoutExtensionControl(): void {
+  const { prototype } = RTCRtpTransceiver;
+  const name = 'setHeaderExtensionsToNegotiate';
+  const control = Object.getOwnPropertyDescriptor(prototype, name) as PropertyDescriptor;
+  Reflect.deleteProperty(prototype, name);
+  onTestFinished(() => void Object.defineProperty(prototype, name, control));
+}
+
+test.each([
+  ['camera', 'mic', 'can leave extensions out'],
+  ['camera', 'mic', 'cannot'],
+  ['mic', 'camera', 'can leave extensions out'],
+  ['mic', 'camera', 'cannot'],
+])('a %s and a %s that are offered at once both arrive, in an engine that %s', async (here, there, engine) => {
+  if (engine === 'cannot') withoutExtensionControl();
+  const pair = createNegotiatingPair(fastClock(1), []);
+  const { ann, ben } = pair;
+  ann.peer.send(media.filter(({ role }) => role === here));
+  ben.peer.send(media.filter(({ role }) => role === there));
+  for (const { peer } of [ann, ben]) peer.begin();
+  const kindOf = (role: string) => (role === 'mic' ? 'audio' : 'video');
+  await expect.poll(() => bytesOf(latest(ann), kindOf(there))).toBeGreaterThan(0);
+  await expect.poll(() => bytesOf(latest(ben), kindOf(here))).toBeGreaterThan(0);
+  expect([ann.connections.length, ben.connections.length]).toEqual([engine === 'cannot' ? 2 : 1, 1]);
+  for (const { peer } of [ann, ben]) peer.close();
+});

@@ -60,7 +60,7 @@ export function createNegotiatingPeer(context: CallContext, needs: NegotiatingPe
       },
       isFormer: (session) => former.has(session),
       onNewSession(said, before) {
-        former.set(before, true);
+        if (before !== null) former.set(before, true);
         open();
         for (const signal of said) current?.handleSignal(signal);
       },

@@ -6,12 +6,13 @@ import type { OwnCall } from '../own-call.ts';
 import type { DrawingsWindow } from '../share/drawings-window.tsx';
 import type { CallDevice } from './chosen-device.ts';
 import type { DeviceList } from './device-list.ts';
+import { RESUME } from './device-problems.ts';
 import type { OwnView } from './own-view.ts';
 
 export type CallMenuNeeds = {
   readonly list: DeviceList;
   readonly ownView: OwnView;
-  readonly own: Pick<OwnCall, 'isQuiet' | 'beQuiet'>;
+  readonly own: Pick<OwnCall, 'isQuiet' | 'beQuiet' | 'tracks'>;
   readonly hearing: Pick<AgentHearing, 'isOn' | 'choose'>;
   /** What others are to see of the person's screen. */
   share(): readonly MenuItem[];
@@ -103,6 +104,7 @@ const sectionsFor = ({
     },
   ],
   share(),
+  resuming(own.tracks),
   drawings
     ? [
         {
@@ -122,3 +124,10 @@ const sectionsFor = ({
     ...(hidesAddress ? [{ label: 'IP address hidden on this call', disabled: true, run() {} }] : []),
   ],
 ];
+
+function resuming({ muted, turn }: OwnCall['tracks']): readonly MenuItem[] {
+  const resume = () => {
+    for (const device of muted) turn(device, true);
+  };
+  return muted.length > 0 ? [{ id: 'resumeCallMedia', label: RESUME, icon: 'undo', run: resume }] : [];
+}

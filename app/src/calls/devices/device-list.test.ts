@@ -43,6 +43,23 @@ test('a chosen headset is used again when it comes back, and others in the meant
   expect(used()).toBe('Default');
 });
 
+test('a browser that tells of no devices before the person has allowed one lists them all afterwards', async () => {
+  let plugged = [device('videoinput', '')];
+  const mediaDevices = Object.assign(new EventTarget(), { enumerateDevices: async () => plugged as MediaDeviceInfo[] });
+  const use = vi.fn();
+  const store = deviceInMemory([['quendle.call.cameraDeviceId', 'back']]);
+  const list = followDevices(createLife(), { mediaDevices, store, use });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([list.of('camera').length, list.switchCamera]).toEqual([1, null]);
+  plugged = [device('videoinput', 'front'), device('videoinput', 'back')];
+  list.lookAgain();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(list.of('camera').find(({ isUsed }) => isUsed)?.label).toBe('back');
+  expect(list.switchCamera).not.toBeNull();
+  // the chosen one was there all the time, and need not be opened anew
+  expect(use).not.toHaveBeenCalledWith('camera');
+});
+
 test('a phone’s camera gives way to the one on its other side, and any other to the next', async () => {
   async function switchThrough(cameras: readonly (readonly [id: string, side?: string])[]): Promise<unknown[]> {
     const devices = cameras.map(([id, side]) => {

@@ -12,6 +12,8 @@ export type DeviceList = {
   readonly switchCamera: (() => void) | null;
   /** The name of the chosen speaker, and an empty one while the system decides. */
   speaker(): string;
+  /** Call this when a device has opened: browsers tell of all devices only after the person has allowed one. */
+  lookAgain(): void;
 };
 
 export type DeviceListNeeds = {
@@ -44,11 +46,14 @@ export function followDevices(life: Life, { mediaDevices, store, use }: DeviceLi
     return id !== null && !found.some(({ deviceId }) => deviceId === id);
   }
 
+  /** The browser tells only that there is a device of this kind. */
+  const isUntold = (device: CallDevice) => found.some(({ kind, deviceId }) => kind === KINDS[device][0] && !deviceId);
+
   async function look(): Promise<void> {
     found = await mediaDevices.enumerateDevices();
     if (!life.current()) return;
     const before = missing;
-    missing = new Set((Object.keys(KINDS) as CallDevice[]).filter(isMissing));
+    missing = new Set((Object.keys(KINDS) as CallDevice[]).filter((device) => isMissing(device) && !isUntold(device)));
     for (const device of before) if (!missing.has(device)) use(device);
     // where sound plays on another speaker, nothing tells that it is lost
     use('speaker');
@@ -88,6 +93,7 @@ export function followDevices(life: Life, { mediaDevices, store, use }: DeviceLi
       const next = others.find((each) => sideOf(each) !== sideOf(used)) ?? others[0];
       return next ? () => choose('camera', next.deviceId) : null;
     },
+    lookAgain: update,
     speaker: () => (isMissing('speaker') ? null : chosenDevice(store, 'speaker')) ?? '',
   };
 }

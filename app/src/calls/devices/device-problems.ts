@@ -15,6 +15,9 @@ export const VOICE_MASK_ERROR = 'VoiceMaskError';
 const VOICE_MASK_FAILED =
   'Microphone muted: voice masking failed. Press Microphone to retry. You can choose Off in Effects, under More, to use your own voice.';
 
+/** Opens muted devices anew. */
+export const RESUME = 'Resume call media';
+
 type Reason = 'masking' | 'refused' | 'busy' | 'missing' | 'impossible' | 'other';
 type Words = { readonly name: string; readonly any: string; readonly they: string; readonly them: string };
 
@@ -32,6 +35,14 @@ const SENTENCES: Readonly<Record<Reason, (words: Words) => string>> = {
   impossible: ({ any }) => `This browser cannot use a ${any} on calls. ${OTHER_BROWSER}`,
   other: ({ name }) => `${name} could not start. Check your device and browser settings, then try again.`,
 };
+
+/** Devices that the system has muted, as with a key on the keyboard or for a phone call. */
+export function mutedText(devices: readonly LocalDevice[]): string | null {
+  const [device] = devices;
+  if (!device) return null;
+  const { name, them } = WORDS[devices.length > 1 ? 'both' : device];
+  return `${name} muted by your device or another app. Unmute ${them} there, or choose ${RESUME} under More.`;
+}
 
 function reasonOf(error: unknown): Reason {
   const { name, message } = error instanceof Error || error instanceof DOMException ? error : { name: '', message: '' };

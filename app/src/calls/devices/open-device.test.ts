@@ -5,7 +5,7 @@ import { localDevices } from './open-device.ts';
 /** A camera that is there once the person has allowed it, and pictures that cannot be worked on. */
 function setUp() {
   const end = new AbortController();
-  const camera = { stop: vi.fn() };
+  const camera = Object.assign(new EventTarget(), { stop: vi.fn() });
   let allow = () => {};
   const allowed = new Promise<void>((resolve) => {
     allow = resolve;
@@ -18,8 +18,15 @@ function setUp() {
     },
   } as unknown as MediaDevices;
   const store = createDeviceStore({ get: () => null, set() {}, remove() {}, keys: () => [] });
-  const opened = localDevices({ mediaDevices, store, voice: { mask: vi.fn() }, camera: { apply } }).open('camera', {
+  const opened = localDevices({
+    mediaDevices,
+    store,
+    voice: { mask: vi.fn() },
+    camera: { apply },
+    onAllowed() {},
+  }).open('camera', {
     signal: end.signal,
+    muted() {},
     lost() {},
     failed() {},
   });

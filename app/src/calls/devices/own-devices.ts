@@ -2,11 +2,11 @@ import type { Life } from '../../../../lib/flow/life.ts';
 import type { Page } from '../../open/page.ts';
 import { bindCallKeys } from '../call-keys.ts';
 import type { LocalDevice, LocalTracks } from '../local-tracks.ts';
-import { createDeviceProblems } from './device-problems.ts';
+import { createDeviceProblems, mutedText } from './device-problems.ts';
 
 export type OwnDevicesNeeds = {
   readonly page: Pick<Page, 'window' | 'showStatus'>;
-  tracks(): Pick<LocalTracks, 'isOn' | 'turn'>;
+  tracks(): Pick<LocalTracks, 'isOn' | 'muted' | 'turn'>;
   /** Says why not. */
   mayBeOn(): boolean;
 };
@@ -55,7 +55,8 @@ export function createOwnDevices(life: Life, { page, tracks, mayBeOn }: OwnDevic
       problems.add(device, error);
     },
     get problem() {
-      return problems.text;
+      const texts = [problems.text, mutedText(tracks().muted)].filter((text) => text !== null);
+      return texts.join(' ') || null;
     },
   };
 }

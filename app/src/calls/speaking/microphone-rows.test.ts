@@ -19,18 +19,29 @@ test('each microphone on the call says what comes from it, or why nothing does',
     person('Cem', null),
     person('Dee', 'on'),
     person('Eli', 'on'),
+    person('Gil', null),
+    person('Hal', 'on'),
   ];
-  const levels: Readonly<Record<string, number>> = { Ann: 0.25, Ben: 0.25, Dee: 0.001 };
+  const levels: Readonly<Record<string, number>> = { Ann: 0.25, Ben: 0.25, Dee: 0.001, Hal: 0.25 };
   const soundOf = (participant: string) => {
     const level = levels[participant];
     return level === undefined ? null : { level, waveform: [-0.1, 0.5] };
   };
-  const rows = microphoneRows([...people, person('Fay', 'on', null)], (name) => name, 'call', soundOf);
+  const listeners = ['Gil', 'Hal'];
+  const rows = microphoneRows(
+    [...people, person('Fay', 'on', null)],
+    (name) => name,
+    'call',
+    soundOf,
+    (name) => !listeners.includes(name),
+  );
   expect(rows.map(({ label, state, level, trace }) => [label, state, level, trace])).toEqual([
     ['You', 'Speaking', 100, 'M0.0,16.4L128.0,1.0'],
     ['Ben', 'Muted', 0, 'M0 12H128'],
     ['Cem', 'Off', 0, 'M0 12H128'],
     ['Dee', 'Quiet', 6, 'M0 12H128'],
     ['Eli', 'Waiting', 0, 'M0 12H128'],
+    ['Gil', 'Listen only', 0, 'M0 12H128'],
+    ['Hal', 'Listen only', 0, 'M0 12H128'],
   ]);
 });

@@ -26,13 +26,14 @@ export function microphoneRows(
   labels: PersonLabel,
   callId: string,
   soundOf: (participant: string) => Sound | null,
+  maySpeak: (participant: string) => boolean,
 ): readonly MicrophoneRow[] {
   const [self] = participants;
   return participants.flatMap((person) => {
     if (person.call?.id !== callId) return [];
     const { participant } = person;
     const sound = soundOf(participant);
-    const problem = silenceOf(person);
+    const problem = maySpeak(participant) ? silenceOf(person) : 'Listen only';
     const isHeard = !problem && sound !== null && sound.level >= HEARD;
     return {
       participant,

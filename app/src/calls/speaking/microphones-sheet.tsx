@@ -3,6 +3,7 @@ import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { rulesOfCalls } from '../call-rules.ts';
 import type { FollowedSpeaking } from './create-speaking.ts';
 import { type MicrophoneRow, microphoneRows } from './microphone-rows.ts';
 
@@ -11,6 +12,7 @@ const REDRAW_MS = 50;
 /** Shows what comes from each microphone on the call, until this device leaves it. */
 export function openMicrophones(room: OpenRoom, { soundOf }: Pick<FollowedSpeaking, 'soundOf'>): void {
   const { page, session } = room;
+  const { meeting } = rulesOfCalls.of(room);
   openSheet(page.window.document, {
     id: 'callMicrophones',
     label: 'callMicrophonesTitle',
@@ -32,6 +34,7 @@ export function openMicrophones(room: OpenRoom, { soundOf }: Pick<FollowedSpeaki
               labelsInRoom(session),
               session.calls.current?.id ?? '',
               soundOf,
+              meeting.maySpeak,
             ).map((row) => (
               <Microphone key={row.participant} {...row} />
             ))}

@@ -90,14 +90,17 @@ test('a removed member stays behind, and a member who missed the removal follows
 
 test('a member whom the owner has blocked for herself comes along, and one who was removed does not', async () => {
   const { ann, join } = await roomOnRelay();
-  const [ben, cem] = [await join(BEN), await join(CEM)];
-  for (const each of [ben, cem]) ann.blocks(each.pubkey);
+  const [ben, cem, dan] = [await join(BEN), await join(CEM), await join(DAN)];
+  for (const each of [ben, cem, dan]) ann.blocks(each.pubkey);
   await ann.removes(cem.pubkey);
+  await dan.turnsOff();
   await ann.movesRoom();
-  for (const each of [ben, cem]) await each.settles();
-  expect([ben, cem].map((each) => each.isOnNode())).toEqual([true, false]);
+  await dan.comesBack();
+  for (const each of [ben, cem, dan]) await each.settles();
+  expect([ben, cem, dan].map((each) => each.isOnNode())).toEqual([true, false, true]);
   const lent = ann.room().session.relayDevices();
-  expect(new Set(lent.map(({ participant }) => participant))).toEqual(new Set([ann.pubkey, ben.pubkey]));
+  expect(new Set(lent.map(({ participant }) => participant))).toEqual(new Set([ann.pubkey, ben.pubkey, dan.pubkey]));
+  expect(ann.knocks.cards).toEqual([]);
 });
 
 test('a node that alters one message gets no room, which goes on where it was', async () => {
