@@ -49,6 +49,13 @@ test('a call rings, connects at the first press, and waits in the dock while the
   for (const each of [ann, ben]) await each.clicks('Camera');
   for (const each of [ann, ben]) await expect.poll(() => picturesOf(each)).toBe(1);
 
+  // settings, people and boards stand in front of the room, as another one does
+  for (const place of ['Settings', 'People', 'Boards']) {
+    await ann.clicks(place);
+    await ann.sees('On a call in Choir');
+    await ann.clicks('Return');
+    await ann.sees('On the call with Ben.');
+  }
   await ann.clicks('Close this room');
   await ann.sees('On a call in Choir');
   await ben.write('Can you still hear me?');
@@ -60,6 +67,21 @@ test('a call rings, connects at the first press, and waits in the dock while the
   await ben.clicks('Leave call');
   await ann.sees('On the call. Just you.');
   await ben.sees('Call on · Ann');
+});
+
+test('a member who is called while they look at the settings answers there, and is heard at once', async () => {
+  const [ann, ben] = await Promise.all([person(), person()]);
+  await ann.startsRoom('Ann', 'Choir');
+  await ben.joins(await ann.invites(), 'Ben');
+  await ann.sees('2 here');
+  for (const name of ['Settings', 'Calls']) await ben.clicks(name);
+  await ben.sees('Turn my microphone on when I join');
+  await ben.evaluate(`document.querySelector('#micOnJoin').click()`);
+  await ann.clicks('Start call');
+  await ben.sees('Ann is calling');
+  await ben.clicks('Join call');
+  await ben.sees('On the call with Ann.');
+  await expect.poll(() => ben.evaluate(`document.querySelector('#toggleMic').dataset.on`)).toBe('true');
 });
 
 test('callers choose how they see each other, with the chat beside them or without', async () => {
@@ -106,7 +128,7 @@ test('callers choose how they see each other, with the chat beside them or witho
   await expect.poll(() => picturesOf(ann)).toBe(1);
 });
 
-test('with text of any size, a small window shows the call, the room’s name and a box to write in', async () => {
+test('with text of any size, a small window shows the call and the room’s name, and a box to write in beside it or at one press', async () => {
   const ann = await person();
   await ann.startsRoom('Ann', 'Choir of Winter Street');
   await ann.clicks('Start call');
@@ -120,17 +142,30 @@ test('with text of any size, a small window shows the call, the room’s name an
   });
   // each in letters of its own size, and how far the window can be scrolled sideways
   const measure = (text: number) =>
-    ann.evaluate<{ title: number; box: number; aside: number }>(`(async () => {
+    ann.evaluate<{ title: number; box: number; isBeside: boolean; aside: number }>(`(async () => {
       const root = document.documentElement;
       root.style.fontSize = '${text}%';
-      for (let frame = 0; frame < 10; frame++) await new Promise(requestAnimationFrame);
-      const [title, box] = ['roomTitle', 'chatInput'].map((id) =>
-        document.getElementById(id).clientWidth / Number.parseFloat(getComputedStyle(root).fontSize));
-      return { title, box, aside: root.scrollWidth - root.clientWidth };
+      const drawn = async () => {
+        for (let frame = 0; frame < 10; frame++) await new Promise(requestAnimationFrame);
+      };
+      const widthOf = (id) =>
+        document.getElementById(id).clientWidth / Number.parseFloat(getComputedStyle(root).fontSize);
+      await drawn();
+      const title = widthOf('roomTitle');
+      const isBeside = widthOf('chatInput') > 0;
+      if (!isBeside) document.querySelector('#callChatToggle').click();
+      await drawn();
+      const box = widthOf('chatInput');
+      if (!isBeside) document.querySelector('#callChatBarReturn').click();
+      return { title, box, isBeside, aside: root.scrollWidth - root.clientWidth };
     })()`);
-  for (const text of [100, 125, 150]) {
-    const { title, box, aside } = await measure(text);
-    expect([title > 8, box > 8, aside], `text at ${text}%`).toEqual([true, true, 0]);
+  for (const [text, beside] of [
+    [100, true],
+    [125, false],
+    [150, false],
+  ] as const) {
+    const { title, box, isBeside, aside } = await measure(text);
+    expect([title > 8, box > 8, isBeside, aside], `text at ${text}%`).toEqual([true, true, beside, 0]);
   }
 });
 

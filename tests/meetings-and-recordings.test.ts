@@ -96,6 +96,37 @@ test('all callers are told of a recording before it begins, and its file has sou
   for (const part of ['webm', 'V_VP8', 'A_OPUS']) expect(file).toContain(part);
 });
 
+test('a caller whose program is killed while it records gets the recording at the next start', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-recording-'));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+  const ann = await startCaller({ relay: inject('relay'), profile });
+  await ann.startsRoom('Ann', 'Choir');
+  await ann.clicks('Start call');
+  await ann.sees('On the call. Just you.');
+  await ann.clicks('More call controls');
+  await ann.clicks('Record call…');
+  await ann.clicks('Start recording');
+  await ann.sees('You are recording');
+  const kept = ({ evaluate }: Pick<Caller, 'evaluate'>) =>
+    evaluate<boolean>(`Object.keys(localStorage).some((name) => name.includes('quendle.recording.'))`);
+  await expect.poll(() => kept(ann)).toBe(true);
+  // the second piece comes when the first is on the disk
+  const seconds = () =>
+    ann.evaluate<number>(`Number(document.querySelector('#recordingElapsed').innerText.match(/:(\\d+)/)[1])`);
+  await expect.poll(seconds).toBeGreaterThan(20);
+  process.kill((await ann.shell.engine()) as number, 'SIGKILL');
+  await ann.ended;
+
+  const again = await startCaller({ relay: inject('relay'), profile });
+  onTestFinished(again.close);
+  await again.sees('Your recording from before Quendle ended is ready');
+  await again.clicks('Choir');
+  await again.sees('Your recording is ready: call-recording-');
+  await again.clicks('Discard');
+  await again.clicks('Discard');
+  await expect.poll(() => kept(again)).toBe(false);
+});
+
 test('in a meeting, a member who is no speaker is neither heard nor seen, also while the host looks at another room', async () => {
   const [ann, ben] = await annAndBenOnCall();
   await ben.clicks('Screen share');

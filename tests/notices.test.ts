@@ -47,12 +47,10 @@ test('a person who is called in a private chat hears and sees it in another room
   await beginPrivateChat(ann, ben);
 
   // what is unread stands first, so their order changes
-  const opens = (isChoir: boolean) =>
-    ben.evaluate(
-      `[...document.querySelectorAll('#rooms .row-title')].find((row) => (row.textContent === 'Choir') === ${isChoir}).click()`,
-    );
   const inChoir = `document.getElementById('roomTitle')?.textContent === 'Choir'`;
-  await opens(true);
+  await ben.evaluate(
+    `[...document.querySelectorAll('#rooms .row-title')].find(({ textContent }) => textContent === 'Choir').click()`,
+  );
   await expect.poll(() => ben.evaluate(inChoir)).toBe(true);
   await ben.evaluate(`(() => {
     const { start } = OscillatorNode.prototype;
@@ -68,7 +66,6 @@ test('a person who is called in a private chat hears and sees it in another room
   const calls = () => ben.notices.filter(({ body }) => body === 'Ann is calling');
   await expect.poll(calls).toEqual([expect.objectContaining({ silent: false })]);
   await expect.poll(notes).toBeGreaterThan(2);
-  await opens(false);
   await ben.sees('Ann is calling');
   await ben.clicks('Join call');
   await ann.sees('On the call with Ben.');

@@ -11,10 +11,10 @@ export type CallScreenNeeds = CallPeopleNeeds & Omit<ShowCallNeeds, 'people' | '
 /** What the person sees of the call: with its room on screen, and beside another one. */
 export function showCallScreen(room: OpenRoom, call: RoomCall, needs: CallScreenNeeds): void {
   const { speaking, photos, checks, opening, pane, views, composer, dock, meeting, recording, notices } = needs;
-  const { invite, board } = needs;
+  const { invite, board, showChats } = needs;
   const people = followCallPeople(room, call, { speaking, photos, checks, opening });
   const marks = followCallMarks(room, call);
   showOwnMarks(room, call, marks);
   showCall(room, call, { pane, views, composer, people, marks, meeting, recording, photos, invite, board });
-  showDock(room, call, { dock, people, recording, notices });
+  showDock(room, call, { dock, people, recording, notices, showChats });
 }

@@ -2,6 +2,7 @@ import { render } from 'preact';
 import { every, nowSeconds } from '../../../lib/flow/clock.ts';
 import { Icon } from '../../../lib/ui/icons.tsx';
 import type { OpenRoom } from '../open/open-room.ts';
+import { whileInSight } from '../open/out-of-sight.ts';
 import type { CallPeople } from './call-people.ts';
 import { callDuration } from './call-words.ts';
 import type { CallRecording } from './recording/record-call.ts';
@@ -15,22 +16,25 @@ export type DockNeeds = {
   readonly people: CallPeople;
   readonly recording: CallRecording;
   readonly notices: RecordingNotices;
+  /** Leads from the settings, people or boards to the rooms. */
+  showChats(): void;
 };
 
 /** More would leave no room for the list above. */
 const MOST_SEEN = 6;
 
-/** The call that this device is on waits below the list of rooms, while its own room is not on screen. */
-export function showDock(room: OpenRoom, call: RoomCall, { dock, people, recording, notices }: DockNeeds): void {
+/** The call that this device is on waits below the list of rooms, while its own room is not in sight. */
+export function showDock(room: OpenRoom, call: RoomCall, needs: DockNeeds): void {
+  const { dock, people, recording, notices, showChats } = needs;
   const { stage, clock } = room.page;
-  let isShown = false;
+  let isInSight = false;
   let isDrawn = false;
   let isFolded = false;
   let stopTicking = () => {};
 
   function draw(): void {
     const { own } = call;
-    const isWaiting = own !== null && !isShown;
+    const isWaiting = own !== null && !isInSight;
     // another room's call may wait there
     if (!isWaiting && !isDrawn) return;
     if (isWaiting !== isDrawn) {
@@ -52,7 +56,10 @@ export function showDock(room: OpenRoom, call: RoomCall, { dock, people, recordi
             draw();
           }}
           toggleMic={call.toggleMic}
-          back={() => stage.show(room)}
+          back={() => {
+            stage.show(room);
+            showChats();
+          }}
           leave={call.leave}
         />
       ),
@@ -60,11 +67,11 @@ export function showDock(room: OpenRoom, call: RoomCall, { dock, people, recordi
     );
   }
 
-  stage.whileShown(room, (shown) => {
-    isShown = true;
+  whileInSight(room, (inSight) => {
+    isInSight = true;
     draw();
-    shown.onClose(() => {
-      isShown = false;
+    inSight.onClose(() => {
+      isInSight = false;
       draw();
     });
   });

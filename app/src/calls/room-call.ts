@@ -41,6 +41,8 @@ export type RoomCall = {
   /** What a press of the call button does: leave the call that this window is on, in whichever room, before any other. */
   readonly action: CallAction;
   press(): void;
+  /** Joins it because it rings: the person speaks at once, since they were called. */
+  answer(): void;
   /** Joins it with these devices on, or turns them on. */
   join(choices: JoinChoices): void;
   /** This device is on it. */
@@ -205,7 +207,10 @@ export function createRoomCall(
     life.onClose(followRelays(own));
     connections.onEnding?.(own.mesh.findNewWays);
     stayAwake(life, window);
-    if (!first && !own.isBesideOther && speaksOnJoin(store)) devices.turn('mic', true);
+  }
+
+  function turnOnDevices({ own, devices }: Joined, isCalled: boolean): void {
+    if (!own.isBesideOther && (isCalled || (!first && speaksOnJoin(store)))) devices.turn('mic', true);
     turnOnFirst();
   }
 
@@ -234,8 +239,8 @@ export function createRoomCall(
     return may;
   }
 
-  /** Begins a call, or joins the one that is on. */
-  async function start(): Promise<void> {
+  /** Begins a call, or joins the one that is on. `isCalled`: it rings for the person. */
+  async function start(isCalled = false): Promise<void> {
     if (isStarting) return;
     if (!isPossible) return room.say({ kind: 'problem', text: NO_CALLS_HERE });
     if (transport.ownRelay) return room.say({ kind: 'problem', text: TEXT_ONLY });
@@ -284,6 +289,7 @@ export function createRoomCall(
         enter(life, { createCallMesh, openOwnMedia }, connections, assist ?? null);
         if (joined) {
           const { own } = joined;
+          turnOnDevices(joined, isCalled);
           logCall?.(life, {
             session,
             own,
@@ -330,6 +336,7 @@ export function createRoomCall(
       if (action() === 'leave') windowCall.leave();
       else void start();
     },
+    answer: () => void start(true),
     join(choices) {
       first = choices;
       if (joined) turnOnFirst();

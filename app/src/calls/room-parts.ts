@@ -2,13 +2,14 @@ import { createRef } from 'preact';
 import { part } from '../../../lib/flow/parts.ts';
 import { messageBox } from '../conversation/page-parts.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import { destinations } from '../open/page-parts.ts';
 import { byId } from '../shell/page-elements.ts';
 import { showCallLines } from './call-lines.tsx';
 import { followCallRules, rulesOfCalls } from './call-rules.ts';
 import { choicesAtDoor, memberRelays, openingOfChat, roomAroundCall } from './host.ts';
 import { openCallScreen } from './open-call-screen.ts';
 import { callOfWindow, publicCallRelays } from './page-parts.ts';
-import { incomingCalls, lastRecording } from './person-parts.ts';
+import { incomingCalls, lastRecording, recordingDisk } from './person-parts.ts';
 import { createCallRecording } from './recording/record-call.ts';
 import { showRing } from './ring/show-ring.ts';
 import { createRoomCall, type RoomCall } from './room-call.ts';
@@ -32,6 +33,7 @@ export const callRecording = part('recording of a call', (room: OpenRoom) => {
     meeting,
     notices,
     kept: lastRecording.of(room.person),
+    disk: recordingDisk.of(room.person),
     title: roomAroundCall.of(room).title,
   });
 });
@@ -56,6 +58,7 @@ export const callScreen = part('screen of a call', (room: OpenRoom) => {
     recording: callRecording.of(room),
     invite,
     board,
+    showChats: () => destinations.of(room.page).showDestination('chats'),
   });
   return { views };
 });

@@ -1,12 +1,13 @@
 import { commandKey } from '../../../lib/menu-commands.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import { whileInSight } from '../open/out-of-sight.ts';
 import { followAgentHearing } from './agents/hearing.ts';
 import { type CallChat, openChatInstead } from './area/call-chat.ts';
-import { fitCall, windowSize } from './area/call-fit.ts';
+import { type CallFit, fitCall, windowSize } from './area/call-fit.ts';
 import { leavesChat, openChatBeside } from './area/chat-beside.ts';
 import { createFullScreen } from './area/full-screen.ts';
-import { CallBarSettler, callBarMode } from './call-bar-mode.ts';
+import { type CallBarMode, CallBarSettler, callBarMode } from './call-bar-mode.ts';
 import type { CallPeople, PeoplePhotos } from './call-people.ts';
 import type { SharedScreen } from './call-tiles.ts';
 import { drawCall, drawChatBar, drawViewChoice } from './call-view.tsx';
@@ -49,7 +50,14 @@ export type ShowCallNeeds = {
   board(): { readonly isOpen: boolean; onChange(listener: () => void): () => void };
 };
 
-/** Shows the call that this device is on, while its room is on screen. */
+/** Null where the chat stands below the call. */
+function chatPlaceIn({ chat, oneAtATime, isPhone }: CallFit, mode: CallBarMode): ChatPlace | null {
+  if (isPhone) return 'instead';
+  if (mode !== 'live') return null;
+  return chat ? 'beside' : oneAtATime ? 'instead' : null;
+}
+
+/** Shows the call that this device is on, while its room is in sight. */
 export function showCall(
   room: OpenRoom,
   call: RoomCall,
@@ -75,7 +83,7 @@ export function showCall(
     return chosen.stage;
   };
 
-  page.stage.whileShown(room, (shown) => {
+  whileInSight(room, (shown) => {
     const settler = new CallBarSettler();
     const speakingLine = createSpeakingLine();
     const stageSize = watchSize(redraw);
@@ -119,8 +127,7 @@ export function showCall(
       root.dataset.callPane = mode;
       const fit = fitCall(size);
       root.dataset.callRooms = fit.onlyRounds ? 'rounds' : 'list';
-      if (own && fit.oneAtATime) followChat('instead');
-      else followChat(mode === 'live' && fit.chat ? 'beside' : null);
+      followChat(own && chatPlaceIn(fit, mode));
       if (mode !== 'live') fullScreen?.leave();
       if (!own || !media) {
         clear();
@@ -166,7 +173,7 @@ export function showCall(
           cameraOn: own.tracks.isOn('camera'),
           heldBack: meeting.maySpeak(session.participant) ? null : ONLY_SPEAKERS,
           chat: chat?.bar ?? null,
-          isFullScreen: staged && (fullScreen?.isOn ?? null),
+          isFullScreen: staged && !fit.isPhone ? (fullScreen?.isOn ?? null) : null,
           menu: {
             ...media,
             own,

@@ -1,6 +1,7 @@
 import { part } from '../../../lib/flow/parts.ts';
 import { personNotices } from '../notifications/person-parts.ts';
 import type { OpenRoom } from '../open/open-room.ts';
+import { destinations } from '../open/page-parts.ts';
 import { knownPeople, peopleOffers } from '../people/page-parts.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { waysIntoRoom } from '../room/host.ts';
@@ -8,6 +9,7 @@ import { byId } from '../shell/page-elements.ts';
 import { openInviteDialog } from './invite/invite-dialog.tsx';
 import { answerGuests } from './letting-in/answer-guests.ts';
 import { letsInByHand } from './letting-in/knock-setting.ts';
+import { showKnocks } from './letting-in/show-knocks.ts';
 import { hearLinkEnd } from './link/hear-link-end.ts';
 import { keepChoice } from './link/keep-choice.ts';
 import { keepLinkWorking } from './link/keep-link-working.ts';
@@ -41,7 +43,11 @@ export const waysIntoThisRoom = waysIntoRoom.by((room) => {
 export function guests(room: OpenRoom): void {
   const { person, page, session } = room;
   answerGuests(room, {
-    element: byId('knocks'),
+    knocks: showKnocks(room, {
+      element: byId('knocks'),
+      elsewhere: byId('knocksElsewhere'),
+      showChats: () => destinations.of(page).showDestination('chats'),
+    }),
     approved: createApprovedRooms({ store: person.records, clock: page.clock, lock: page.lock }),
     retired: linkChanges.of(room).retired,
     blocked: knownPeople.of(page).inRooms,

@@ -70,7 +70,7 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
   });
   const pool = (scope: string) => nodes.pool(scope.slice('room:'.length)) ?? connect();
   const said: string[] = [];
-  const window = new EventTarget();
+  const window = Object.assign(new EventTarget(), { document: globalThis.document });
   const stage = createRoomStage();
   const page = {
     window,

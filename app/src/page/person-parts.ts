@@ -11,7 +11,7 @@ import { keysOfProjects, roomsWithBoards, sharedProjects } from '../projects/per
 import { keptRelays } from '../room/facts/person-parts.ts';
 import { photosOfOthers } from '../room/people/person-parts.ts';
 import { takeOwnName } from '../rooms/own-name.ts';
-import { drawings, listOfRooms } from '../rooms/person-parts.ts';
+import { drawings, listOfRooms, ringElsewhere } from '../rooms/person-parts.ts';
 import { workInRooms } from '../tasks/person-parts.ts';
 
 /** Everything that a person has as long as they act at this window. A new subject adds a line. */
@@ -33,6 +33,7 @@ export const PERSON_PARTS: readonly Part<Person>[] = [
   drawings,
   listOfRooms,
   takeOwnName,
+  ringElsewhere,
   workInRooms,
   photosOfOthers,
   contactCards,

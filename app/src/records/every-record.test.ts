@@ -163,6 +163,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   saveRoomStorageNodes(store, roomId, { nodes: [], version: 1 });
   store.set(`quendle.storage-grants.v1.${roomId}`, '{}');
   store.set(`quendle.room-relays.v1.${roomId}`, '{}');
+  store.set(`quendle.recording.v1.${roomId}.${operation}`, '{}');
   const own = { store, roomId, participant: person, clock };
   const receipts = createDeliveryReceipts(own);
   receipts.own([{ id: 'm1', sentAt: NOW }]);

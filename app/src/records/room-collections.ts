@@ -3,7 +3,7 @@ import type { LargeRecordStore, LargeRecords } from '../../../lib/storage/large-
 /**
  * The kinds of records that grow with a room. They lie under the room's id, apart for each person who is in it on this device.
  */
-const KINDS = { tasks: 'tasks of ', board: 'board of ' } as const;
+const KINDS = { tasks: 'tasks of ', board: 'board of ', recording: 'recording of ' } as const;
 
 export const roomCollection = (
   records: Pick<LargeRecordStore, 'of'>,

@@ -282,6 +282,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.node-device.v1.': { of: 'person', room: true, why: 'the key by which a home node knows this device' },
   'quendle.pending.': { of: 'person', room: true, why: 'messages that no relay has yet' },
   'quendle.draft.v1.': { of: 'person', room: true, wasShared: true, why: 'the message that is being written' },
+  'quendle.recording.v1.': {
+    of: 'person',
+    room: true,
+    why: 'a recording of the room’s call that the person has nowhere else; its pieces lie among the large records',
+  },
   'quendle.room-name.v1.': {
     of: 'person',
     room: true,

@@ -2,6 +2,7 @@ import { createListeners } from '../../../lib/flow/listeners.ts';
 import { part } from '../../../lib/flow/parts.ts';
 import type { Person } from '../account/person.ts';
 import { incomingCalls, lastRecording } from '../calls/person-parts.ts';
+import { showRingElsewhere } from '../calls/ring/ring-elsewhere.ts';
 import { messageBox } from '../conversation/page-parts.ts';
 import { waysIn } from '../joining/person-parts.ts';
 import { createCodeEnding } from '../meeting-codes/end-old-codes.ts';
@@ -64,3 +65,17 @@ export const listOfRooms = part('list of rooms', (person: Person) => {
     },
   });
 });
+
+/** Lets the person answer a call whose room is not in sight. */
+export function ringElsewhere(person: Person): void {
+  const page = pageAround.of(person);
+  showRingElsewhere(person, {
+    element: byId('callElsewhere'),
+    incoming: incomingCalls.of(person),
+    isPossible: 'RTCPeerConnection' in page.window,
+    open(roomId) {
+      destinations.of(page).showDestination('chats');
+      waysIn.of(person).openSaved(roomId);
+    },
+  });
+}

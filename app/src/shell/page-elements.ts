@@ -41,6 +41,8 @@ export const PAGE_ELEMENTS = {
   outbox: 'div',
   chatForm: 'form',
   roomOver: 'p',
+  callElsewhere: 'div',
+  knocksElsewhere: 'div',
 } as const satisfies Readonly<Record<string, keyof HTMLElementTagNameMap>>;
 
 type PageElementId = keyof typeof PAGE_ELEMENTS;

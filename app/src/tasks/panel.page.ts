@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import type { NewStep, OwnAssignmentLog } from '../../../lib/assignments/assignment-log.ts';
 import type { AssignmentsView } from '../../../lib/assignments/settle-send.ts';
 import type { Assignment } from '../../../lib/assignments/transitions.ts';
-import { createLife } from '../../../lib/flow/life.ts';
+import { createLife, type Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 import type { OpenRoom } from '../open/open-room.ts';
@@ -39,7 +39,11 @@ function openPanel(assignments: readonly Assignment[] = [], quiet = false) {
     ...createLife(),
     access: { policy: { quiet } },
     session: { participant: ANN, roomId: 'r', participants, chat: { messages: () => [] }, onChange: () => () => {} },
-    page: { window, dialogs: { confirmInRoom: async () => true }, stage: { whileShown() {} } },
+    page: {
+      window,
+      dialogs: { confirmInRoom: async () => true },
+      stage: { whileShown: (_room: unknown, show: (shown: Life) => void) => show(createLife()) },
+    },
     person: { ...createLife(), account: { beforeEnd: () => () => {} } },
   } as unknown as OpenRoom;
   const panel = createTaskPanel(room, { log, people: () => people, onPeople: () => () => {} });

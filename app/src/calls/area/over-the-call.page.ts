@@ -46,3 +46,30 @@ test.each([
   const found = ['#knocks button', '#approvals button', '#status'].map((each) => isInSight(find(each)));
   expect([isSaid, ...found]).toEqual([true, true, true, true]);
 });
+
+test.each([
+  ['a phone', 390, 844],
+  ['a small window', 900, 640],
+])(
+  'on %s, a call that waits can be ended and another one answered wherever the person looks',
+  async (_, width, height) => {
+    await page.viewport(width, height);
+    for (const name of ['callPane', 'callChat', 'mobileView']) delete root.dataset[name];
+    const say = createStatusLine(find('#status'), systemClock, () => {});
+    find('#callDock').hidden = false;
+    find('#callDock').innerHTML =
+      '<h3 id="callDockText">On a call</h3><div class="dock-buttons"><button>End</button></div>';
+    find('#callElsewhere').innerHTML = '<section class="call-ring in-call"><button>Join call</button></section>';
+    find('#shell').dataset.detail = '';
+    const seen = ['chats', 'people', 'boards', 'settings'].map((destination) => {
+      find('#shell').dataset.destination = destination;
+      say({ kind: 'done', text: 'Microphone off' });
+      find('#status').style.pointerEvents = 'auto';
+      const missing = ['#callDock button', '#callElsewhere button', '#status'].filter((each) => !isInSight(find(each)));
+      return [destination, ...missing];
+    });
+    // the list of people takes the place of everything that is said on a phone
+    const people = width < 900 ? ['people', '#status'] : ['people'];
+    expect(seen).toEqual([['chats'], people, ['boards'], ['settings']]);
+  },
+);

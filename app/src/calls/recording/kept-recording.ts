@@ -1,8 +1,9 @@
 import { createListeners } from '../../../../lib/flow/listeners.ts';
+import type { DiskCopy } from './recording-on-disk.ts';
 
 /**
- * The last recording that this person has made. It is on this device alone, and ends with the page: whoever leaves the call or
- * the room still has it.
+ * The last recording that this person has made. It is on this device alone: a person who leaves the call or the room still has
+ * it, and so does one whose program was killed.
  */
 export type KeptRecording = {
   readonly current: { readonly roomId: string; readonly file: File } | null;
@@ -10,8 +11,11 @@ export type KeptRecording = {
   readonly isFinishing: boolean;
   /** The person would lose something. */
   readonly isUnsaved: boolean;
-  /** Takes the place of the one before. Gives null when there is nothing in it, or its room was forgotten meanwhile. */
-  finish(roomId: string, work: Promise<File>): Promise<File | null>;
+  /**
+   * Takes the place of the one before. Gives null when there is nothing in it, or its room was forgotten meanwhile. The copy on the
+   * disk stays as long as the person has the recording nowhere else.
+   */
+  finish(roomId: string, work: Promise<File>, copy: Pick<DiskCopy, 'remove'>): Promise<File | null>;
   /** The person has it elsewhere as well. */
   noteSaved(): void;
   discard(): void;
@@ -23,10 +27,13 @@ export function createKeptRecording(): KeptRecording {
   const changes = createListeners('kept recording');
   let current: KeptRecording['current'] = null;
   let isSaved = false;
+  let onDisk: Pick<DiskCopy, 'remove'> | null = null;
   /** The room of the one that is being finished. */
   let finishing: string | null = null;
 
-  function keep(next: KeptRecording['current']): void {
+  function keep(next: KeptRecording['current'], copy: typeof onDisk): void {
+    onDisk?.remove();
+    onDisk = copy;
     current = next;
     isSaved = false;
     changes.tell();
@@ -42,13 +49,16 @@ export function createKeptRecording(): KeptRecording {
     get isUnsaved() {
       return finishing !== null || (current !== null && !isSaved);
     },
-    async finish(roomId, work) {
+    async finish(roomId, work, copy) {
       finishing = roomId;
       changes.tell();
       try {
         const file = await work;
-        if (finishing === null || file.size === 0) return null;
-        keep({ roomId, file });
+        if (finishing === null || file.size === 0) {
+          copy.remove();
+          return null;
+        }
+        keep({ roomId, file }, copy);
         return file;
       } finally {
         finishing = null;
@@ -57,11 +67,13 @@ export function createKeptRecording(): KeptRecording {
     },
     noteSaved() {
       isSaved = true;
+      onDisk?.remove();
+      onDisk = null;
     },
-    discard: () => keep(null),
+    discard: () => keep(null, null),
     forgetRoom(roomId) {
       if (finishing === roomId) finishing = null;
-      if (current?.roomId === roomId) keep(null);
+      if (current?.roomId === roomId) keep(null, null);
     },
     onChange: changes.add,
   };

@@ -5,12 +5,13 @@ import type { OpenRoom } from '../../open/open-room.ts';
 import type { CallRules } from '../call-rules.ts';
 import type { RoomCall } from '../room-call.ts';
 import type { KeptRecording } from './kept-recording.ts';
+import type { RecordingDisk } from './recording-on-disk.ts';
 import { stoppedText } from './recording-words.ts';
 import type { RunningRecording } from './start-recording.ts';
 
 /** The recording that this device makes of the room's call. */
 export type CallRecording = {
-  readonly running: Omit<RunningRecording, 'pause' | 'resume' | 'stop'> | null;
+  readonly running: Omit<RunningRecording, 'pause' | 'resume' | 'stop' | 'copy'> | null;
   /** Begins, once the person has chosen what to record and all members on the call know; or stops. */
   toggle(): void;
   togglePause(): void;
@@ -20,6 +21,7 @@ export type CallRecording = {
 export type CallRecordingNeeds = CallRules & {
   readonly call: RoomCall;
   readonly kept: KeptRecording;
+  readonly disk: Pick<RecordingDisk, 'begin'>;
   /** The title of the room, with its projects. */
   title(): string;
 };
@@ -29,7 +31,7 @@ const HIDDEN =
   'Video recording paused because this app was hidden. Return and press Resume to continue; the hidden interval is omitted.';
 
 export function createCallRecording(room: OpenRoom, needs: CallRecordingNeeds): CallRecording {
-  const { call, meeting, notices, kept, title } = needs;
+  const { call, meeting, notices, kept, disk, title } = needs;
   const { session, page } = room;
   const { document } = page.window;
   const changes = createListeners('call recording');
@@ -41,7 +43,7 @@ export function createCallRecording(room: OpenRoom, needs: CallRecordingNeeds): 
     if (notices.refusal) throw new Error(notices.refusal);
     const { startRecording } = await import('./start-recording.ts');
     const replaces = kept.current !== null;
-    running = await startRecording(room, { call, meeting, notices, title, replaces, onOver: stop });
+    running = await startRecording(room, { call, meeting, notices, title, replaces, disk, onOver: stop });
     // the person was told that it goes
     if (running) kept.discard();
     changes.tell();
@@ -61,11 +63,12 @@ export function createCallRecording(room: OpenRoom, needs: CallRecordingNeeds): 
 
   async function stop(reason?: string): Promise<void> {
     if (!running) return;
+    const { copy } = running;
     const work = running.stop();
     running = null;
     changes.tell();
     try {
-      const file = await kept.finish(session.roomId, work);
+      const file = await kept.finish(session.roomId, work, copy);
       page.showStatus({ kind: 'done', text: stoppedText(file && formatFileSize(file.size), reason) });
     } catch (error) {
       console.error('A recording could not be put into a file:', error);

@@ -20,6 +20,8 @@ export type CallRecorderNeeds = {
   readonly video: MediaStreamTrack | null;
   readonly mostBytes: number;
   readonly clock: Clock;
+  /** Given every ten seconds what was recorded since. */
+  onPiece?(piece: Blob): void;
   /** It has ended by itself, for this reason. */
   onEnded(reason: string): void;
 };
@@ -31,7 +33,7 @@ const TOO_LARGE = 'it reached the largest file a room can share';
 const STOPPED = 'the browser stopped it';
 
 /** Throws the sentence to show where the engine cannot record. */
-export function createCallRecorder({ video, mostBytes, clock, onEnded }: CallRecorderNeeds): CallRecorder {
+export function createCallRecorder({ video, mostBytes, clock, onPiece, onEnded }: CallRecorderNeeds): CallRecorder {
   const type = recordingType(video ? 'video' : 'audio');
   if (!type) throw new Error(`This browser cannot record ${video ? 'video with audio' : 'audio'}.`);
   const context = new AudioContext();
@@ -81,6 +83,7 @@ export function createCallRecorder({ video, mostBytes, clock, onEnded }: CallRec
     if (data.size === 0) return;
     chunks.push(data);
     bytes += data.size;
+    onPiece?.(data);
     if (bytes >= mostBytes) endItself(TOO_LARGE);
   });
   // after an error, too

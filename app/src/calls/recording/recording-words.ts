@@ -30,6 +30,10 @@ export function stoppedText(size: string | null, reason?: string): string {
     : `Recording stopped${because}: ${size}, on this device only. Share it in the room or save it.`;
 }
 
+/** For a recording that was still running, or not saved, when the program ended. */
+export const broughtBackText = (size: string): string =>
+  `Your recording from before Quendle ended is ready: ${size}, on this device only. Open a room to share or save it.`;
+
 /** Such as "04:09 recorded". */
 export function elapsedText(milliseconds: number): string {
   const seconds = Math.floor(milliseconds / 1000);

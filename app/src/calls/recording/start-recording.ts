@@ -9,6 +9,7 @@ import { createCompositor } from './compositor.ts';
 import { finishFile } from './finish-file.ts';
 import { type CallNow, leftOutOfVideo, recordableScreens, recordedCall } from './recorded-call.ts';
 import { createCallRecorder } from './recorder.ts';
+import type { DiskCopy, RecordingDisk } from './recording-on-disk.ts';
 import { askWhatToRecord } from './recording-sheet.tsx';
 import { recordingFileName } from './recording-types.ts';
 
@@ -22,6 +23,7 @@ export type RunningRecording = {
   resume(): void;
   /** At once, also where the file takes a moment. */
   stop(): Promise<File>;
+  readonly copy: DiskCopy;
 };
 
 export type StartRecordingNeeds = CallRules & {
@@ -30,6 +32,7 @@ export type StartRecordingNeeds = CallRules & {
   title(): string;
   /** The recording before would go. */
   readonly replaces: boolean;
+  readonly disk: Pick<RecordingDisk, 'begin'>;
   /** It cannot go on. Without a reason where the person has left the call. */
   onOver(reason?: string): void;
 };
@@ -38,6 +41,8 @@ export type StartRecordingNeeds = CallRules & {
 const MOST_BYTES = Math.floor(ENVELOPE_MAX_FILE_BYTES * 0.95);
 const LOOK_MS = 1000;
 const CONFIRM_MS = 5 * 60_000;
+const NOT_ON_DISK =
+  'This device has no space to keep your recording while it runs. It goes on, but is lost if Quendle ends before you save it.';
 
 /** Asks what to record, tells everybody, and begins. Null when the person does not want to, or the call is another by then. */
 export async function startRecording(room: OpenRoom, needs: StartRecordingNeeds): Promise<RunningRecording | null> {
@@ -88,8 +93,19 @@ export async function startRecording(room: OpenRoom, needs: StartRecordingNeeds)
       capture === 'audio' ? null : createCompositor({ layout: capture, document, clock, look, onFailed: onOver });
     if (picture) life.onClose(picture.close);
     const video = picture?.track ?? null;
-    const recorder = createCallRecorder({ video, mostBytes: MOST_BYTES, clock, onEnded: onOver });
-    const startedAt = clock.nowMs();
+    /** Null until everything stands: of a recording that did not begin, nothing goes to the disk. */
+    let onDisk: DiskCopy | null = null;
+    const recorder = createCallRecorder({
+      video,
+      mostBytes: MOST_BYTES,
+      clock,
+      onPiece: (piece) => onDisk?.add(piece),
+      onEnded: onOver,
+    });
+    // not waited for: the notice has to end also while the page goes
+    life.onClose(() => void recorder.stop());
+    const name = recordingFileName(clock.nowMs(), recorder.type);
+    const [type = ''] = recorder.type.split(';');
 
     /** What one hears here, and what one says. */
     const heard = () => {
@@ -109,6 +125,11 @@ export async function startRecording(room: OpenRoom, needs: StartRecordingNeeds)
     life.onClose(every(clock, CONFIRM_MS, () => void notice.confirm().catch(unconfirmed)));
     follow();
 
+    const { roomId, participant } = session;
+    const copy = needs.disk.begin({ roomId, participant, name, type }, () =>
+      page.showStatus({ kind: 'problem', text: NOT_ON_DISK }),
+    );
+    onDisk = copy;
     return {
       capture,
       get bytes() {
@@ -131,10 +152,9 @@ export async function startRecording(room: OpenRoom, needs: StartRecordingNeeds)
       async stop() {
         const recorded = recorder.stop();
         void life.close();
-        const [type] = recorder.type.split(';');
-        const name = recordingFileName(startedAt, recorder.type);
-        return finishFile(new File([await recorded], name, { type: type as string }));
+        return finishFile(new File([await recorded], name, { type }));
       },
+      copy,
     };
   } catch (error) {
     void life.close();

@@ -132,6 +132,28 @@ test('a chat goes on ringing while it comes on screen', async () => {
   expect([rings.length, calls.isRinging(CHAT)]).toEqual([2, true]);
 });
 
+test('a call can be answered wherever the person looks, and only where it is heard', () => {
+  const { calls, hear } = sitDown();
+  const elsewhere = () => calls.elsewhere.map(({ call }) => call.id);
+  hear.isHeard = false;
+  calls.follow(CHAT, callOf('muted'));
+  expect([calls.isRinging(CHAT), elsewhere()]).toEqual([true, []]);
+  hear.isHeard = true;
+  calls.follow(CHAT, callOf('a'));
+  expect(elsewhere()).toEqual(['a']);
+  const turnAway = calls.shownInRoom(CHAT);
+  expect(elsewhere()).toEqual([]);
+  turnAway();
+  expect(elsewhere()).toEqual(['a']);
+
+  // the room is on its way to the screen, and takes the answer once
+  calls.answer(CHAT);
+  expect([elsewhere(), calls.takeAnswer(CHAT), calls.takeAnswer(CHAT)]).toEqual([[], true, false]);
+  calls.answer(CHAT);
+  calls.follow(CHAT, null);
+  expect(calls.takeAnswer(CHAT)).toBe(false);
+});
+
 test('two windows ring as one, and either can end it', async () => {
   const { calls, clock, shown, rings, openWindow } = sitDown();
   const other = openWindow().calls;

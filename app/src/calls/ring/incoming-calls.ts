@@ -17,9 +17,17 @@ export type IncomingCalls = {
   /** All calls in rooms that are not open. A room on its way to the screen goes on ringing. */
   followOthers(calls: readonly CallNews[], isOpen: (roomId: string) => boolean): void;
   isRinging(roomId: string): boolean;
+  /** The calls that are heard, and that no room on screen shows. */
+  readonly elsewhere: readonly CallNews[];
+  /** The room shows its calls itself, until the end that this gives is called. */
+  shownInRoom(roomId: string): () => void;
+  /** The person comes, and their room is on its way to the screen. */
+  answer(roomId: string): void;
+  /** Gives once whether the person has answered before the room was in sight. */
+  takeAnswer(roomId: string): boolean;
   /** The person has seen it, and does not come. */
   dismiss(roomId: string): void;
-  /** It begins to ring somewhere, or ends. */
+  /** It begins to ring somewhere, is answered, or ends. */
   onChange(listener: () => void): () => void;
 };
 
@@ -48,19 +56,22 @@ type CalledRoom = {
   readonly decider: RingDecider;
   /** When it was heard ringing since the person was last on a call there. */
   heardAt: readonly number[];
-  ring: Life | null;
+  ring: { readonly life: Life; readonly news: CallNews; readonly isHeard: boolean } | null;
 };
 
 export function createIncomingCalls(needs: IncomingCallsNeeds): IncomingCalls {
   const { clock, person, windowCall, isHeard, deliver, sound, lockIfFree, channel } = needs;
   const changes = createListeners('incoming calls');
   const rooms = new Map<string, CalledRoom>();
+  const inSight = new Set<string>();
+  let answered: string | null = null;
 
   function end(roomId: string): void {
     const room = rooms.get(roomId);
     if (!room?.ring) return;
-    void room.ring.close();
+    void room.ring.life.close();
     room.ring = null;
+    if (answered === roomId) answered = null;
     changes.tell();
   }
 
@@ -83,11 +94,12 @@ export function createIncomingCalls(needs: IncomingCallsNeeds): IncomingCalls {
     end(roomId);
     if (seconds >= RING_SECONDS) return;
     const ring = createLife();
-    room.ring = ring;
     ring.onClose(clock.later(() => end(roomId), (RING_SECONDS - seconds) * 1000));
     const now = clock.steadyMs();
     const lately = room.heardAt.filter((at) => now - at < UNANSWERED_MS);
-    if (isHeard(roomId) && lately.length < MOST_UNANSWERED) {
+    const rings = isHeard(roomId) && lately.length < MOST_UNANSWERED;
+    room.ring = { life: ring, news, isHeard: rings };
+    if (rings) {
       room.heardAt = [...lately, now];
       ring.onClose(needs.onHeard(() => isHeard(roomId) || end(roomId)));
       // each window of the program hears of the call
@@ -124,6 +136,27 @@ export function createIncomingCalls(needs: IncomingCallsNeeds): IncomingCalls {
       for (const [roomId, { ring }] of rooms) if (ring && !called.has(roomId) && !isOpen(roomId)) follow(roomId, null);
     },
     isRinging: (roomId) => Boolean(rooms.get(roomId)?.ring),
+    get elsewhere() {
+      const ringing = [...rooms.values()].flatMap(({ ring }) => (ring?.isHeard ? ring.news : []));
+      return ringing.filter(({ roomId }) => roomId !== answered && !inSight.has(roomId));
+    },
+    shownInRoom(roomId) {
+      inSight.add(roomId);
+      changes.tell();
+      return () => {
+        inSight.delete(roomId);
+        changes.tell();
+      };
+    },
+    answer(roomId) {
+      answered = roomId;
+      changes.tell();
+    },
+    takeAnswer(roomId) {
+      if (answered !== roomId) return false;
+      answered = null;
+      return true;
+    },
     dismiss(roomId) {
       end(roomId);
       channel.postMessage(roomId);

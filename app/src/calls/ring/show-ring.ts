@@ -1,5 +1,6 @@
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { whileInSight } from '../../open/out-of-sight.ts';
 import type { PeoplePhotos } from '../call-people.ts';
 import { callOnText } from '../call-words.ts';
 import type { RoomCall } from '../room-call.ts';
@@ -18,7 +19,7 @@ const HEARD_AFTER_MS = 2500;
 /** Says over the conversation that somebody calls, and later that a call is on. */
 export function showRing(room: OpenRoom, call: RoomCall, { element, photos, incoming }: RingNeeds): void {
   const { session, page } = room;
-  const { clock, stage } = page;
+  const { clock } = page;
   const { roomId } = session;
   const enteredAt = clock.steadyMs();
 
@@ -35,10 +36,13 @@ export function showRing(room: OpenRoom, call: RoomCall, { element, photos, inco
       nameOf: labelsInRoom(session),
     };
     incoming.follow(roomId, news);
+    // the caller may have given up while the room opened
+    if (main && incoming.takeAnswer(roomId)) join();
   }
 
   function join(): void {
-    call.press();
+    if (incoming.isRinging(roomId)) call.answer();
+    else call.press();
     incoming.dismiss(roomId);
   }
 
@@ -57,9 +61,10 @@ export function showRing(room: OpenRoom, call: RoomCall, { element, photos, inco
 
   room.onClose(() => incoming.follow(roomId, null));
   room.onClose(call.onChange(follow));
+  room.onClose(incoming.onChange(() => call.main && incoming.takeAnswer(roomId) && join()));
   room.onClose(clock.later(follow, HEARD_AFTER_MS));
   follow();
-  stage.whileShown(room, (shown) => {
+  whileInSight(room, (shown) => {
     const draw = () =>
       drawCallNotice(element, notice(), {
         join: call.isPossible ? join : null,
@@ -67,7 +72,8 @@ export function showRing(room: OpenRoom, call: RoomCall, { element, photos, inco
       });
     shown.onClose(call.onChange(draw));
     shown.onClose(incoming.onChange(draw));
-    shown.onClose(() => drawCallNotice(element, null, { join: null, dismiss() {} }));
+    shown.onClose(incoming.shownInRoom(roomId));
+    shown.onClose(() => drawCallNotice(element, null));
     draw();
   });
 }

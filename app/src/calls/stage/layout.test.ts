@@ -63,11 +63,19 @@ test('small pictures give way until all are in sight, as long as one sees who it
     const last = layout.people.get(`${count - 1}`) as Rect;
     return [layout.stripSide, last.width, last.x + last.width <= width && last.y + last.height <= height];
   };
-  expect([lastOf(3, 1000, 600), lastOf(5, 1000, 600), lastOf(5, 1280, 600), lastOf(9, 1000, 600)]).toEqual([
+  const seen = [
+    lastOf(3, 1000, 600),
+    lastOf(5, 1000, 600),
+    lastOf(5, 1280, 600),
+    lastOf(3, 393, 400),
+    lastOf(12, 1000, 600),
+  ];
+  expect(seen).toEqual([
     ['bottom', 206, true],
     ['bottom', 184, true],
     ['right', 186, true],
-    ['bottom', 160, false],
+    ['bottom', 115, true],
+    ['bottom', 96, false],
   ]);
 });
 

@@ -53,6 +53,8 @@ const GAP = 14;
 const MARGIN = 10;
 const SMALLEST_TILE = 160;
 const LARGEST_STRIP_TILE = 256;
+/** A face can still be told from another, with its name below. */
+const SMALLEST_STRIP_TILE = 96;
 /** The part of the longer side that the small pictures take. */
 const STRIP_PART = 0.21;
 const MOST_ON_PAGE = 9;
@@ -206,7 +208,7 @@ function splitStage(inner: Rect, count: number, before: StripSide | null): Split
   const wanted = clamp(Math.round(longest * STRIP_PART), SMALLEST_TILE, LARGEST_STRIP_TILE);
   /** Small enough for all of them, as long as one sees who it is. */
   const tileFor = (free: number) => {
-    const width = clamp(Math.floor(free), SMALLEST_TILE, wanted);
+    const width = clamp(Math.floor(free), SMALLEST_STRIP_TILE, wanted);
     return { width, height: Math.floor(width / LANDSCAPE) };
   };
   const gaps = (count - 1) * GAP;

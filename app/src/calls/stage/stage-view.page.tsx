@@ -165,6 +165,19 @@ test('nothing lies over a screen that would show itself', () => {
   ]);
 });
 
+test('the round of a member whose name is not theirs alone has the first letters of the name, and none of the key', () => {
+  const noCamera = { cameras: [], hasCamera: false };
+  const roundOf = (name: string) => {
+    open(['ann', 'me'], [], { name, ...noCamera });
+    return find('[data-participant="ann"] .avatar').textContent;
+  };
+  expect(['Mira (npub183e2m…rcm2)', 'Mira Lind (npub183e2m…rcm2)', 'Mira Lind'].map(roundOf)).toEqual([
+    'M',
+    'ML',
+    'ML',
+  ]);
+});
+
 test('the name of a member who is being called says that they have not come yet', () => {
   open(['ann', 'me'], [], { called: 'ringing', cameras: [], hasCamera: false });
   expect(find('.called h3').textContent).toBe('Calling ann…');

@@ -161,9 +161,12 @@ const Picture = ({ video, role, isOwn }: CallPicture) => (
   />
 );
 
+/** Where names look alike, the key stands behind them. */
+const KEY_BEHIND = / \(npub1\S*\)$/u;
+
 /** Of the first name and the last. */
-export function initialsOf(name: string): string {
-  const words = name.trim().split(/\s+/u);
+function initialsOf(name: string): string {
+  const words = name.replace(KEY_BEHIND, '').trim().split(/\s+/u);
   const ends = words.length > 1 ? [words[0], words.at(-1)] : [words[0]];
   return (
     ends

@@ -18,6 +18,7 @@ import { noteInvited } from '../../records/invited-people.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
 import { answerGuests } from './answer-guests.ts';
 import { setAsks } from './knock-setting.ts';
+import { showKnocks } from './show-knocks.ts';
 
 type Before = {
   readonly wrote: readonly { readonly participant: string; readonly name: string }[];
@@ -34,13 +35,21 @@ const [ANN, BOB, CEM, DOT, EVE, JONAS] = ['a1', 'b2', 'c3', 'd4', 'e5', 'f6'].ma
   string,
 ];
 
+/** For the cards of the room in sight, and for those of others. */
+function twoPlaces(): readonly [HTMLElement, HTMLElement] {
+  const place = () => document.body.appendChild(document.createElement('div'));
+  return [place(), place()];
+}
+
+const showChats = vi.fn();
+
 /**
  * A room that people ask for its newer keys who were let in by nobody. Bob is there, the others wrote there, and the person knows them
  * from elsewhere.
  */
 function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Before> = {}) {
   const clock = createFakeClock();
-  const element = document.body.appendChild(document.createElement('div'));
+  const [element, elsewhere] = twoPlaces();
   const room = createRoomContext('link', 'Choir');
   const letIn = vi.fn();
   const messages = wrote.map((each, index) => ({ id: `${index}`, sentAt: index, text: 'Hello', ...each }));
@@ -56,13 +65,14 @@ function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Bef
   const joined = {
     session,
     person: { records: personInMemory() },
-    page: { clock, stage },
+    page: { clock, stage, window },
     say() {},
   };
   const answered = vi.fn();
   const knocked = vi.fn(() => answered);
-  answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    element,
+  const open = Object.assign(room, joined) as unknown as OpenRoom;
+  answerGuests(open, {
+    knocks: showKnocks(open, { element, elsewhere, showChats }),
     approved: { epochToGrant: vi.fn() },
     metInRoom: (pubkey) => (met[pubkey] ? { name: met[pubkey], room: 'Summer at the lake' } : null),
     retired() {},
@@ -70,7 +80,7 @@ function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Bef
     blocked: { has: (participant) => participant === DOT },
   });
   const { tell: asks } = room.unknownGuests;
-  return { clock, element, stage, letIn, knocked, answered, asks };
+  return { clock, element, elsewhere, room, stage, letIn, knocked, answered, asks };
 }
 
 test('a guest who has the room’s secret without being let in gets newer keys once a member agrees', async () => {
@@ -136,9 +146,30 @@ test('a card stays as long as the guest asks, and only a no brings ten minutes o
   stage.show(null);
 });
 
+test('a guest at the door of a room that waits in the dock has a card that names the room', async () => {
+  const { element, elsewhere, room, stage, letIn, asks } = openRoomWithUnknown();
+  stage.hold(room);
+  stage.show(null);
+  asks({ participant: BOB, device: 'ab'.repeat(32) });
+  const said = () => [element, elsewhere].map(({ textContent }) => textContent?.match(/Bob wants to join[^.]*\./)?.[0]);
+  expect(said()).toEqual([undefined, 'Bob wants to join Choir.']);
+  await page.getByRole('button', { name: 'Open room' }).click();
+  expect([said(), stage.shown, showChats.mock.calls.length]).toEqual([['Bob wants to join.', undefined], room, 1]);
+
+  // settings stand in front of it
+  const turnTo = (destination: 'settings' | 'chats') =>
+    document.dispatchEvent(new CustomEvent('shell:destination', { detail: { destination } }));
+  turnTo('settings');
+  expect(said()).toEqual([undefined, 'Bob wants to join Choir.']);
+  await page.getByRole('button', { name: 'Let in' }).click();
+  await expect.poll(() => letIn.mock.calls).toEqual([[BOB]]);
+  expect(said()).toEqual([undefined, undefined]);
+  stage.show(null);
+});
+
 /** A room that asks about its guests, with somebody in it who may let them in. */
 function openRoomThatAsks() {
-  const element = document.body.appendChild(document.createElement('div'));
+  const [element, elsewhere] = twoPlaces();
   const relay = createMemoryRelay();
   const { invitation, inviterSk } = createRoomInvitation();
   const room = createRoomContext('link', 'Choir');
@@ -163,10 +194,11 @@ function openRoomThatAsks() {
     isRemoved: (participant: string) => removed.has(participant),
   };
   const records = personInMemory();
-  const tools = { person: { records }, page: { clock: systemClock, stage }, say() {} };
+  const tools = { person: { records }, page: { clock: systemClock, stage, window }, say() {} };
   const joined = { session, transport: relay.connect(), ...tools };
-  answerGuests(Object.assign(room, joined) as unknown as OpenRoom, {
-    element,
+  const open = Object.assign(room, joined) as unknown as OpenRoom;
+  answerGuests(open, {
+    knocks: showKnocks(open, { element, elsewhere, showChats }),
     approved: { epochToGrant: vi.fn() },
     metInRoom: () => null,
     retired() {},

@@ -12,6 +12,7 @@ import { createRoomContext, type RoomAccess } from '../../open/room-context.ts';
 import { createRoomStage } from '../../open/room-stage.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
 import { answerGuests } from './answer-guests.ts';
+import { createKnocks } from './knocks.ts';
 
 test.each([
   ['may let others in', 1, 0, 1],
@@ -48,7 +49,7 @@ test.each([
   const page = { clock, stage: createRoomStage() };
   const open = Object.assign(room, joined, { page, person: { records: personInMemory() }, say() {} });
   answerGuests(open as unknown as OpenRoom, {
-    element: {} as HTMLElement,
+    knocks: createKnocks({ clock, onChange() {} }),
     approved: { epochToGrant: vi.fn() },
     metInRoom: () => null,
     retired() {},

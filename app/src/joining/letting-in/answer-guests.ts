@@ -13,13 +13,11 @@ import type { LinkChanges } from '../link/link-changes.ts';
 import { type Responder, responderOf } from '../link/link-rights.ts';
 import { answerAtNode } from './answer-at-node.ts';
 import { answerLink } from './answer-link.ts';
-import { createKnocks, type Guest } from './knocks.ts';
-import { drawKnocks } from './knocks-view.tsx';
+import type { Guest, Knocks } from './knocks.ts';
 import { removalsBefore } from './removed-before.ts';
 
 export type AnswerGuestsNeeds = {
-  /** `knocks` of the page's own markup. */
-  readonly element: HTMLElement;
+  readonly knocks: Knocks;
   readonly approved: Pick<ApprovedRooms, 'epochToGrant'>;
   readonly retired: LinkChanges['retired'];
   readonly blocked: Pick<BlockList, 'has'>;
@@ -36,9 +34,9 @@ const QUIET_MS = 10 * 60 * 1000;
 
 /** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
 export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
-  const { element, approved, retired, blocked, metInRoom, knocked } = needs;
+  const { knocks, approved, retired, blocked, metInRoom, knocked } = needs;
   const { session, person, page, say } = room;
-  const { clock, stage } = page;
+  const { clock } = page;
   /** After a no, by the steady clock. */
   const quietUntil = new Map<string, number>();
   /** Accounts that were let in and have not come: their line may have been down just then, or their link was replaced. */
@@ -47,17 +45,6 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     for (const { participant } of here) awaited.delete(participant);
   };
   room.onClose(session.onChange(arrived));
-  let draw = () => {};
-  const knocks = createKnocks({ clock, onChange: () => draw() });
-  room.onClose(knocks.close);
-  stage.whileShown(room, (shown) => {
-    draw = () => drawKnocks(element, knocks.cards, knocks.answer);
-    shown.onClose(() => {
-      draw = () => {};
-      drawKnocks(element, [], knocks.answer);
-    });
-    draw();
-  });
   const removed = removalsBefore(room);
 
   /** A guest may come under the name, and with the account, of a person who is known here. */

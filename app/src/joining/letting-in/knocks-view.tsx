@@ -10,13 +10,19 @@ const LABELS: Readonly<Record<KnockAnswer, string>> = {
   dismiss: 'Dismiss',
 };
 
+/** The room at whose door the guests stand, where it is not in sight. */
+export type RoomElsewhere = { readonly title: string; open(): void };
+
 export function drawKnocks(
   element: HTMLElement,
   knocks: readonly Knock[],
   answer: (id: string, answer: KnockAnswer) => void,
+  room: RoomElsewhere | null = null,
 ): void {
   render(
-    knocks.map((knock) => <Card key={knock.guest.id} {...knock} answer={(by) => answer(knock.guest.id, by)} />),
+    knocks.map((knock) => (
+      <Card key={knock.guest.id} {...knock} room={room} answer={(by) => answer(knock.guest.id, by)} />
+    )),
     element,
   );
 }
@@ -28,14 +34,22 @@ const Card = ({
   status,
   answers,
   busy,
+  room,
   answer,
-}: Knock & { answer: (by: KnockAnswer) => void }) => (
+}: Knock & { readonly room: RoomElsewhere | null; answer(by: KnockAnswer): void }) => (
   // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame and a legend along
   <div class="knock" role="group" aria-label={`${name}’s join request`}>
     <PersonAvatar pubkey={guest.account ?? guest.device} name={name} picture={null} />
     <div class="knock-words">
       <p>
-        <strong dir="auto">{name}</strong> wants to join.
+        <strong dir="auto">{name}</strong> wants to join
+        {room && (
+          <>
+            {' '}
+            <strong dir="auto">{room.title}</strong>
+          </>
+        )}
+        .
       </p>
       <MetLine met={guest.met} />
       {guest.warning && (
@@ -51,6 +65,11 @@ const Card = ({
       )}
     </div>
     <div class="knock-buttons">
+      {room && (
+        <button type="button" onClick={room.open}>
+          Open room
+        </button>
+      )}
       {answers.map((each) => (
         <button
           key={each}

@@ -13,6 +13,7 @@ import type { AskToJoin } from '../asking/ask-to-join.ts';
 import { inviteModel } from '../invite/invite-model.ts';
 import { answerGuests } from '../letting-in/answer-guests.ts';
 import { setAsks } from '../letting-in/knock-setting.ts';
+import { showKnocks } from '../letting-in/show-knocks.ts';
 import { nobodyBlocked, openWindow } from '../ways-in-fixture.ts';
 import { followLink } from './follow-link.ts';
 import { hearLinkEnd } from './hear-link-end.ts';
@@ -43,7 +44,7 @@ function setUp() {
       followLink(room);
       hearLinkEnd(room, changes.retired);
       answerGuests(room, {
-        element: cards,
+        knocks: showKnocks(room, { element: cards, elsewhere: cards, showChats() {} }),
         approved: { epochToGrant: vi.fn() },
         metInRoom: () => null,
         retired: changes.retired,

@@ -56,6 +56,18 @@ test('a summary names no one as present while no relay can tell', () => {
   expect(here()).toBeNull();
 });
 
+test('members on a call are named as that, and those who are only there are not', () => {
+  const summaries = createRoomSummaries(() => {});
+  const { source } = createWatchedRoom();
+  const call = { id: 'c'.repeat(32), since: 1, devices: [] };
+  const people = ['Dan', 'Cem', 'Ben'].map((name, index) => {
+    return { participant: `${index}`.repeat(64), name, agent: false, call: name === 'Cem' ? null : call };
+  });
+  const present = () => people as unknown as readonly Participant[];
+  summaries.ask('choir', { ...source, watch: { ...source.watch, present } });
+  expect(summaries.of(saved('choir'))?.here).toBe('Dan and Ben are on a call');
+});
+
 test('a member whose message bears no name is called as they were when they were seen last', () => {
   const summaries = createRoomSummaries(() => {});
   const { source, arrive } = createWatchedRoom();

@@ -1,9 +1,9 @@
 import { buildConversation } from '../../../../lib/chat/conversation-view.ts';
 import { type ChatMessage, isPlainMessage } from '../../../../lib/chat/message.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
-import { everybodyIn } from '../../../../lib/session/people-view.ts';
+import { callsAmong, everybodyIn, type Participant } from '../../../../lib/session/people-view.ts';
 import type { SessionPerson } from '../../../../lib/session/session-options.ts';
-import { labelPeople } from '../../conversation/log/person-label.ts';
+import { labelPeople, type PersonLabel } from '../../conversation/log/person-label.ts';
 import { isOneself, type Oneself } from '../../conversation/oneself.ts';
 import { replySnippet } from '../../conversation/text/message-words.ts';
 import type { RoomNews } from '../../notifications/notices.ts';
@@ -16,7 +16,7 @@ export type RoomSummary = {
   readonly name: string | null;
   readonly logo: StillImage | null;
   readonly unread: number;
-  /** Who is there, such as "Ann and Ben are here". Null when the reader would be alone. */
+  /** Who is there, such as "Ann and Ben are here", or on a call. Null when the reader would be alone. */
   readonly here: string | null;
   readonly latest: LatestMessage | null;
 };
@@ -50,7 +50,7 @@ export function summaryOf(
     logo: watch.logo ?? null,
     unread: unread.length,
     news: { unread, nameOf: label },
-    here: watch.connected ? whoIsHere(others.map(({ participant }) => label(participant))) : null,
+    here: watch.connected ? whoIsHere(others, label) : null,
     latest: latest && {
       by: isOneself(reader, latest.participant) ? 'You' : label(latest.participant),
       text: replySnippet(latest),
@@ -61,12 +61,16 @@ export function summaryOf(
 
 const MOST_NAMES = 3;
 
-function whoIsHere(names: readonly string[]): string | null {
+/** A call counts for more than presence, so the members who are on it are named alone. */
+function whoIsHere(others: readonly Participant[], label: PersonLabel): string | null {
+  const [call] = callsAmong(others);
+  const [people, where] = call ? [call.participants, 'on a call'] : [others, 'here'];
+  const names = people.map(({ participant }) => label(participant));
   const rest = names.length - MOST_NAMES;
   const named = rest > 0 ? [...names.slice(0, MOST_NAMES), `${rest} more`] : names;
   const last = named.at(-1);
   if (last === undefined) return null;
-  return named.length === 1 ? `${last} is here` : `${named.slice(0, -1).join(', ')} and ${last} are here`;
+  return named.length === 1 ? `${last} is ${where}` : `${named.slice(0, -1).join(', ')} and ${last} are ${where}`;
 }
 
 function latestOf(messages: readonly ChatMessage[]): ChatMessage | null {
