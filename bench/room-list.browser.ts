@@ -27,6 +27,7 @@ function openList(count: number): () => number {
   const { draw } = createRoomListScreen({
     element,
     seconds: createSecondHand(systemClock),
+    isInUse: () => false,
     pins: () => new Set<string>(),
     timeOfDay: () => '08:31',
     summary: ({ roomId }) => summaries.get(roomId) ?? null,
@@ -37,6 +38,7 @@ function openList(count: number): () => number {
       open() {},
       pin() {},
       forget() {},
+      forgetRequest() {},
       tidyUp() {},
       dismiss() {},
       notifications: () => ({ level: 'inherit', mute: null, choose() {}, muteFor() {} }),

@@ -49,3 +49,28 @@ test('Ada lets guests into her room one by one, opens it for good, and replaces 
   expect(await ada.evaluate(`document.getElementById('roomTitle').innerText`)).toBe('Choir');
   await Promise.all([ada, ben, cem].map((person) => person.close()));
 });
+
+test('a guest who starts the program anew while they wait finds the room in the list, and asks again there', async () => {
+  const ada = await start('Ada at work');
+  let ben = await start('Ben at work');
+  await ada.clicks('Start a room');
+  await ada.fills('Room name (optional)', 'Reading circle');
+  await ada.fills('Your name', 'Ada');
+  await ada.evaluate(`document.getElementById('roomAsk').click()`);
+  await ada.clicks('Start a room');
+  await ben.opens(await ada.invites());
+  await ben.fills('Your name', 'Ben');
+  await ben.clicks('Request to join');
+  await ada.sees('Ben wants to join.');
+  await ben.close();
+
+  ben = await start('Ben at work');
+  await ben.sees('Asked to join');
+  await ben.clicks('Reading circle');
+  await ben.sees('Waiting for a member who can admit guests.');
+  await ada.clicks('Let in');
+  await ben.write('Here I am');
+  await ada.sees('Here I am');
+  expect(await ben.screen()).not.toContain('Asked to join');
+  await Promise.all([ada.close(), ben.close()]);
+});

@@ -29,6 +29,10 @@ test('members answer each other with any emoji, and send stickers and GIFs', asy
   await expect
     .poll(() => ben.evaluate<string[]>(pictures))
     .toEqual(['Sticker: Laugh laugh.webp', 'GIF: Coffee coffee.animated.webp']);
+  await ben.clicks('Expand Coffee');
+  const large = `(({ alt, width }) => [alt, width])(document.querySelector('dialog[open] img.loaded') ?? {})`;
+  await expect.poll(() => ben.evaluate(large)).toEqual(['GIF: Coffee', 320]);
+  await ben.clicks('Close');
   await Promise.all([ada.close(), ben.close()]);
 });
 

@@ -47,6 +47,25 @@ test('while one room is on screen, the list tells what is new in another one', a
   await Promise.all([ada.close(), ann.close()]);
 });
 
+/** Without it, a window that is not on the screen has no mouse. */
+const MOUSE = '--blink-settings=primaryPointerType=4,availablePointerTypes=4';
+
+test('a member who chooses a room with the mouse writes there at once', async () => {
+  const ada = await startPerson({ relay: relay.url, extraFlags: [MOUSE] });
+  const focused = () => ada.evaluate<string>('document.activeElement.id');
+  await ada.startsRoom('Ada', 'Boats');
+  await expect.poll(focused).toBe('chatInput');
+  await ada.clicks('Close this room');
+  for (const visit of ['from elsewhere', 'once more']) {
+    await ada.clicks('Boats');
+    await expect.poll(focused, { message: visit }).toBe('chatInput');
+  }
+  await ada.types('Ahoy');
+  await ada.clicks('Send');
+  await ada.sees('Ahoy');
+  await ada.close();
+});
+
 const CONTROL = 2;
 
 test('a member finds a room by its name and opens it with the keyboard alone', async () => {

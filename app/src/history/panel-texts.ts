@@ -8,6 +8,8 @@ export const TEXTS = {
   cannotSeal: 'This signer cannot make the private NIP-44 handoff required for recovery.',
   noBox:
     'Add your own current contact card, then choose Check box. Recovery is offered only after its signed claim and current status verify this account as master or stash.',
+  whereCardsAre:
+    'You add your card under People, with “Paste a contact card or its link…”. It then stands on this page, with “Check box status” below it.',
   noRelay: 'Choose at least one readable default relay before recovering history.',
   reading: 'Reading the selected relay windows…',
   busy: 'This history is being brought home, or some of it is being deleted. Try again when that is done.',

@@ -19,6 +19,7 @@ export function RecoveryPanel({ recovery, canSeal }: RecoveryPanelProps) {
       </span>
       <h2 id="historyRecoveryTitle">Bring recent Nostr history home</h2>
       <p role="status">{recovery.status ?? status}</p>
+      {status === TEXTS.noBox && <p class="hint">{TEXTS.whereCardsAre}</p>}
       {isOn && report && (
         <div class="server-meter">
           <progress aria-label="How much is done" max={1} value={report.share} />

@@ -4,15 +4,23 @@ import { whoAsks } from '../account/who-goes-in.ts';
 import { pageAround } from '../open/person-parts.ts';
 import { knownPeople } from '../people/page-parts.ts';
 import { createAskToJoin } from './asking/ask-to-join.ts';
+import { createAskedRooms } from './asking/asked-rooms.ts';
 import { loadRoomParts } from './host.ts';
 import { createWaysIn } from './ways-in.ts';
+
+export const roomsAsked = part('rooms that were asked for', (person: Person) => {
+  const { clock } = pageAround.of(person);
+  return createAskedRooms({ records: person.records, clock, life: person });
+});
 
 /** How rooms come on screen. */
 export const waysIn = part('ways into rooms', (person: Person) => {
   const page = pageAround.of(person);
   const { clock, relays } = page;
   const { account, records, name, rename, reconnect } = person;
+  const asked = roomsAsked.of(person);
   const askToJoin = createAskToJoin({
+    asked,
     clock,
     name,
     rename,
@@ -21,6 +29,7 @@ export const waysIn = part('ways into rooms', (person: Person) => {
   });
   return createWaysIn(person, page, {
     askToJoin,
+    asked,
     blocked: knownPeople.of(page).inRooms,
     loadParts: loadRoomParts.of(page),
   });

@@ -23,6 +23,7 @@ import { withWindowRecords } from '../records/window-records.ts';
 import type { PoolView } from '../relays/pool-view.ts';
 import { RelayConnections } from '../relays/relay-connections.ts';
 import type { AskToJoin } from './asking/ask-to-join.ts';
+import { createAskedRooms } from './asking/asked-rooms.ts';
 import { createWaysIn } from './ways-in.ts';
 
 const RELAY = 'wss://memory.example/';
@@ -112,6 +113,7 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
   const life = { person: person as unknown as Person, page: page as unknown as Page };
   const ways = createWaysIn(life.person, life.page, {
     askToJoin,
+    asked: createAskedRooms({ records: person.records, clock, life: person }),
     blocked,
     loadParts: async () => {},
   });

@@ -11,6 +11,7 @@ import { roomTitle } from '../records/saved-rooms.ts';
 import { createRoomEnded } from '../room/endings/room-ended.ts';
 import { createAskOwner } from './asking/ask-owner.ts';
 import type { AskToJoin } from './asking/ask-to-join.ts';
+import type { AskedRooms } from './asking/asked-rooms.ts';
 import { createPairThisDevice } from './asking/pair-this-device.ts';
 import { createRoomFlow, type NewRoom } from './create/create-room.ts';
 import { endReplacedRooms } from './enter/end-replaced.ts';
@@ -48,9 +49,14 @@ export interface WaysIn {
 type WaysInNeeds = Pick<JoinNeeds, 'blocked' | 'loadParts'> & {
   /** Asks for a person who has to be let in. */
   readonly askToJoin: AskToJoin;
+  readonly asked: AskedRooms;
 };
 
-export function createWaysIn(person: Person, page: Page, { askToJoin, blocked, loadParts }: WaysInNeeds): WaysIn {
+export function createWaysIn(
+  person: Person,
+  page: Page,
+  { askToJoin, asked, blocked, loadParts }: WaysInNeeds,
+): WaysIn {
   const { records: store } = person;
   const { stage, clock, relays, archives, linkBase, defaultRelays, showStatus } = page;
   const identity = { account: person.account, store, clock };
@@ -116,7 +122,9 @@ export function createWaysIn(person: Person, page: Page, { askToJoin, blocked, l
       const { createLoadNodeLink } = await import('./link/load-node-link.ts');
       const { name, rename, reconnect } = person;
       const whoAsksHere = () => whoAsks(identity, reconnect);
-      return createLoadNodeLink({ ...atNode, name, rename, whoAsks: whoAsksHere, participant, ended })(...opened);
+      return createLoadNodeLink({ ...atNode, asked, name, rename, whoAsks: whoAsksHere, participant, ended })(
+        ...opened,
+      );
     },
   });
   const savedCopies = createSavedCopies({ store, clock, archives, participant, known });

@@ -4,7 +4,7 @@ import { boardChats, ownBoards } from '../boards/person-parts.ts';
 import { incomingCalls, lastRecording } from '../calls/person-parts.ts';
 import { filesToDelete, uploadHolds } from '../files/person-parts.ts';
 import { privateChats } from '../invitations/person-parts.ts';
-import { waysIn } from '../joining/person-parts.ts';
+import { roomsAsked, waysIn } from '../joining/person-parts.ts';
 import { countUnread, personNotices, personNotifications } from '../notifications/person-parts.ts';
 import { contactCards } from '../people/person-parts.ts';
 import { keysOfProjects, roomsWithBoards, sharedProjects } from '../projects/person-parts.ts';
@@ -22,6 +22,7 @@ export const PERSON_PARTS: readonly Part<Person>[] = [
   roomsWithBoards,
   boardChats,
   ownBoards,
+  roomsAsked,
   waysIn,
   lastRecording,
   personNotifications,

@@ -25,6 +25,7 @@ import { createSavedMessages } from '../conversation/outbox/saved-messages.ts';
 import { changeFileDeletions } from '../files/deleting/deletion-journal.ts';
 import { saveRoomStorageNodes } from '../files/group-storage/storage-node-list.ts';
 import { recordUpload } from '../files/upload-records.ts';
+import { createAskedRooms } from '../joining/asking/asked-rooms.ts';
 import { setAsks } from '../joining/letting-in/knock-setting.ts';
 import { setMute } from '../notifications/mutes.ts';
 import { setNotificationScope } from '../notifications/notification-levels.ts';
@@ -116,6 +117,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepAdmissionInWindow(store, invitation, { roomSecret: secret });
   writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, NOW);
   saveRoomOwnerRecord(store, roomId, person, { key: toHex(inviterSk), members: [], removed: [] });
+  createAskedRooms({ records: store, clock, life: { onClose() {} } }).keep(link, 90);
   setAsks(store, roomId, true);
   noteInvited(store, roomId, person);
   noteChatAsGuest(store, roomId, person);

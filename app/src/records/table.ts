@@ -204,6 +204,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the conversation of the room that was on screen last',
   },
+  'quendle.asked-rooms.v1': {
+    of: 'person',
+    mayBeReplaced: true,
+    why: 'the rooms at whose doors the person waits, for as long as members can answer',
+  },
   'quendle.knock.v1.': { of: 'person', room: true, mayBeReplaced: true, why: 'whether guests wait to be let in' },
   'quendle.retired-links.v1.': {
     of: 'person',

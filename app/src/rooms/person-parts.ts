@@ -4,7 +4,7 @@ import type { Person } from '../account/person.ts';
 import { incomingCalls, lastRecording } from '../calls/person-parts.ts';
 import { showRingElsewhere } from '../calls/ring/ring-elsewhere.ts';
 import { messageBox } from '../conversation/page-parts.ts';
-import { waysIn } from '../joining/person-parts.ts';
+import { roomsAsked, waysIn } from '../joining/person-parts.ts';
 import { createCodeEnding } from '../meeting-codes/end-old-codes.ts';
 import { deliverNotices } from '../notifications/page-parts.ts';
 import { countUnread, personNotices, personNotifications } from '../notifications/person-parts.ts';
@@ -12,6 +12,7 @@ import { destinations } from '../open/page-parts.ts';
 import { pageAround } from '../open/person-parts.ts';
 import { knownPeople, peopleOffers } from '../people/page-parts.ts';
 import { keptRelays } from '../room/facts/person-parts.ts';
+import { mayMoveFocus } from '../shell/focus-unasked.ts';
 import { byId } from '../shell/page-elements.ts';
 import { drawStart } from '../shell/start-view.tsx';
 import { projectsInList } from './host.ts';
@@ -50,8 +51,13 @@ export const listOfRooms = part('list of rooms', (person: Person) => {
       recording.forgetRoom(roomId);
       deliverNotices.of(page).takeBackRoom(roomId);
     },
-    open: (room) => showRoom(person, room),
+    open(room) {
+      showRoom(person, room);
+      // the room may have been on screen all along
+      if (page.stage.shown?.joined && mayMoveFocus(page.window.document)) composer.focus();
+    },
     projects: projectsInList.of(person),
+    asked: roomsAsked.of(person),
     onDrawn({ rooms, news, calls: heard, isOpen }) {
       drawn.tell();
       count(news);

@@ -132,7 +132,7 @@ export class Message extends Component<MessageProps, MessageState> {
             ) : (
               text && <MessageBody row={row} isOpen={look.isOpen} toggle={() => actions.toggle(key)} copy={copy} />
             )}
-            <MessageArtwork artwork={artwork} />
+            <MessageArtwork artwork={artwork} isReachable={hasFocus} />
             {look.hasMeta && (
               <p class="meta">
                 {edits > 0 && !retracted && <span title={editedTitle(edits)}>edited</span>}
@@ -291,7 +291,7 @@ function openAtPointer(
 ): void {
   const { target, currentTarget, clientX: x, clientY: y } = event;
   const isChosen = !currentTarget.ownerDocument.getSelection()?.isCollapsed;
-  if (isChosen || (target as Element).closest('a, button')) return;
+  if (isChosen || (target as Element).closest('a, button:not(.expand)')) return;
   event.preventDefault();
   open({ anchor: currentTarget, isForReaction: false, pointer: { x, y } });
 }

@@ -33,6 +33,7 @@ export function createReadingPosition({ viewport, log, held, onMove }: ReadingPo
   let place: Place | undefined;
   /** Null until it is asked for: reading it makes the engine lay out the whole page. */
   let knownTop: number | null = null;
+  let knownHeight = 0;
 
   const topOf = (element: Element) => topIn(viewport, element);
 
@@ -42,10 +43,17 @@ export function createReadingPosition({ viewport, log, held, onMove }: ReadingPo
   /** Only scrolling moves the place. When the window or the log has changed its size, what was known still holds. */
   function remember(): void {
     if (!isShown()) return;
-    knownTop ??= viewport.scrollTop;
+    if (knownTop === null) note();
     if (viewport.scrollTop === knownTop) return;
-    knownTop = viewport.scrollTop;
+    // a line that is exchanged leaves the log shorter for a moment, and the engine moves its end up. `restore` follows soon
+    if (isFollowing && viewport.scrollHeight !== knownHeight) return;
+    note();
     settle();
+  }
+
+  function note(): void {
+    knownTop = viewport.scrollTop;
+    knownHeight = viewport.scrollHeight;
   }
 
   function settle(): void {
@@ -79,7 +87,7 @@ export function createReadingPosition({ viewport, log, held, onMove }: ReadingPo
       const first = held();
       if (first) viewport.scrollTop += Math.min(0, topOf(first));
     } else if (place?.element.isConnected) viewport.scrollTop += topOf(place.element) - place.top;
-    knownTop = viewport.scrollTop;
+    note();
   }
 
   function onScroll(): void {

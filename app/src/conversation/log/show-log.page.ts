@@ -104,6 +104,29 @@ test('follows the newest message, and stays where the person reads further up', 
   expect(log.fromEnd()).toBeLessThanOrEqual(1);
 });
 
+test('the end stays in sight when a photo takes the place of its button', async () => {
+  const log = await openLog(100);
+  const last = log.row('Message 99').closest('.msg') as HTMLElement;
+  const photo = document.createElement('div');
+  photo.style.height = '280px';
+  const { scrollTop } = log.viewport;
+  last.style.display = 'none';
+  // the engine lays out the shorter log, and moves it
+  expect(log.viewport.scrollTop).toBeLessThan(scrollTop);
+  last.style.display = '';
+  last.append(photo);
+  // it may tell of this before it tells of the new size
+  log.viewport.dispatchEvent(new Event('scroll'));
+  await nextFrame();
+  await expect.poll(log.fromEnd).toBeLessThanOrEqual(1);
+  // a person who scrolls away from the photo is left there
+  log.viewport.scrollTop -= 200;
+  await nextFrame();
+  photo.style.height = '300px';
+  await nextFrame();
+  expect(log.fromEnd()).toBeGreaterThan(200);
+});
+
 test('older messages come in above the one that is being read, also when they take over its name', async () => {
   const log = await openLog(100);
   log.keepOlder(Array.from({ length: 50 }, (_, index) => said(ANN, `Older ${index}`, log.start - 100 + index)));

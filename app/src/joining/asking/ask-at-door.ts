@@ -3,6 +3,7 @@ import { untilAborted } from '../../../../lib/flow/until-aborted.ts';
 import type { WhoAsks } from '../../account/who-goes-in.ts';
 import type { JoinStep } from '../../open/join-request.ts';
 import type { RoomContext } from '../../open/room-context.ts';
+import type { AskedRooms } from './asked-rooms.ts';
 import { AdmissionCancelledError } from './join-request-model.ts';
 
 export type AskAtDoorNeeds = {
@@ -10,6 +11,14 @@ export type AskAtDoorNeeds = {
   whoAsks(): Promise<WhoAsks>;
   name(): string | null;
   rename(name: string): void;
+  readonly asked: AskedRooms;
+};
+
+/** Where the person asks, and how long members can answer. */
+type Door = {
+  readonly room: Pick<RoomContext, 'link' | 'show'>;
+  readonly lead: string;
+  readonly lastsSeconds: number;
 };
 
 /** Somebody who has said that they want to be let in. */
@@ -20,11 +29,14 @@ export type AskingPerson = WhoAsks & {
   show(step: JoinStep): void;
 };
 
-/** Nothing leaves before the person has asked. Rejects with `AdmissionCancelledError` when they give up. */
+/**
+ * Nothing leaves before the person has asked. A person who comes back while their request lasts need not ask once more. Rejects
+ * with `AdmissionCancelledError` when they give up.
+ */
 export async function askAtDoor<Admission>(
   needs: AskAtDoorNeeds,
   attempt: Attempt,
-  { room, lead }: { readonly room: Pick<RoomContext, 'show'>; readonly lead: string },
+  { room, lead, lastsSeconds }: Door,
   request: (person: AskingPerson) => Promise<Admission>,
 ): Promise<Admission> {
   const givenUp = new AbortController();
@@ -44,9 +56,17 @@ export async function askAtDoor<Admission>(
     room.show({ at: 'asking', request: { step: next, lead, name: needs.name(), ask, cancel } });
   };
   show('preview');
-  const name = await step(asked);
-  needs.rename(name);
-  const who = await step(needs.whoAsks());
-  if (who.identity) show('signing');
-  return step(request({ ...who, name, signal, show }));
+  const before = needs.name();
+  if (before && needs.asked.all.some(({ link }) => link === room.link)) ask(before);
+  try {
+    const name = await step(asked);
+    needs.rename(name);
+    needs.asked.keep(room.link, lastsSeconds);
+    const who = await step(needs.whoAsks());
+    if (who.identity) show('signing');
+    return await step(request({ ...who, name, signal, show }));
+  } finally {
+    // a person who only goes elsewhere has not taken the request back
+    if (!attempt.signal.aborted) needs.asked.drop(room.link);
+  }
 }

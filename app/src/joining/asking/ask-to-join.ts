@@ -18,7 +18,7 @@ export type PersonalLink = {
   readonly invitation: RoomInvitation;
   readonly relays: readonly string[];
   /** The room at whose door the person asks. */
-  readonly room: Pick<RoomContext, 'show'>;
+  readonly room: Pick<RoomContext, 'link' | 'show'>;
   /** The link's maker says that they own a room that this device knows otherwise. Every former member can say so. */
   readonly newOwner?: boolean;
 };
@@ -31,7 +31,8 @@ export type AskToJoin = <Admission>(
 ) => Promise<Admission>;
 
 /** After this time no device answers a request any more. */
-const LONGEST_WAIT_MS = 90_000;
+const LONGEST_WAIT_SECONDS = 90;
+const LONGEST_WAIT_MS = LONGEST_WAIT_SECONDS * 1000;
 
 const NOT_CONNECTED = 'Reconnect the selected account before asking to join this room.';
 
@@ -42,7 +43,8 @@ export function createAskToJoin(needs: AskToJoinNeeds): AskToJoin {
   return async (attempt, { invitation, relays, room, newOwner }, request) => {
     const asksOwner = invitation.ownerApprovedRoom !== undefined;
     const lead = LEADS[newOwner ? 'newOwner' : asksOwner ? 'owner' : 'member'];
-    return askAtDoor(needs, attempt, { room, lead }, async ({ name, participant, identity, signal, show }) => {
+    const door = { room, lead, lastsSeconds: LONGEST_WAIT_SECONDS };
+    return askAtDoor(needs, attempt, door, async ({ name, participant, identity, signal, show }) => {
       // the owner would approve a guest who cannot go in
       if (asksOwner && !identity) throw new Error(NOT_CONNECTED);
       const latest = clock.nowMs() + LONGEST_WAIT_MS;

@@ -129,6 +129,38 @@ test('A room that could not start says why and can be tried again', async () => 
   await expect.element(page.getByLabelText('Room name')).toHaveValue('');
 });
 
+test('A finished room leaves no choice behind; one that could not start keeps its own', async () => {
+  const problem = 'The room you are in is still busy. Wait a moment, then try again.';
+  const start = vi.fn(async (): Promise<string | null> => null).mockResolvedValueOnce(problem);
+  const { open, isOpen } = openSheet(start);
+  const [name, ends, asks] = [
+    page.getByLabelText('Room name'),
+    page.getByLabelText('Ends', { exact: true }),
+    page.getByRole('switch', { name: 'Ask me before anyone joins' }),
+  ];
+  await name.fill('Choir');
+  await ends.selectOptions('After 1 day');
+  await userEvent.click(button());
+  await expect.element(page.getByRole('alert')).toHaveTextContent(problem);
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(isOpen).toBe(false);
+
+  open();
+  await expect.element(name).toHaveValue('Choir');
+  await expect.element(ends).toHaveDisplayValue('After 1 day');
+  await userEvent.click(button());
+  await expect.poll(isOpen).toBe(false);
+
+  open();
+  await expect.element(name).toHaveValue('');
+  await expect.element(ends).toHaveDisplayValue('Never');
+  await asks.click();
+  await userEvent.click(button());
+  await expect.poll(isOpen).toBe(false);
+  open();
+  await expect.element(asks).not.toBeChecked();
+});
+
 test('Closing the sheet calls off a room that is starting, and keeps its name', async () => {
   const start = vi.fn((_, signal: AbortSignal) => {
     return new Promise<null>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));

@@ -31,13 +31,12 @@ export type NewRoomSheetNeeds = {
   start(values: NewRoomValues, signal: AbortSignal, say: (progress: string) => void): Promise<string | null>;
 };
 
+type Choices = Omit<NewRoomValues, 'yourName'>;
+
 /** Gives what opens the sheet. */
 export function createNewRoomSheet({ document, needsName, hasNode, seconds, start }: NewRoomSheetNeeds): () => void {
-  /** Of a room that was not started after all. */
-  let roomName = '';
-  /** As it was chosen last. */
-  let lifetime = FIRST_CHOICE;
-  let asks = false;
+  /** What the person had chosen for a room that was not started after all. */
+  let unfinished: Choices | null = null;
 
   return () => {
     openSheet(document, {
@@ -47,11 +46,12 @@ export function createNewRoomSheet({ document, needsName, hasNode, seconds, star
       closedBy: 'closerequest',
       view(sheet) {
         async function submit(values: NewRoomValues, say: (progress: string) => void): Promise<string | null> {
-          ({ roomName, asks, lifetime } = values);
+          unfinished = values;
           try {
             const problem = await start(values, sheet.signal, say);
+            // a room that was started leaves no choice behind: the next one would destroy itself, too
+            if (problem === null) unfinished = null;
             if (problem !== null || !sheet.current()) return problem;
-            roomName = '';
             sheet.close({ returnFocus: false });
             return null;
           } catch (error) {
@@ -60,8 +60,16 @@ export function createNewRoomSheet({ document, needsName, hasNode, seconds, star
             return roomStartFailureText(error);
           }
         }
-        const first = { roomName, asks, lifetime, seconds, asksName: needsName(), hasNode: hasNode() };
-        return <NewRoomForm {...first} submit={submit} close={sheet.close} />;
+        return (
+          <NewRoomForm
+            before={unfinished ?? { roomName: '', asks: false, onNode: true, lifetime: FIRST_CHOICE }}
+            seconds={seconds}
+            asksName={needsName()}
+            hasNode={hasNode()}
+            submit={submit}
+            close={sheet.close}
+          />
+        );
       },
     });
   };
@@ -74,9 +82,7 @@ const ON_NODE_HINT =
 const MAX_TYPED = 64;
 
 type NewRoomFormProps = {
-  readonly roomName: string;
-  readonly asks: boolean;
-  readonly lifetime: LifetimeChoice;
+  readonly before: Choices;
   readonly hasNode: boolean;
   readonly seconds: SecondHand;
   readonly asksName: boolean;
@@ -84,10 +90,10 @@ type NewRoomFormProps = {
   readonly close: () => void;
 };
 
-function NewRoomForm({ roomName, seconds, asksName, hasNode, submit, close, ...before }: NewRoomFormProps) {
+function NewRoomForm({ before, seconds, asksName, hasNode, submit, close }: NewRoomFormProps) {
   const [lifetime, setLifetime] = useState(before.lifetime);
   const changeLifetime = (change: Partial<LifetimeChoice>) => setLifetime((choice) => changedLifetime(choice, change));
-  const [onNode, setOnNode] = useState(hasNode);
+  const [onNode, setOnNode] = useState(hasNode && before.onNode);
   const [wantsToBeAsked, setAsks] = useState(before.asks);
   // there, people ask in any case
   const asks = wantsToBeAsked && !onNode;
@@ -140,7 +146,7 @@ function NewRoomForm({ roomName, seconds, asksName, hasNode, submit, close, ...b
           <input
             id="roomName"
             ref={roomField}
-            defaultValue={roomName}
+            defaultValue={before.roomName}
             maxLength={MAX_TYPED}
             placeholder="e.g. Saturday workshop"
           />

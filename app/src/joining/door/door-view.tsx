@@ -4,6 +4,7 @@ import { draft } from '../../../../lib/ui/draft.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import type { JoinChoices } from '../../calls/join-choices.ts';
+import { mayMoveFocus } from '../../shell/focus-unasked.ts';
 import { JoinRequestForm } from '../asking/join-request-form.tsx';
 import type { AwaitedPress, DoorForm, DoorModel } from './door-model.ts';
 
@@ -199,9 +200,7 @@ export function focusNext(element: HTMLElement): void {
   element.querySelector<HTMLElement>('.door-form :is(input, .primary)')?.focus({ preventScroll: true });
 }
 
-/** The same without being asked: not while they are busy elsewhere, nor where a keyboard on the screen would open. */
+/** The same without being asked. */
 export function focusDoor(element: HTMLElement): void {
-  const { activeElement, body, defaultView } = element.ownerDocument;
-  const busyElsewhere = activeElement && activeElement !== body && activeElement.checkVisibility();
-  if (!busyElsewhere && defaultView?.matchMedia('(pointer: fine)').matches) focusNext(element);
+  if (mayMoveFocus(element.ownerDocument)) focusNext(element);
 }

@@ -6,6 +6,7 @@ import { readLink } from '../../../../lib/home-node/any-link.ts';
 import { hostOf, type NodeRoomDescriptor } from '../../../../lib/home-node/descriptor.ts';
 import { nodeLinkState } from '../../../../lib/home-node/link.ts';
 import { isGrantValid } from '../../../../lib/home-node/member-grant.ts';
+import { LONGEST_WAIT_SECONDS } from '../../../../lib/home-node/wrap.ts';
 import type { EventSigner } from '../../../../lib/nostr/event.ts';
 import { createDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
 import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
@@ -121,9 +122,10 @@ export function createLoadNodeLink(needs: LoadNodeLinkNeeds) {
     const own = kept?.phase === 'creating' ? await attempt.step(letSelfIn(needs, kept)) : kept;
     // whoever comes by this link goes where the room has moved
     if (own?.source) saveNodeRoom(records, { ...own, source: { ...own.source, activated: true } }, now());
+    const door = { room, lead: leadOf(node), lastsSeconds: LONGEST_WAIT_SECONDS };
     const record =
       (own && (await attempt.step(renewed(own)))) ??
-      (await askAtDoor(needs, attempt, { room, lead: leadOf(node) }, (who) => ask(attempt, node, who)));
+      (await askAtDoor(needs, attempt, door, (who) => ask(attempt, node, who)));
     const saved = rememberRoom(records, {
       roomId,
       link: room.link,

@@ -4,6 +4,7 @@ import { conversationScreen, messageBox } from '../../conversation/page-parts.ts
 import { roomFiles } from '../../files/room-parts.ts';
 import { personNotices } from '../../notifications/person-parts.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { mayMoveFocus } from '../../shell/focus-unasked.ts';
 import { byId } from '../../shell/page-elements.ts';
 import { roomControl } from '../control/room-parts.ts';
 import { roomEnding } from '../endings/room-parts.ts';
@@ -20,9 +21,10 @@ export const allConversations = part('conversations of a room', (room: OpenRoom)
   const { keeper, hosts } = roomControl.of(room);
   // before anything is shown: in a room that is new on this device, the account may know what was read
   const { news, reads } = placeInList.of(room);
+  const composer = messageBox.of(page);
   const conversations = followConversations(room, {
     files: roomFiles.of(room),
-    composer: messageBox.of(page),
+    composer,
     photos: roomPhotos.of(room),
     keeper,
     hosts,
@@ -37,6 +39,7 @@ export const allConversations = part('conversations of a room', (room: OpenRoom)
     tellNews: (news) => personNotices.of(person).follow(news, room),
   });
   showConversationTabs(room, byId('conversations'), conversations);
+  page.stage.whileShown(room, () => mayMoveFocus(page.window.document) && composer.focus());
   return conversations;
 });
 

@@ -12,6 +12,7 @@ const room = (name: string, openedAt: number, more: Partial<SavedRoom> = {}): Sa
   name,
   ...more,
 });
+const DAY = 24 * 60 * 60;
 const timeOfDay = (seconds: number) => new Date(seconds * 1000).toTimeString().slice(0, 5);
 const NOTHING_NEW = {
   shownLink: null,
@@ -60,18 +61,45 @@ test('a row says on which day the person was there', () => {
   expect([ended[0], ...left].map((row) => row?.note)).toEqual(['Ended', 'Left', 'Ended']);
 });
 
-test('rows stay where they are while a room is on screen; new ones come on top', () => {
-  const now = new Date();
-  const list = (rooms: readonly SavedRoom[], shown: string | null, before: ReturnType<typeof roomRows>) =>
-    roomRows(rooms, { ...NOTHING_NEW, shownLink: shown && `link of ${shown}`, now, before });
-  const names = (rows: ReturnType<typeof roomRows>) => rows.map(({ title, shown }) => (shown ? `(${title})` : title));
+test('no row moves while the person may be about to press it', () => {
+  const now = new Date(100 * DAY * 1000);
+  const list = (
+    rooms: readonly SavedRoom[],
+    {
+      before = [],
+      shown = '',
+      unread = '',
+      pinned = '',
+    }: { before?: readonly RoomRow[]; shown?: string; unread?: string; pinned?: string },
+  ) =>
+    roomRows(rooms, {
+      ...NOTHING_NEW,
+      now,
+      before,
+      shownLink: `link of ${shown}`,
+      pins: new Set([pinned]),
+      summary: ({ roomId }) => ({
+        name: null,
+        logo: null,
+        here: null,
+        latest: null,
+        unread: roomId === unread ? 1 : 0,
+      }),
+    });
+  const inSight = (rows: readonly RoomRow[]) =>
+    roomSections(rows, { folded: new Map(), query: '' }).flatMap(({ rows }) => rows.map(({ title }) => title));
+  const [a, b, c] = [room('a', 99 * DAY), room('b', 98 * DAY), room('c', 97 * DAY)];
 
-  const first = list([room('a', 3), room('b', 2), room('c', 1)], null, []);
-  const opened = list([room('a', 3), room('b', 2), room('c', 4)], 'c', first);
-  expect(names(opened)).toEqual(['a', 'b', '(c)']);
-  const started = list([room('a', 3), room('b', 2), room('c', 4), room('new', 5)], 'new', opened);
-  expect(names(started)).toEqual(['(new)', 'a', 'b', 'c']);
-  expect(names(list([room('a', 3), room('b', 2), room('c', 4)], null, started))).toEqual(['c', 'a', 'b']);
+  const before = list([a, b, c], { unread: 'b' });
+  expect(inSight(before)).toEqual(['b', 'a', 'c']);
+  // b is read, c gets a message, and another device adds a room
+  const opened = [a, { ...b, openedAt: 100 * DAY }, c, room('new', 100 * DAY)];
+  const changed = { shown: 'b', unread: 'c' };
+  const held = list(opened, { ...changed, before });
+  expect(inSight(held)).toEqual(['b', 'a', 'c', 'new']);
+  expect(inSight(list(opened, { ...changed, before: held, pinned: 'c' }))).toEqual(['c', 'b', 'a', 'new']);
+  expect(inSight(list(opened, { ...changed, before, shown: 'new' }))).toEqual(['b', 'new', 'a', 'c']);
+  expect(inSight(list(opened, changed))).toEqual(['c', 'b', 'new', 'a']);
 });
 
 test('a row says what is new in its room; nothing is new in one that has ended', () => {
@@ -85,8 +113,6 @@ test('a row says what is new in its room; nothing is new in one that has ended',
     { title: 'Choir', unread: 0, here: null, latest: null, note: 'Ended' },
   ]);
 });
-
-const DAY = 24 * 60 * 60;
 
 test('rooms stand in groups: pinned ones first, ended ones last, and a week makes them old', () => {
   const now = new Date(100 * DAY * 1000);
@@ -128,22 +154,4 @@ test('rooms stand in groups: pinned ones first, ended ones last, and a week make
   // nor a person who comes back after a while
   const old = rows.filter(({ group }) => group === 'older');
   expect(look('', old)).toEqual([['Older', 'stale']]);
-});
-
-test('the room on screen stays in its group while it is read, unless the person pins it', () => {
-  const now = new Date(100 * DAY * 1000);
-  const draw = (before: readonly RoomRow[], unread: number, shown: boolean, pins: readonly string[] = []) =>
-    roomRows([room('choir', 99 * DAY)], {
-      ...NOTHING_NEW,
-      now,
-      before,
-      pins: new Set(pins),
-      shownLink: shown ? 'link of choir' : null,
-      summary: () => ({ name: null, logo: null, here: null, latest: null, unread }),
-    });
-  const opened = draw(draw([], 1, false), 1, true);
-  const read = draw(opened, 0, true);
-  expect(read[0]?.group).toBe('unread');
-  expect(draw(read, 0, true, ['choir'])[0]?.group).toBe('pinned');
-  expect(draw(read, 0, false)[0]?.group).toBe('recent');
 });

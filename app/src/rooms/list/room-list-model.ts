@@ -7,6 +7,7 @@ import { endingOf, type RoomEnding } from '../../room/endings/countdown.ts';
 import type { ProjectInList } from './project-filter.ts';
 import { FOLDING_GROUPS, groupHeading, ROOM_GROUPS, type RoomGroup, roomGroup } from './room-groups.ts';
 import type { RoomSummary } from './room-summary.ts';
+import type { ListedRoom } from './rooms-asked-for.ts';
 
 export type RoomRow = {
   readonly roomId: string;
@@ -24,6 +25,8 @@ export type RoomRow = {
   readonly opened: boolean;
   /** Whether the person has left the room. */
   readonly left: boolean;
+  /** Whether the person still waits to be let in. */
+  readonly asked: boolean;
   /** The end that the room will have, or null. */
   readonly ending: RoomEnding | null;
   readonly pinned: boolean;
@@ -45,22 +48,21 @@ export type ListMoment = {
   timeOfDay(seconds: number): string | null;
   /** Sums up what is said in the room. Null while only its record is known. */
   summary(room: SavedRoom): RoomSummary | null;
-  /** The rows as they stand on screen. */
+  /** The rows as they stand on screen, while the person may be about to press one of them. Otherwise none. */
   readonly before: readonly RoomRow[];
 };
 
 /** The rows of the list, newest first. */
-export function roomRows(rooms: readonly SavedRoom[], moment: ListMoment): readonly RoomRow[] {
-  const { shownLink, before } = moment;
+export function roomRows(rooms: readonly ListedRoom[], moment: ListMoment): readonly RoomRow[] {
   const rows = rooms.map((room) => rowOf(room, moment)).sort((a, b) => b.activity - a.activity);
-  // the rows keep their places: opening a room makes it the newest, and it would run away from under the pointer
-  return shownLink === null ? rows : inPlaceOf(before, rows);
+  return moment.before.length === 0 ? rows : inPlaceOf(moment.before, rows);
 }
 
-function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summary }: ListMoment): RoomRow {
+function rowOf(room: ListedRoom, { shownLink, now, pins, isMuted, timeOfDay, summary }: ListMoment): RoomRow {
   const { name, logo, ...current } = summary(room) ?? NOTHING_NEW;
   const ended = isRoomOver(room, now.getTime() / 1000);
   const left = room.left === true;
+  const asked = room.asked === true;
   const { unread, here, latest } = ended || left ? NOTHING_NEW : current;
   const activity = Math.max(room.openedAt, latest?.sentAt ?? 0);
   const pinned = pins.has(room.roomId);
@@ -70,13 +72,14 @@ function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summ
     link: room.link,
     title: name ?? roomTitle(room),
     logo,
-    note: ended ? 'Ended' : left ? 'Left' : activity > 0 ? dayOrTime(activity) : null,
+    note: asked ? 'Asked to join' : ended ? 'Ended' : left ? 'Left' : activity > 0 ? dayOrTime(activity) : null,
     unread,
     here,
     latest,
     ended,
     opened: room.openedAt > 0,
     left,
+    asked,
     pinned,
     activity,
     group: roomGroup({ pinned, ended, unread: unread > 0, activity }, now.getTime() / 1000),
@@ -88,16 +91,20 @@ function rowOf(room: SavedRoom, { shownLink, now, pins, isMuted, timeOfDay, summ
 
 const NOTHING_NEW: RoomSummary = { name: null, logo: null, unread: 0, here: null, latest: null };
 
-/** Keeps rows that were there in their place, below the new ones. The one on screen also stays in its group, while it is read. */
+/**
+ * Keeps rows that were there in their places and groups, but for those that the person pins. New ones wait below them, except for
+ * a room that the person has just opened.
+ */
 function inPlaceOf(before: readonly RoomRow[], rows: readonly RoomRow[]): readonly RoomRow[] {
   const places = new Map(before.map((row, index) => [row.roomId, { row, index }]));
-  const indexIn = ({ roomId }: RoomRow) => places.get(roomId)?.index ?? -1;
+  const indexOf = ({ roomId, shown }: RoomRow) => places.get(roomId)?.index ?? (shown ? -1 : before.length);
   return rows
-    .map((row) => {
+    .map((row): RoomRow => {
       const was = places.get(row.roomId)?.row;
-      return was && row.shown && row.pinned === was.pinned ? { ...row, group: was.group } : row;
+      if (was) return row.pinned === was.pinned ? { ...row, group: was.group } : row;
+      return row.shown ? row : { ...row, group: 'other' };
     })
-    .sort((a, b) => indexIn(a) - indexIn(b));
+    .sort((a, b) => indexOf(a) - indexOf(b));
 }
 
 export type RoomSection = {

@@ -6,6 +6,7 @@ import type { Person } from '../../account/person.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import { isReadingLatest } from '../../conversation/log/read-marks.ts';
 import { startNodeRoomKeepers } from '../../home-node/background-keepers.ts';
+import type { AskedRooms } from '../../joining/asking/asked-rooms.ts';
 import { tellOfKnock } from '../../joining/letting-in/knock-at-closed-room.ts';
 import { takeListedLink } from '../../joining/link/follow-link.ts';
 import type { CallNews } from '../../notifications/call-news.ts';
@@ -22,12 +23,14 @@ import type { TidyUpRoom } from '../forgetting/tidy-up-flow.ts';
 import { followOpenRoomAppearance, type OpenRoomAppearance } from '../room-appearance.ts';
 import { followRoomsOfPerson } from '../rooms-of-person.ts';
 import { createLeaving, type Leaving } from './leaving.ts';
+import { followUse } from './list-in-use.ts';
 import { isOpen, type ListState, newsOf, roomsToWatch, withoutSeen } from './list-state.ts';
 import { followLiveRooms } from './live-rooms.ts';
 import { noteReadingOfRoom } from './note-reading.ts';
 import { pinnedRooms, pinRoom } from './pins.ts';
 import { type ProjectInList, roomsNotOpened } from './project-filter.ts';
 import type { RoomSummaries } from './room-summaries.ts';
+import { roomsAskedFor } from './rooms-asked-for.ts';
 import { createSharedRun } from './shared-run.ts';
 import { createRoomListScreen } from './show-room-list.ts';
 import { summaryOfShownRoom } from './shown-room.ts';
@@ -50,6 +53,8 @@ export type RoomListNeeds = {
     readonly inList: readonly ProjectInList[];
     onChange(listener: () => void): () => void;
   };
+  /** The rooms at whose doors the person waits. */
+  readonly asked: AskedRooms;
   /** Forgets what the person has made in the room and not sent, and takes its notices off the screen. */
   forgetUnsent(roomId: string): void;
   /** Called after each drawing. */
@@ -106,7 +111,7 @@ const FORMATS_AFTER_MS = 200;
  */
 export function createRoomList(person: Person, page: Page, needs: RoomListNeeds): RoomList {
   const { records } = person;
-  const { notifications, blocked, projects, viewport } = needs;
+  const { notifications, blocked, projects, asked, viewport } = needs;
   const { store, clock, seconds, nodes, network, window, stage, attendance, showStatus } = page;
   let state: ListState = { rooms: [], pins: pinnedRooms(records), entered: [], shownLink: null, seenRoom: null };
   /** The room whose own conversation is on screen. */
@@ -118,7 +123,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
   const drawing = createSharedRun(person, clock, TOGETHER_MS, () => {
     state = { ...state, seenRoom: readRoom && isReadingLatest(viewport, attendance) ? readRoom : null };
     const { rooms: listed, shownLink, seenRoom } = state;
-    screen.draw(listed, shownLink);
+    screen.draw([...listed, ...roomsAskedFor(asked.all, listed)], shownLink);
     const news = listed.flatMap((room) => newsIn(room) ?? []);
     needs.onDrawn({
       rooms: listed.length,
@@ -192,12 +197,19 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     pinned.tell();
   }
 
+  function forgetRequest(link: string): void {
+    asked.drop(link);
+    const { atDoor } = stage;
+    if (atDoor?.link === link) stage.close(atDoor);
+  }
+
   const screen = createRoomListScreen({
     element: needs.element,
     seconds,
     actions: {
       open: needs.open,
       forget: rooms.forget,
+      forgetRequest: ({ link }) => forgetRequest(link),
       tidyUp: ({ roomId }) => rooms.tidyUp(roomId),
       pin: ({ roomId }) => pin(roomId),
       notifications: ({ roomId }) => notifications.in(roomId),
@@ -212,6 +224,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     projects: () => projects.inList,
     selfDestructed: () => recentSelfDestructs(store, nowSeconds(clock)),
     isMuted: notifications.isMuted,
+    isInUse: followUse(person, needs.element, { clock, onLeft: drawing.soon }),
     sync: rooms.account,
   });
 
@@ -228,6 +241,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     }),
     notifications.onChange(drawing.soon),
     projects.onChange(loading.soon),
+    asked.onChange(drawing.soon),
     live.clear,
   ];
   for (const end of endings) person.onClose(end);

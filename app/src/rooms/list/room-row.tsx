@@ -22,6 +22,8 @@ export type RowActions = {
   /** Leaves the room, and deletes what the person has left there. */
   tidyUp(row: RoomRow): void;
   forget(row: RoomRow): void;
+  /** For a room at whose door the person waits: they no longer want to come in. */
+  forgetRequest(row: RoomRow): void;
   /** What the person wants to hear of the room. */
   notifications(row: RoomRow): RoomNotifications;
 };
@@ -52,7 +54,11 @@ export class Row extends Component<RowProps> {
           type="button"
           tabIndex={isTabStop ? 0 : -1}
           aria-current={shown || undefined}
-          onClick={() => actions.open(row)}
+          onClick={(event) => {
+            // a person who chooses a room with the pointer goes on in the room; the keys go on in the list
+            if (event.detail > 0) event.currentTarget.blur();
+            actions.open(row);
+          }}
         >
           <RoomAvatar roomId={roomId} title={title} logo={logo} />
           <span class="row-title" dir="auto">
@@ -99,7 +105,12 @@ const MutedNote = ({ note }: Pick<RoomRow, 'note'>) => (
 
 const WHAT_GOES = 'Also asks relays and the file server to delete what you left.';
 
-const menuOf = (row: RoomRow, { pin, tidyUp, forget, notifications }: RowActions): MenuSections => [
+const menuOf = (row: RoomRow, actions: RowActions): MenuSections =>
+  row.asked
+    ? [[{ label: 'Forget this request', danger: true, run: () => actions.forgetRequest(row) }]]
+    : menuOfRoom(row, actions);
+
+const menuOfRoom = (row: RoomRow, { pin, tidyUp, forget, notifications }: RowActions): MenuSections => [
   [
     { label: row.pinned ? 'Unpin' : 'Pin', icon: 'pin', run: () => pin(row) },
     notificationsItem(`notifications-${row.roomId}`, notifications(row)),

@@ -1,11 +1,17 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { makeLogoRecord } from '../../../../lib/chat/logo-image.ts';
+import { createLife } from '../../../../lib/flow/life.ts';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
+import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import type { RoomNotifications } from '../../notifications/room-notifications.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { Status } from '../../shell/status-line.ts';
 import '../../../../web/styles/components.css';
 import '../../../../web/styles/room-list.css';
+import { followUse } from './list-in-use.ts';
+import { roomsAskedFor } from './rooms-asked-for.ts';
 import { createRoomListScreen, type RoomListScreenNeeds } from './show-room-list.ts';
 
 const room = (name: string, openedAt: number): SavedRoom => ({
@@ -27,6 +33,7 @@ function setUp(needs: Partial<RoomListScreenNeeds> = {}) {
     open: vi.fn(),
     pin: vi.fn(),
     forget: vi.fn(),
+    forgetRequest: vi.fn(),
     tidyUp: vi.fn(),
     dismiss: vi.fn(),
     notifications: () => choices,
@@ -41,6 +48,7 @@ function setUp(needs: Partial<RoomListScreenNeeds> = {}) {
     summary: () => null,
     pins: () => new Set<string>(),
     isMuted: () => false,
+    isInUse: () => false,
     selfDestructed: () => [],
     projects: () => [],
     ...needs,
@@ -89,6 +97,75 @@ test('The list is one stop for Tab, and the arrow keys walk its rooms', async ()
   expect(sync.retry).toHaveBeenCalledOnce();
 });
 
+test('Rows keep their places while the pointer or the focus is in the list, and get in order afterwards', async () => {
+  const clock = createFakeClock();
+  const life = createLife();
+  let draw = () => {};
+  const isInUse = { of: () => false };
+  const list = setUp({ isInUse: () => isInUse.of() });
+  isInUse.of = followUse(life, document.getElementById('rooms') as HTMLElement, { clock, onLeft: () => draw() });
+  let rooms = [room('Attic', 3), room('Boats', 2)];
+  draw = () => list.draw(rooms, null);
+  const titles = () => [...document.querySelectorAll('.row-title')].map(({ textContent }) => textContent);
+  const newRoom = page.getByRole('button', { name: 'New room' });
+  draw();
+
+  await page.getByRole('button', { name: 'Boats', exact: true }).hover();
+  rooms = [room('Attic', 3), { ...room('Boats', 2), openedAt: 4 }];
+  draw();
+  expect(titles()).toEqual(['Attic', 'Boats']);
+  await newRoom.hover();
+  // a person who has slipped off the edge is back in a moment
+  await clock.pass(500);
+  expect(titles()).toEqual(['Attic', 'Boats']);
+  await clock.pass(500);
+  expect(titles()).toEqual(['Boats', 'Attic']);
+
+  // the pointer stays where it was while the person writes elsewhere, and moves before they press the next row
+  await page.getByRole('button', { name: 'Boats', exact: true }).hover();
+  rooms = [{ ...room('Attic', 3), openedAt: 5 }, rooms[1] as SavedRoom];
+  draw();
+  await clock.pass(9000);
+  expect(titles()).toEqual(['Boats', 'Attic']);
+  await clock.pass(1000);
+  expect(titles()).toEqual(['Attic', 'Boats']);
+  await page.getByRole('button', { name: 'Boats', exact: true }).hover();
+  rooms = [room('Attic', 3), { ...room('Boats', 2), openedAt: 4 }];
+  draw();
+  expect(titles()).toEqual(['Attic', 'Boats']);
+  await newRoom.hover();
+  await clock.pass(1000);
+  expect(titles()).toEqual(['Boats', 'Attic']);
+
+  await userEvent.keyboard('{Tab}{Tab}{ArrowDown}');
+  expect(focused()).toBe('Attic');
+  rooms = rooms.map((each) => (each.name === 'Attic' ? { ...each, openedAt: 5 } : each));
+  draw();
+  expect(titles()).toEqual(['Boats', 'Attic']);
+  await userEvent.keyboard('{Tab}');
+  expect(document.activeElement?.id).toBe('newRoom');
+  await clock.pass(1000);
+  expect(titles()).toEqual(['Attic', 'Boats']);
+  // the row that has the focus takes it along
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{ArrowDown}');
+  rooms = rooms.map((each) => (each.name === 'Boats' ? { ...each, openedAt: 6 } : each));
+  draw();
+  expect([focused(), ...titles()]).toEqual(['Boats', 'Attic', 'Boats']);
+  await clock.pass(10_000);
+  expect([focused(), ...titles()]).toEqual(['Boats', 'Boats', 'Attic']);
+  void life.close();
+});
+
+test('A person who chooses a room with the pointer goes on in it, and by the keyboard in the list', async () => {
+  const { draw, actions } = setUp();
+  draw([room('Attic', 3), room('Boats', 2)], null);
+  await page.getByRole('button', { name: 'Boats', exact: true }).click();
+  expect([actions.open.mock.calls.length, document.activeElement]).toEqual([1, document.body]);
+  document.querySelector<HTMLElement>('.open')?.focus();
+  await userEvent.keyboard('{Enter}');
+  expect([actions.open.mock.calls.length, focused()]).toEqual([2, 'Attic']);
+});
+
 test('A room has a menu, by its button and by the other mouse button', async () => {
   const { draw, actions } = setUp();
   draw([room('Attic', 3), room('Boats', 2)], null);
@@ -112,6 +189,20 @@ test('A room has a menu, by its button and by the other mouse button', async () 
   await page.getByRole('menuitem', { name: 'Pin' }).click();
   expect(actions.pin.mock.lastCall?.[0]).toMatchObject({ title: 'Boats' });
   await expect.element(page.getByText('Ended').first()).toBeVisible();
+});
+
+test('A room at whose door the person waits stands in the list once, and the request can be forgotten', async () => {
+  const { draw, actions } = setUp();
+  const { invitation } = createRoomInvitation();
+  const terms = { invitation, relays: [], iceUrls: [], name: 'Reading circle' };
+  const link = encodeRoomLink('https://rooms.example/j/', terms);
+  const asked = [{ link, askedAt: 1, until: 90 }];
+  expect(roomsAskedFor(asked, [{ ...room('Reading circle', 3), link }])).toEqual([]);
+  draw([room('Attic', 3), ...roomsAskedFor(asked, [])], null);
+  await page.getByRole('button', { name: 'Reading circle Asked to join' }).click({ button: 'right' });
+  expect(document.querySelectorAll('[role="menu"]:popover-open [role="menuitem"]').length).toBe(1);
+  await page.getByRole('menuitem', { name: 'Forget this request' }).click();
+  expect(actions.forgetRequest.mock.lastCall?.[0]).toMatchObject({ link });
 });
 
 test('A room is muted from its menu, and its row says so', async () => {

@@ -6,6 +6,7 @@ import type { ProjectInList } from './project-filter.ts';
 import { type RoomRow, roomRows } from './room-list-model.ts';
 import { createRoomListView, type RoomListActions, type RoomListView } from './room-list-view.tsx';
 import type { RoomSummary } from './room-summary.ts';
+import type { ListedRoom } from './rooms-asked-for.ts';
 
 export type RoomListScreenNeeds = {
   readonly element: HTMLElement;
@@ -15,6 +16,8 @@ export type RoomListScreenNeeds = {
   /** Sums up what is said in the room. Null while only its record is known. */
   summary(room: SavedRoom): RoomSummary | null;
   isMuted(roomId: string): boolean;
+  /** Whether the person may be about to press a row. Rows keep their places then. */
+  isInUse(): boolean;
   readonly actions: Omit<RoomListActions, 'retry'>;
   /** The rooms that the person has put above the others. */
   pins(): ReadonlySet<string>;
@@ -28,7 +31,7 @@ export type RoomListScreenNeeds = {
 
 export type RoomListScreen = Pick<RoomListView, 'find'> & {
   /** Draws the list. `shownLink` is the link of the room on screen, or null. */
-  draw(rooms: readonly SavedRoom[], shownLink: string | null): void;
+  draw(rooms: readonly ListedRoom[], shownLink: string | null): void;
 };
 
 export function createRoomListScreen(needs: RoomListScreenNeeds): RoomListScreen {
@@ -38,7 +41,8 @@ export function createRoomListScreen(needs: RoomListScreenNeeds): RoomListScreen
   return {
     draw(rooms, shownLink) {
       const now = new Date(seconds.now * 1000);
-      rows = roomRows(rooms, { shownLink, now, timeOfDay, before: rows, summary, isMuted, pins: pins() });
+      const before = needs.isInUse() ? rows : [];
+      rows = roomRows(rooms, { shownLink, now, timeOfDay, before, summary, isMuted, pins: pins() });
       view.draw(rows, {
         sync: sync.status,
         lost: sync.lost,
