@@ -3,6 +3,7 @@ import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
 import { findBrowser } from '../desktop/src/shell/find-browser.mjs';
 import { PATIENCE_MS } from '../testing/patience.ts';
 import { startPerson } from '../testing/person.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 import { startWebPages } from '../testing/web-pages.ts';
 
 /** A guest opens the page by a link, in a browser without the program. */
@@ -77,4 +78,37 @@ test('a page in the background notifies the member of a message without giving t
   await ben.getByRole('menuitem', { name: 'Forget room…' }).click();
   await ben.getByRole('button', { name: 'Forget room', exact: true }).click();
   await expect.poll(noticed).toEqual([]);
+});
+
+test('what a member wrote without a relay in a window that is then closed goes out from the one that stays', async () => {
+  let relay = await startPublicRelay();
+  onTestFinished(() => relay.close());
+  const ann = await startPerson({ relay: relay.url });
+  onTestFinished(ann.close);
+  await ann.startsRoom('Ann', 'Garden');
+  const link = await ann.invites();
+
+  const browser = await openBrowser();
+  const opens = async () => {
+    const page = await browser.newPage();
+    await page.goto(served.address + new URL(link).hash);
+    return page;
+  };
+  const stays = await opens();
+  await stays.getByLabel('Your name').fill('Ben');
+  await stays.getByRole('button', { name: 'Join', exact: true }).click();
+  await ann.sees('2 here');
+  const goes = await opens();
+  const field = goes.getByLabel('Message', { exact: true });
+  await field.waitFor();
+
+  await relay.close();
+  await goes.getByText('Connecting to the room’s relays…').first().waitFor();
+  await field.fill('The beans are coming up');
+  await field.press('Enter');
+  await goes.getByText('Waiting for a connection').first().waitFor();
+  await goes.close({ runBeforeUnload: false });
+  await stays.getByText('The beans are coming up').first().waitFor();
+  relay = await startPublicRelay({ port: Number(new URL(relay.url).port) });
+  await ann.sees('The beans are coming up');
 });

@@ -55,6 +55,28 @@ test('an own message stands in the log as soon as it is sent, marked until a rel
   expect(ann.messages()).toMatchObject([{ text: 'Hello', lane: 'public' }]);
 });
 
+test('a message counts as sheltered only where all relays of its conversation are of the reader’s circle', async () => {
+  const room = createRoom();
+  const [box, other] = ['wss://box.example/', 'wss://relay.example/'].map((url) => ({ url, read: true, write: true }));
+  const open = (relays: readonly object[], options = {}) =>
+    openLog(room, { transport: Object.assign(room.relay.connect(), { describe: () => relays }), ...options });
+  const archive = createMemoryArchive();
+  const logs = [
+    open([{ ...box, circle: true }]),
+    open([{ ...box, circle: true }, other ?? {}]),
+    open([other ?? {}], { archive }),
+  ];
+  await openLog(room, { writer: createWriter(room.clock, 2, 'Ann') }).send('Hello');
+  await room.clock.pass(5);
+  expect(logs.map((log) => log.messages()[0]?.lane)).toEqual(['sheltered', 'public', 'public']);
+
+  // a conversation that has moved to the box since: its old messages still lie elsewhere
+  room.relay.forget();
+  const moved = open([{ ...box, circle: true }], { archive });
+  await room.clock.pass(5);
+  expect(moved.messages()).toMatchObject([{ text: 'Hello', lane: undefined }]);
+});
+
 test('a member cannot hide a message by copying its id', async () => {
   const room = createRoom();
   const { clock, relay } = room;

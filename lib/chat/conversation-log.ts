@@ -2,9 +2,11 @@ import { type Clock, nowSeconds, type Seconds } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
+import type { RelayDescription } from '../nostr/transport.ts';
 import type { RoomPolicy } from '../room/access/room-policy.ts';
 import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
 import type { Expiry } from '../room/events/expiration.ts';
+import { laneOfRelays } from '../room/links/relay-lanes.ts';
 import { type ArchivePort, NO_ARCHIVE } from './archive-port.ts';
 import { createChatStreams } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
@@ -135,7 +137,14 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   let olderPage: Promise<number> | null = null;
 
   const { isLate, counts } = createLateWords(context, options);
-  const intake = createMessageIntake({ held, since, open, isLate, keep: (...taken) => history.keep(...taken) });
+  const intake = createMessageIntake({
+    held,
+    since,
+    open,
+    isLate,
+    keep: (...taken) => history.keep(...taken),
+    lane: () => laneOf(options.transport.describe?.() ?? []),
+  });
   const early = createEarlyEvents(clock, (event) => take(event, 'relay'));
   const hidden = createHiddenMessages(clock, held, (event) => take(event, 'relay'));
   const writing = createConversationWriter(context, {
@@ -302,4 +311,14 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       streams.wipe();
     },
   };
+}
+
+/** A message lies on all relays of its conversation, whichever of them has delivered it here. */
+function laneOf(relays: readonly RelayDescription[]): NonNullable<ChatMessage['lane']> {
+  const circle = relays.filter((relay) => relay.circle).map(({ url }) => url);
+  const lane = laneOfRelays(
+    relays.map(({ url }) => url),
+    circle,
+  );
+  return lane === 'sheltered' ? lane : 'public';
 }

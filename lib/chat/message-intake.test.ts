@@ -17,7 +17,7 @@ test('a log that shows old messages does not decrypt everything again when relay
     return { id, participant: 'ann', device: 'phone', credential, text: id, sentAt };
   };
   const held = createHeldMessages(events.length);
-  const intake = createMessageIntake({ held, since: 0, open, keep() {}, isLate: () => false });
+  const intake = createMessageIntake({ held, since: 0, open, keep() {}, isLate: () => false, lane: () => 'public' });
   for (const event of events) intake.take(event, 'archive');
   for (const event of events) intake.take(event, 'relay');
   expect(held.list).toHaveLength(5000);

@@ -31,6 +31,8 @@ export type MessageIntakeNeeds = {
   /** Called with the message when the log accepted it. */
   keep(event: NostrEvent, source: EventSource, message?: ChatMessage): void;
   readonly isLate: LateWords['isLate'];
+  /** How publicly messages travel that relays deliver now. */
+  lane(): NonNullable<ChatMessage['lane']>;
 };
 
 /** In addition to the events of held messages. */
@@ -61,9 +63,15 @@ export function createMessageIntake({ held, open, keep, isLate, ...needs }: Mess
     return true;
   }
 
+  function laneOf(source: EventSource): ChatMessage['lane'] {
+    if (source === 'own') return undefined;
+    const lane = needs.lane();
+    // a kept message may have come by other relays, before the conversation moved to these
+    return source === 'archive' && lane !== 'public' ? undefined : lane;
+  }
+
   return {
     take(event, source) {
-      const lane = source === 'own' ? undefined : 'public';
       const known = recall(event);
       // relays may have sent an event first that only the archive can confirm
       if (known === undefined || (known === null && source === 'archive')) {
@@ -75,13 +83,14 @@ export function createMessageIntake({ held, open, keep, isLate, ...needs }: Mess
           if (message && source !== 'archive') keep(event, source);
           return false;
         }
-        const isTaken = message !== null && message.sentAt >= since && hold({ ...message, lane });
+        const isTaken = message !== null && message.sentAt >= since && hold({ ...message, lane: laneOf(source) });
         remember(event, isTaken ? messageKey(refOf(message)) : null);
         if (isTaken && source !== 'archive') keep(event, source, message);
         return isTaken;
       }
       // an own message stands here before a relay has returned it
-      if (!known || known.lane || !lane) return false;
+      const lane = known && !known.lane && laneOf(source);
+      if (!lane) return false;
       held.replace({ ...known, lane });
       return true;
     },

@@ -70,7 +70,7 @@ export type ChatMessage = {
   /** Only on the channel of the room's board. */
   readonly board?: BoardChunk | undefined;
   /** How the message reached this device. Never sent, and absent until a relay has delivered the message. */
-  readonly lane?: 'public' | undefined;
+  readonly lane?: 'public' | 'sheltered' | undefined;
   /** The `d` tag under which the message came, which identifies the room's key. Never sent either. */
   readonly stream?: string | undefined;
 };

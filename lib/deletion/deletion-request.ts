@@ -13,7 +13,7 @@ export type DeletionRequests = (
 ) => AsyncIterable<NostrEvent> | Iterable<NostrEvent>;
 
 /** Relays refuse events with many more tags. */
-const MOST_IN_REQUEST = 300;
+export const MOST_IN_REQUEST = 300;
 
 /** A request to delete these events of its signer, and all events at these addresses. */
 export function tidyUpDeletion(

@@ -2,7 +2,10 @@ import { matchesAny } from './filter.ts';
 import type { Transport } from './transport.ts';
 
 /** The part of a transport that reads and writes, without the right to close it. */
-export type Line = Pick<Transport, 'publish' | 'subscribe' | 'checkSize' | 'closed' | 'connected' | 'onConnection'> & {
+export type Line = Pick<
+  Transport,
+  'publish' | 'subscribe' | 'describe' | 'checkSize' | 'closed' | 'connected' | 'onConnection'
+> & {
   /**
    * Announces a subscription that will be made before the promise resolves. A transport that bundles subscriptions waits for
    * it.
@@ -87,6 +90,7 @@ export function bundleSubscriptions(transport: Line): Line {
       });
     },
     publish: (event) => transport.publish(event),
+    describe: () => transport.describe?.() ?? [],
     get closed() {
       return transport.closed ?? false;
     },

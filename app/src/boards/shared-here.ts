@@ -2,7 +2,7 @@ import { isRecord } from '../../../lib/check.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 
-/** A board that somebody in the chat has shared with all who are there. */
+/** A board that a member has shared with all others in the chat. */
 export type SharedBoard = {
   readonly boardId: string;
   readonly name: string;
@@ -31,11 +31,23 @@ export function sharedBoards(messages: readonly { readonly text: string }[]): re
 export const writeShare = ({ boardId, name, invitation }: SharedBoard): string =>
   JSON.stringify({ type: TYPE, op: 'share', board: { boardId, name, invitation } });
 
+/** A member who has just come asks the others for the boards that they know. */
+export const LIST_REQUEST = JSON.stringify({ type: TYPE, op: 'list' });
+
+export function isListRequest(text: string): boolean {
+  const said = parseJson(text);
+  return isRecord(said) && said.type === TYPE && said.op === 'list';
+}
+
 /** Null for everything else that is said there. */
 function readShare(text: string): SharedBoard | null {
   const said = parseJson(text);
-  if (!isRecord(said) || said.type !== TYPE || said.op !== 'share' || !isRecord(said.board)) return null;
-  const { boardId, name, invitation } = said.board;
+  return isRecord(said) && said.type === TYPE && said.op === 'share' ? readSharedBoard(said.board) : null;
+}
+
+export function readSharedBoard(value: unknown): SharedBoard | null {
+  if (!isRecord(value)) return null;
+  const { boardId, name, invitation } = value;
   const isNamed = typeof boardId === 'string' && BOARD_ID.test(boardId) && typeof name === 'string';
   const link = typeof invitation === 'string' ? URL.parse(invitation) : null;
   if (!isNamed || !link || !/^https?:$/.test(link.protocol) || link.username || link.password) return null;

@@ -17,6 +17,7 @@ import { OwnProfileStore } from '../account/profile/own-profile-store.ts';
 import { createReseedTurns } from '../archive/reseed-turns.ts';
 import { createWholeSpans } from '../archive/whole-spans.ts';
 import { boardContextKey } from '../boards/board-contexts.ts';
+import { keptBoards } from '../boards/kept-boards.ts';
 import { createPersonVolumes } from '../calls/received/person-volume.ts';
 import { createDraftStore } from '../conversation/composer/draft-store.ts';
 import { createDeliveryReceipts } from '../conversation/delivery/delivery-receipts.ts';
@@ -96,6 +97,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   await writeMyCard({ account: person, records: store, clock, linkBase: '', name: 'Ann', relays: [], sign });
   store.set('quendle.boards-page.v1', 'own');
   store.set(boardContextKey(person, 'board'), '{}');
+  const nip44 = { encrypt: async () => 'sealed', decrypt: async () => '[]' };
+  await keptBoards({ store, account: person, roomId, nip44 }).save([]);
   store.set(`quendle.nostr-people-inbox.v1.${person}`, '0');
 
   rememberRoom(store, { roomId, link, openedAt: NOW });

@@ -160,6 +160,7 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     why: 'whether Boards shows the person’s own boards or their tasks',
   },
   'quendle.board-context.v1.': { of: 'person', why: 'the chat to which a board belongs' },
+  'quendle.room-boards.v1.': { of: 'person', room: true, why: 'the boards that members have shared with the chat' },
   'quendle.invitation-owner.v1.': { of: 'person', why: 'the keys that serve and end an invitation, named by its id' },
   'quendle.admission-kept.v1.': { of: 'person', why: 'the room to which an invitation led' },
   'quendle.admission.v1.': {

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../lib/check.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { AWAITED } from '../../../lib/deletion/bounded-reader.ts';
-import { type MakeDeletion, requestsBy, tidyUpDeletion } from '../../../lib/deletion/deletion-request.ts';
+import { type MakeDeletion, requestsBy } from '../../../lib/deletion/deletion-request.ts';
 import {
   type Cleared,
   deleteLeftovers,
@@ -10,8 +10,9 @@ import {
   mergeCleared,
   NOTHING_LEFT,
 } from '../../../lib/deletion/leftovers.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
 import { messageOf } from '../../../lib/message-of.ts';
-import type { NostrEvent, UnsignedEvent } from '../../../lib/nostr/event.ts';
+import { type Filter, type NostrEvent, tagValue } from '../../../lib/nostr/event.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import type { ScopeKey } from '../../../lib/room/room-keys.ts';
@@ -62,11 +63,16 @@ export type TidyUpRun = LeftoverNeeds & {
 };
 
 export type TidyUpAccount = {
-  readonly pubkey: string;
   readonly relays: readonly string[];
-  /** The name of the record that says how far the person has read. */
-  readonly readPosition: string;
-  sign(event: UnsignedEvent): Promise<NostrEvent>;
+  /** The records that say how far the person has read. */
+  readonly readPositions: {
+    /** Finds those of all rooms. */
+    readonly filter: Filter;
+    /** Gives those of this room. */
+    ofRoom(events: readonly NostrEvent[]): Promise<readonly NostrEvent[]>;
+    /** Gives a signed request to delete them. */
+    request(events: readonly NostrEvent[], now: Seconds): Promise<NostrEvent>;
+  };
   /** Gives whether a relay has the tombstone. It stays, since other devices may still have the room. */
   forgetBookmark(): Promise<boolean>;
 };
@@ -106,7 +112,6 @@ const FILES_UNKNOWN =
   'Some file targets could not be verified. Local room keys and upload records were retained for recovery.';
 const FILES_LEFT = 'Local room keys and upload records were retained because file cleanup could not finish safely.';
 
-const READ_POSITION_KIND = 30078;
 /** Relays refuse longer questions. */
 const STREAMS_AT_ONCE = 20;
 
@@ -244,17 +249,21 @@ function* sharesOf(streams: readonly ScopeKey[]): Iterable<readonly ScopeKey[]> 
 
 /** Gives whether the person's signer has done its part: it may be asleep, and nothing else waits for that. */
 async function tidyUpAccount(run: TidyUpRun, account: TidyUpAccount, report: Report): Promise<boolean> {
-  const { pubkey, relays, readPosition, sign } = account;
+  const { relays, readPositions } = account;
+  const { filter, ofRoom, request } = readPositions;
   const isForgotten = await account.forgetBookmark().catch(() => false);
   report('bookmark', { skipped: isForgotten ? undefined : NO_TOMBSTONE });
-  const address = `${READ_POSITION_KIND}:${pubkey}:${readPosition}`;
   try {
+    const found = await Promise.all(relays.map((relay) => run.reader.read(relay, filter)));
+    const all = new Map(found.flatMap(({ events }) => events.map((event) => [event.id, event])));
+    // another device may be writing one just now: it has the same address
+    const places = new Set((await ofRoom([...all.values()])).map((event) => tagValue(event, 'd')));
     const cleared = await deleteLeftovers(run, {
       relays,
-      filter: { kinds: [READ_POSITION_KIND], authors: [pubkey], '#d': [readPosition] },
+      filter,
+      isOwn: (event) => places.has(tagValue(event, 'd')),
       async *requests(events, now) {
-        // the first time also where none is found: another device may be writing one just now
-        if (events.length > 0 || !run.isOver) yield await sign(tidyUpDeletion(events, now, [address]));
+        if (events.length > 0) yield await request(events, now);
       },
     });
     report('account', { cleared });

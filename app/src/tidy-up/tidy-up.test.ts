@@ -4,6 +4,7 @@ import { buildDeliveryReceipt } from '../../../lib/chat/delivery-receipt.ts';
 import { sealChatMessage } from '../../../lib/chat/envelope.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { createBoundedReader } from '../../../lib/deletion/bounded-reader.ts';
+import { tidyUpDeletion } from '../../../lib/deletion/deletion-request.ts';
 import { createDeletionWriter } from '../../../lib/deletion/deletion-writer.ts';
 import { pause } from '../../../lib/flow/clock.ts';
 import { createLife } from '../../../lib/flow/life.ts';
@@ -123,14 +124,21 @@ test('of a long chat everything is deleted, the oldest first, and only then the 
 
 test('a relay cannot have anything deleted that was not looked for', async () => {
   const { good, now, tidyUp, done } = setUp();
-  const profile = signEvent({ kind: 0, created_at: now(), tags: [['d', 'read']], content: '{}' }, accountSk);
-  const position = signEvent({ kind: 30078, created_at: now(), tags: [['d', 'read']], content: '' }, accountSk);
-  good.lies.push(profile, position);
-  const pubkey = publicKeyOf(accountSk);
-  const account = { pubkey, relays: [GOOD], readPosition: 'read', forgetBookmark: async () => true };
-  await tidyUp({ account: { ...account, sign: async (event) => signEvent(event, accountSk) } });
+  const record = (kind: number, place: string) =>
+    signEvent({ kind, created_at: now(), tags: [['d', place]], content: '' }, accountSk);
+  const [profile, position, ofOtherRoom] = [record(0, 'read'), record(30078, 'read'), record(30078, 'other')];
+  good.lies.push(profile, position, ofOtherRoom);
+  const account: TidyUpRun['account'] = {
+    relays: [GOOD],
+    forgetBookmark: async () => true,
+    readPositions: {
+      filter: { kinds: [30078], authors: [publicKeyOf(accountSk)] },
+      ofRoom: async (events) => events.filter(({ tags }) => tags[0]?.[1] === 'read'),
+      request: async (events, at) => signEvent(tidyUpDeletion(events, at), accountSk),
+    },
+  };
+  await tidyUp({ account });
   expect(named(good.requests)).toEqual([position.id]);
-  expect(good.requests[0]?.tags).toContainEqual(['a', `30078:${pubkey}:read`]);
   expect(done.at(-1)).toBe('cleared');
 });
 

@@ -2,7 +2,9 @@ import { render } from 'preact';
 import { BOARD_LINKS } from '../../../../lib/config/endpoints.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { listBoardContexts } from '../board-contexts.ts';
-import { BOARDS_CHANNEL, type SharedBoard, sharedBoards } from '../shared-here.ts';
+import { followSharedBoards } from '../follow-shared-boards.ts';
+import { keptBoards } from '../kept-boards.ts';
+import { BOARDS_CHANNEL, type SharedBoard } from '../shared-here.ts';
 
 export type BoardsInChatNeeds = {
   /** Above the conversation. */
@@ -16,10 +18,20 @@ export function showBoardsInChat(room: OpenRoom, { element, open }: BoardsInChat
   const { session, person, page, access } = room;
   if (!person.pubkey || access?.policy?.quiet) return;
   const account = person.pubkey;
-  const shared = session.channel(BOARDS_CHANNEL);
+  const { clock, random } = page;
+  const nip44 = session.participant === account ? person.account.current?.signer.nip44 : undefined;
+  const shared = followSharedBoards({
+    channel: session.channel(BOARDS_CHANNEL),
+    kept: nip44 ? keptBoards({ store: person.records, account, roomId: session.roomId, nip44 }) : null,
+    clock,
+    random,
+    device: session.device,
+    hasNewKey: session.epoch > 0,
+    signal: room.signal,
+  });
 
   function boards(): readonly SharedBoard[] {
-    const told = sharedBoards(shared.messages());
+    const told = shared.list();
     const own = listBoardContexts(person.records, account)
       .filter((board) => board.room?.id === session.roomId && !told.some(({ boardId }) => boardId === board.boardId))
       .map(({ boardId, boardName: name }) => ({ boardId, name, invitation: `${BOARD_LINKS}#/b/${boardId}` }));

@@ -1,4 +1,5 @@
 import { Component } from 'preact';
+import { LANES } from '../../../../lib/room/links/relay-lanes.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
@@ -173,16 +174,14 @@ export class Message extends Component<MessageProps, MessageState> {
 }
 
 /** The names of the ways by which a message can come. */
-const LANES: Readonly<Record<NonNullable<MessageRow['lane']>, { readonly name: string; readonly note: string }>> = {
-  public: { name: 'public relay', note: 'A relay operator could see who this was for and when.' },
-};
+const LANE_NAMES = { public: 'public relay', sheltered: 'circle relay' } as const;
 
-const LaneChip = ({ lane }: { readonly lane: keyof typeof LANES }) => (
+const LaneChip = ({ lane }: { readonly lane: keyof typeof LANE_NAMES }) => (
   <span
     class="lane"
     role="img"
-    aria-label={`Encrypted · ${LANES[lane].name}`}
-    title={`Message content is encrypted for this conversation. ${LANES[lane].note}`}
+    aria-label={`Encrypted · ${LANE_NAMES[lane]}`}
+    title={`Message content is encrypted for this conversation. ${LANES[lane].meaning}`}
   >
     <Icon name="lock" />
   </span>

@@ -1,5 +1,5 @@
 import { createListeners, type Listeners } from '../../../../lib/flow/listeners.ts';
-import { type Entry, toSaved } from './outbox-entry.ts';
+import { type Entry, restoreEntry, toSaved } from './outbox-entry.ts';
 import type { SavedMessage, SavedMessages } from './saved-messages.ts';
 
 /** The messages in the outbox, in the order in which they came, and the record of them that outlives the program. */
@@ -10,6 +10,8 @@ export type EntryList = {
   drop(entry: Entry): void;
   /** Nobody has taken it back, deleted or settled it, here or in another window. */
   holds(entry: Entry): boolean;
+  /** Gives saved messages that were not in this list, and are now. With `areAtRest`, only those that no window works on. */
+  read(most: number, areAtRest?: boolean): Promise<readonly Entry[]>;
   /** What other windows have done meanwhile counts here as well, before anything is written. */
   save(): Promise<void>;
   /**
@@ -46,13 +48,23 @@ export function createEntryList(saved: SavedMessages): EntryList {
       Object.assign(entry, { mayBeOut: true, savedAs: entry });
       changes.tell();
     },
+    left(message: SavedMessage) {
+      if (!byId.has(message.id)) byId.set(message.id, restoreEntry(message));
+    },
   };
 
   const save = () => saved.write(toSave, others);
 
+  async function read(most: number, areAtRest?: boolean): Promise<readonly Entry[]> {
+    const found = await saved.read(most, others, areAtRest);
+    if (found.length > 0) changes.tell();
+    return found.flatMap(({ id }) => byId.get(id) ?? []);
+  }
+
   return {
     byId,
     changes,
+    read,
     put: (entry) => void byId.set(entry.id, entry),
     drop,
     holds: (entry) => byId.get(entry.id) === entry && entry.savedAs === entry,

@@ -4,6 +4,7 @@ import type { Lock } from '../../../../lib/flow/lock.ts';
 import { signEvent } from '../../../../lib/nostr/event.ts';
 import { EventRejectedError } from '../../../../lib/nostr/relay-publisher.ts';
 import { createFakeClock, type FakeClock } from '../../../../testing/fake-clock.ts';
+import { followOtherWindows } from './follow-other-windows.ts';
 import { createOutbox } from './outbox.ts';
 import { createStorage } from './outbox-fixture.ts';
 import { NotYetError, type PendingMessage, StorageStuckError } from './pending-message.ts';
@@ -39,6 +40,15 @@ function openWindow(device = createDevice(), isKept: Promise<void> = Promise.res
 }
 
 const accept = async () => {};
+
+/** The next window may hold the lock before the last one hears that it has left it. */
+const heardLate =
+  (lock: Lock): Lock =>
+  async (name, work) => {
+    const done = await lock(name, work);
+    await new Promise((resolve) => setTimeout(resolve));
+    return done;
+  };
 
 function compose(clock: FakeClock, id: string, publish: PendingMessage['publish'] = accept): PendingMessage {
   const event = signEvent(
@@ -311,13 +321,7 @@ test('Two windows keep each other’s messages, and what one settles is settled 
 
 test('What another window has settled stays so, however much is saved at the same time', async () => {
   const device = createDevice();
-  /** The next one may hold the lock before the last one hears that it has left it. */
-  const lock: Lock = async (name, work) => {
-    const done = await device.lock(name, work);
-    await new Promise((resolve) => setTimeout(resolve));
-    return done;
-  };
-  const [left, right] = [openWindow({ ...device, lock }), openWindow(device)];
+  const [left, right] = [openWindow({ ...device, lock: heardLate(device.lock) }), openWindow(device)];
   await left.outbox.add(compose(device.clock, 'one'), 10_000);
   await right.outbox.restore();
   expect(await right.outbox.take('one')).not.toBeNull();
@@ -338,6 +342,71 @@ test('A message cannot be taken back once another window sends it', async () => 
   expect(right.states()).toEqual(['one sending']);
   expect(await left.outbox.take('one')).toBeNull();
   expect(device.kept.get(KEY)).toContain('"state":"unknown"');
+});
+
+test.each([
+  ['leaves the room', (window: AbortController) => window.abort(), 2000],
+  ['crashes', () => {}, 2 * MINUTE],
+])(
+  'What a member wrote offline in a window that then %s goes out from the window that stays',
+  async (_, end, after) => {
+    const device = createDevice();
+    const { clock, kept } = device;
+    const heard: ((event: MessageEvent) => void)[] = [];
+    const follow = async ({ outbox }: ReturnType<typeof openWindow>, publish = accept) => {
+      const life = new AbortController();
+      await outbox.restore();
+      followOtherWindows({
+        clock,
+        roomId: ROOM,
+        signal: life.signal,
+        channel: {
+          addEventListener: (_type: string, hear: unknown) => void heard.push(hear as (typeof heard)[0]),
+          postMessage: (data) => heard.forEach((hear) => void hear({ data } as MessageEvent)),
+          close() {},
+        },
+        async takeOver(hasOneLeft) {
+          for (const { id } of await outbox.takeOver(hasOneLeft)) outbox.resume(id, { publish });
+        },
+      });
+      return life;
+    };
+    const [stays, goes] = [openWindow(device), openWindow(device)];
+    const publish = vi.fn(accept);
+    const lives = [await follow(stays, publish), await follow(goes)] as const;
+    for (const { world } of [stays, goes]) world.connected = false;
+    await goes.outbox.add(compose(clock, 'one'));
+    goes.outbox.close();
+    end(lives[1]);
+    await clock.pass(after);
+    expect(stays.states()).toEqual(['one waiting']);
+    stays.world.connected = true;
+    stays.outbox.wake();
+    await clock.pass(0);
+    expect([publish.mock.calls.length, stays.acknowledged, kept.size]).toEqual([1, ['one'], 0]);
+    lives[0].abort();
+  },
+);
+
+test('What a window takes over stays saved, however much it writes at the same time', async () => {
+  const device = createDevice();
+  const [stays, goes] = [openWindow({ ...device, lock: heardLate(device.lock) }), openWindow(device)];
+  for (const { world } of [stays, goes]) world.connected = false;
+  await goes.outbox.add(compose(device.clock, 'one'));
+  goes.outbox.close();
+  await Promise.all([stays.outbox.takeOver(true), stays.outbox.add(compose(device.clock, 'two'))]);
+  const saved = JSON.parse(device.kept.get(KEY) ?? '[]').map(({ id }: { id: string }) => id);
+  expect(saved.toSorted()).toEqual(['one', 'two']);
+});
+
+test('A window leaves alone what another one is sending', async () => {
+  const device = createDevice();
+  const [left, right] = [openWindow(device), openWindow(device)];
+  await right.outbox.takeOver(false);
+  await left.outbox.add(compose(device.clock, 'one'), 10_000);
+  expect(await right.outbox.takeOver(false)).toEqual([]);
+  await device.clock.pass(10_000);
+  expect([await right.outbox.takeOver(false), left.acknowledged]).toEqual([[], ['one']]);
 });
 
 test('Saved messages that cannot be read are neither sent nor overwritten', async () => {

@@ -1,7 +1,7 @@
 import { ConversationClosedError } from '../../../../lib/chat/errors.ts';
 import { createEntryList } from './entry-list.ts';
 import { createEntrySender, type SenderNeeds } from './entry-sender.ts';
-import { createEntry, type Entry, isListed, isSettled, isTaken, mayBeOwnCopy, restoreEntry } from './outbox-entry.ts';
+import { createEntry, type Entry, isListed, isSettled, isTaken, mayBeOwnCopy } from './outbox-entry.ts';
 import type { PendingMessage, PendingRecord, PendingState } from './pending-message.ts';
 import type { SavedMessages } from './saved-messages.ts';
 
@@ -41,6 +41,11 @@ export interface Outbox {
 
   /** Brings back what was saved, before anything else is written. None of it is sent before `resume`. */
   restore(): Promise<readonly PendingRecord[]>;
+  /**
+   * Takes over what other windows have saved: all of it once one of them has left the room, otherwise what none of them has
+   * changed since the last time. `resume` sends it.
+   */
+  takeOver(hasOneLeft: boolean): Promise<readonly PendingRecord[]>;
   resume(id: string, way: Pick<PendingMessage, 'publish' | 'isKept' | 'renew' | 'held'>): void;
   /** A restored message that its conversation does not take any more. */
   strand(id: string, way: Pick<PendingMessage, 'isKept' | 'renew'>): void;
@@ -179,13 +184,13 @@ export function createOutbox({ saved, ...needs }: OutboxNeeds): Outbox {
 
     async restore() {
       if (byId.size > 0) throw new Error('restore pending messages before adding any');
-      const restored = (await saved.read(MOST_PENDING))
-        .filter(({ id }) => !byId.has(id))
-        .map((message) => restoreEntry(message));
-      if (isClosed) return [];
-      for (const entry of restored) put(entry);
-      changes.tell();
-      return restored;
+      const restored = await entries.read(MOST_PENDING);
+      return isClosed ? [] : restored;
+    },
+
+    async takeOver(hasOneLeft) {
+      const left = await entries.read(MOST_PENDING - byId.size, !hasOneLeft);
+      return isClosed ? [] : left;
     },
 
     resume(id, way) {

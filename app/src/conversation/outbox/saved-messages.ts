@@ -26,8 +26,11 @@ type SavedState = (typeof SAVED_STATES)[number];
 
 /** The unsent messages that one room keeps on this device. Every window of the program writes to the same record. */
 export type SavedMessages = {
-  /** Reads messages for which this window answers from now on. */
-  read(most: number): Promise<readonly SavedMessage[]>;
+  /**
+   * Reads messages for which this window did not answer yet, and does from now on. With `areAtRest`, only those that no window
+   * has changed since this one looked last.
+   */
+  read(most: number, others?: OtherWindows, areAtRest?: boolean): Promise<readonly SavedMessage[]>;
   /**
    * Writes this window's messages, and leaves those of others as they are. First `others` hears what has become of them
    * elsewhere; `own` is asked after that, and no other window writes in between.
@@ -41,6 +44,8 @@ export type OtherWindows = {
   gone(id: string): void;
   /** Another window has begun to send the message, so a relay may have it. This is how it is saved now. */
   begun(message: SavedMessage): void;
+  /** This window answers for the message from now on: what it writes next has to contain it. */
+  left(message: SavedMessage): void;
 };
 
 /** The saved text of each message by its id. */
@@ -50,6 +55,8 @@ export function createSavedMessages(store: PersonStore, lock: Lock, roomId: stri
   const key = `quendle.pending.${roomId}`;
   /** This window's messages as they were saved when it last looked. */
   let known: Entries = new Map();
+  /** All messages, as they were saved when this window last looked for those of others. */
+  let seen: Entries = new Map();
 
   function load(): Entries {
     const text = store.get(key);
@@ -74,16 +81,21 @@ export function createSavedMessages(store: PersonStore, lock: Lock, roomId: stri
   }
 
   return {
-    read: (most) =>
+    read: (most, others, areAtRest = false) =>
       lock(key, async () => {
+        const saved = load();
+        hear(saved, others);
         const found: SavedMessage[] = [];
-        for (const [id, text] of load()) {
+        for (const [id, text] of saved) {
+          if (known.has(id) || (areAtRest && seen.get(id) !== text)) continue;
           // What this version cannot read stays where it is, for the version that wrote it.
           const message = readSavedMessage(parseJson(text));
-          if (!message || found.length === most) continue;
+          if (!message || found.length >= most) continue;
           known.set(id, text);
           found.push(message);
+          others?.left(message);
         }
+        seen = saved;
         return found;
       }),
 

@@ -2,12 +2,12 @@ import type { WaitingFiles } from '../../files/group-storage/waiting-files.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { Conversation } from '../conversation.ts';
 import type { Outbox } from '../outbox/outbox.ts';
-import type { Renew } from '../outbox/pending-message.ts';
+import type { PendingRecord, Renew } from '../outbox/pending-message.ts';
 import { heldFilesOf } from './held-files.ts';
 import { readOwnMessage } from './own-message.ts';
 
 export type RestoreNeeds = {
-  readonly outbox: Pick<Outbox, 'restore' | 'resume' | 'strand'>;
+  readonly outbox: Pick<Outbox, 'resume' | 'strand'>;
   /** By its name. Opens it when nobody has yet. */
   conversation(name: string): { readonly conversation: Conversation; readonly renew: Renew };
   readonly waiting: WaitingFiles;
@@ -16,10 +16,13 @@ export type RestoreNeeds = {
 
 const UNREADABLE = 'This device could not read the messages that you had not sent yet in this room.';
 
-/** Takes up what was written on earlier visits and never sent. Runs once, when the room has been joined. */
-export async function restoreOutbox({ outbox, say, ...needs }: RestoreNeeds): Promise<void> {
+/** Takes up messages that were written on earlier visits, or in windows that have left the room, and never sent. */
+export async function restoreOutbox(
+  restored: Promise<readonly PendingRecord[]>,
+  { outbox, say, ...needs }: RestoreNeeds,
+): Promise<void> {
   try {
-    for (const record of await outbox.restore()) {
+    for (const record of await restored) {
       const { conversation, renew } = needs.conversation(record.channel);
       const { log, publish, isKept } = conversation;
       const message = readOwnMessage(conversation, record);

@@ -90,7 +90,7 @@ async function start(world: ReturnType<typeof createWorld>) {
   const confirm = vi.fn(async () => true);
   const edit = createEditPending({ conversation, draft, outbox, waiting, confirm, say });
   const actions = createMessageActions({ ...writing, confirm });
-  await restoreOutbox({ outbox, say, waiting, conversation: () => ({ conversation, renew }) });
+  await restoreOutbox(outbox.restore(), { outbox, say, waiting, conversation: () => ({ conversation, renew }) });
 
   return {
     conversation,

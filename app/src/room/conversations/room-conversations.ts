@@ -14,7 +14,8 @@ import type { News } from '../../conversation/news.ts';
 import { createRoomNotes, type RoomNotes } from '../../conversation/notes/room-notes.ts';
 import { keysOf } from '../../conversation/oneself.ts';
 import { type OpenConversation, openConversation } from '../../conversation/open-conversation.ts';
-import { createOutbox } from '../../conversation/outbox/outbox.ts';
+import { followOtherWindows } from '../../conversation/outbox/follow-other-windows.ts';
+import { createOutbox, type Outbox } from '../../conversation/outbox/outbox.ts';
 import { createSavedMessages } from '../../conversation/outbox/saved-messages.ts';
 import type { GiveTask } from '../../conversation/send/message-actions.ts';
 import { restoreOutbox } from '../../conversation/send/restore-outbox.ts';
@@ -183,9 +184,20 @@ export function roomConversations(
   }
 
   const main = open(MAIN_CONVERSATION);
-  void restoreOutbox({ outbox, conversation: open, waiting, say }).then(() =>
-    Promise.all(Array.from(opened.values(), ({ conversation }) => settleArrived(conversation))),
-  );
+  const takeUp = (unsent: ReturnType<Outbox['restore']>) =>
+    restoreOutbox(unsent, { outbox, conversation: open, waiting, say }).then(() =>
+      Promise.all(Array.from(opened.values(), ({ conversation }) => settleArrived(conversation))),
+    );
+  void takeUp(outbox.restore()).then(() => {
+    if (room.signal.aborted) return;
+    followOtherWindows({
+      clock,
+      roomId,
+      channel: new BroadcastChannel('quendle.outbox'),
+      signal: room.signal,
+      takeOver: (hasOneLeft) => void takeUp(outbox.takeOver(hasOneLeft)),
+    });
+  });
   return {
     main,
     named: open,

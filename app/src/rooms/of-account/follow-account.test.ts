@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createLife } from '../../../../lib/flow/life.ts';
+import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
@@ -23,6 +24,7 @@ const { roomId } = deriveRoom(secret);
 const link = encodeRoomLink('https://example.org/j/', { relays: [], iceUrls: [], secret, name: 'Choir' });
 const clock = createFakeClock();
 const relay = createMemoryRelay();
+const chat = { messages: () => [], onChange: () => () => {}, onArrival: () => () => {} };
 
 /** A device on which the person has joined the room, or has never been there. */
 async function device(hasJoined = true) {
@@ -57,11 +59,11 @@ async function device(hasJoined = true) {
       keepRoomName(store, roomId, { id: 'name', at: 1, sentAt: 1, name });
       room.rename(name);
     },
-    open() {
+    open(policy: Partial<RoomPolicy> = {}) {
       enter(2);
       const room = createRoomContext(link, 'Choir');
-      room.load({ roomId, secret: secret.slice(), endsAt: null } as RoomAccess);
-      room.enter({ session: { participant: signer.pubkey, chat: null } } as unknown as JoinedRoom);
+      room.load({ roomId, secret: secret.slice(), endsAt: null, policy } as RoomAccess);
+      room.enter({ session: { participant: signer.pubkey, chat } } as unknown as JoinedRoom);
       rooms.entered(room);
       return room;
     },
@@ -120,7 +122,7 @@ test('a room that was never opened here is read here, too, and goes on from ther
   await clock.pass(10_000);
   const listed = () => laptop.rooms.list()[0]?.readAt;
   expect(listed()).toBe(0);
-  const stop = laptop.rooms.reading.follow({ keys: deriveRoom(secret), participant: signer.pubkey, chat: null });
+  const stop = laptop.rooms.reading.follow({ keys: deriveRoom(secret), participant: signer.pubkey, chat });
   const at = 1000;
   phone.rooms.reading.read(roomId, at, ['a']);
   await clock.pass(4000);
@@ -128,4 +130,21 @@ test('a room that was never opened here is read here, too, and goes on from ther
   stop();
   laptop.open();
   expect(laptop.readAt()).toBe(at);
+});
+
+test('a quiet room does not tell its relays when a member has read something there, as others do', async () => {
+  for (const policy of [{ quiet: true } as const, {}]) {
+    const [phone, laptop] = [await device(), await device()];
+    const rooms = [phone.open(policy), laptop.open(policy)];
+    await clock.pass(100_000);
+    const before = relay.events.length;
+    for (let at = 5000; at < 5005; at++) {
+      phone.rooms.reading.read(roomId, at, ['a']);
+      laptop.rooms.reading.read(roomId, at, ['a']);
+      await clock.pass(60_000);
+    }
+    expect(relay.events.length > before).toBe(!('quiet' in policy));
+    for (const room of rooms) await room.close();
+    await clock.pass(100_000);
+  }
 });

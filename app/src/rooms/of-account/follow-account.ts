@@ -149,7 +149,8 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
       if (!access || !joined) return;
       const { participant, chat } = joined.session;
       const endsAt = access.endsAt ?? undefined;
-      room.onClose(reading.follow({ keys: deriveRoom(access.secret), participant, endsAt, chat }));
+      const isQuiet = access.policy?.quiet;
+      room.onClose(reading.follow({ keys: deriveRoom(access.secret), participant, endsAt, chat, isQuiet }));
     },
     isOnAccount: (roomId) => Boolean(bookmarks()?.value(roomId)?.room),
     forget(roomId) {

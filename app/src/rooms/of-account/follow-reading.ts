@@ -14,8 +14,9 @@ export type LookedInto = {
   /** The key by which the person is in the room. */
   readonly participant: string;
   readonly endsAt?: Seconds | undefined;
-  /** The room's own conversation. Null when its messages never were on relays. */
+  /** The room's own conversation. Null for a quiet room that is only watched: its messages never were on relays. */
   readonly chat: LateArrivalNeeds['chat'] | null;
+  readonly isQuiet?: boolean | undefined;
 };
 
 /** Knows what a person has read in their rooms, here and on their other devices. */
@@ -68,9 +69,12 @@ export function createReading({ clock, recordsOf, kept, changed }: ReadingNeeds)
     for (const [{ keys }, late] of open) if (keys.roomId === roomId) late?.answer();
   }
 
-  function share({ keys, participant, endsAt }: LookedInto): void {
+  function share({ keys, participant, endsAt, chat, isQuiet }: LookedInto): void {
     const saved = load(keys.roomId);
-    if (saved && participant === sync?.account) sync.reads.follow(keys, positionsOf(saved), endsAt);
+    if (!saved || participant !== sync?.account) return;
+    // a record that is sent whenever the person has read something would tell relays when words have come, and to whom
+    if (isQuiet || !chat) sync.reads.withdraw(keys.roomId);
+    else sync.reads.follow(keys, positionsOf(saved), endsAt);
   }
 
   async function stopSharing(roomId: string): Promise<void> {

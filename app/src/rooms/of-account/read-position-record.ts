@@ -1,9 +1,10 @@
-import { isMessageId, isRecord } from '../../../../lib/check.ts';
+import { isHexKey, isMessageId, isRecord } from '../../../../lib/check.ts';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { hkdfSha256 } from '../../../../lib/crypto/hash.ts';
 import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
+import { capExpirationTag } from '../../../../lib/room/events/expiration.ts';
 import { LABELS } from '../../../../lib/room/labels.ts';
 import { keepNewest, type LateMessage } from '../../records/late-messages.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
@@ -24,7 +25,10 @@ export type ReadPositions = ReadonlyMap<string, ReadMark>;
 export const READ_POSITION_KIND = 30078;
 export const READ_POSITION_LABEL = 'quendle.read.v1';
 
+const PLACE = /^quendle\.read\.v1\.[0-9a-f-]{36}$/;
 const MAX_CHANNEL_NAME_LENGTH = 64;
+/** Relays drop the record at the end of one of these spans, so that its date does not tell which room it is of. */
+const EXPIRY_STEP = 28 * 86_400;
 const LATE = 'late:';
 const READ = 'read';
 
@@ -49,8 +53,29 @@ export const lateIn = (
       isAsked: at > readHereFrom && at <= readHereAt,
     }));
 
-/** Names a room's read position without telling relays which room it is. */
-export const readPositionId = (roomKey: Uint8Array): string => toHex(hkdfSha256(roomKey, LABELS.readPositionId));
+/**
+ * The value of a new `d` tag. The room inside is sealed, and no member can tell where another one keeps their record of it. The
+ * account's own devices find it by its author and label.
+ */
+export const newReadPlace = (): string => `${READ_POSITION_LABEL}.${crypto.randomUUID()}`;
+
+/** Null for a record of the old form, which older programs still write. */
+export function readPlace(event: NostrEvent): string | null {
+  const place = tagValue(event, 'd') ?? '';
+  return PLACE.test(place) ? place : null;
+}
+
+/** The `d` tag of the old form. All who ever had the room's first key can work it out, for every account. */
+export const oldReadPositionId = (roomKey: Uint8Array): string => toHex(hkdfSha256(roomKey, LABELS.readPositionId));
+
+export const readPositionTags = (place: string, endsAt: Seconds | undefined): readonly (readonly string[])[] =>
+  capExpirationTag(
+    [
+      ['d', place],
+      ['l', READ_POSITION_LABEL],
+    ],
+    endsAt && Math.ceil(endsAt / EXPIRY_STEP) * EXPIRY_STEP,
+  );
 
 export function readPositionText(roomId: string, positions: ReadPositions): string {
   const sorted = [...positions].sort(([a], [b]) => (a < b ? -1 : 1));
@@ -61,16 +86,17 @@ export function readPositionText(roomId: string, positions: ReadPositions): stri
 export const isReadPosition = (event: NostrEvent, pubkey: string): boolean =>
   event.kind === READ_POSITION_KIND && event.pubkey === pubkey && tagValue(event, 'l') === READ_POSITION_LABEL;
 
-/** Takes what the person's signer has opened. Null for anything but their read position in that room. */
-export function decodeReadPositions(text: string, roomId: string): ReadPositions | null {
+/** Reads what the person's signer has opened. Null for anything but a read position. */
+export function decodeReadPositions(
+  text: string,
+): { readonly roomId: string; readonly positions: ReadPositions } | null {
   const body = parseJson(text);
-  if (!isRecord(body) || body.v !== 1 || body.room !== roomId || !isRecord(body.read)) return null;
-  return new Map(
-    Object.entries(body.read).flatMap(([channel, value]) => {
-      const mark = channel.length <= MAX_CHANNEL_NAME_LENGTH ? readMark(value) : null;
-      return mark ? [[channel, mark]] : [];
-    }),
-  );
+  if (!isRecord(body) || body.v !== 1 || !isHexKey(body.room) || !isRecord(body.read)) return null;
+  const positions = Object.entries(body.read).flatMap(([channel, value]) => {
+    const mark = channel.length <= MAX_CHANNEL_NAME_LENGTH ? readMark(value) : null;
+    return mark ? [[channel, mark] as const] : [];
+  });
+  return { roomId: body.room, positions: new Map(positions) };
 }
 
 function readMark(value: unknown): ReadMark | null {

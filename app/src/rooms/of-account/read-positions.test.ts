@@ -1,10 +1,10 @@
-import { expect, test, vi } from 'vitest';
-import type { Filter } from '../../../../lib/nostr/event.ts';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-signer.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
-import { type ReadPositions, readPositionId } from './read-position-record.ts';
+import { oldReadPositionId, type ReadPositions } from './read-position-record.ts';
 import { createReadPositionSync, type ReadPositionNeeds } from './read-positions.ts';
 
 const secret = (first: number) => Uint8Array.from({ length: 32 }, (_, index) => (first + index) % 256);
@@ -13,18 +13,36 @@ const read = (at: number, id?: string): ReadPositions => new Map([['', { at, id 
 
 const relay = createMemoryRelay();
 const clock = createFakeClock();
-function device(transport: ReadPositionNeeds['transport'] = relay.connect()) {
-  const { nip44, ...signer } = createLocalSignerFromNsec('3'.padStart(64, '0'));
+beforeEach(relay.forget);
+
+function device(transport: ReadPositionNeeds['transport'] = relay.connect(), sk = '3') {
+  const { nip44, ...signer } = createLocalSignerFromNsec(sk.padStart(64, '0'));
   if (!nip44) throw new Error('a local signer encrypts');
   const onRemoteAhead = vi.fn();
-  return {
-    ...createReadPositionSync({ signer: { ...signer, nip44 }, transport, clock, onRemoteAhead }),
-    onRemoteAhead,
-  };
+  const sync = createReadPositionSync({ signer: { ...signer, nip44 }, transport, clock, onRemoteAhead });
+  onTestFinished(sync.close);
+  return { ...sync, onRemoteAhead };
 }
 
-test('a room has one name for its read position, which other programs of the person find, too', () => {
-  expect(readPositionId(room.roomKey)).toBe('8c83d798143382de4e56d6a57e4eb32d5a54cfd02bce931ee67abcdca4e8a26d');
+test('a member who was removed, and a relay that lists records, cannot tell who is in a room', async () => {
+  const end = 1_800_000_000;
+  // Ann and Ben share a room, and Cleo has another one
+  const members = [
+    { sk: '4', in: room, endsAt: end },
+    { sk: '5', in: room, endsAt: end },
+    { sk: '6', in: deriveRoom(secret(9)), endsAt: end - 86_400 },
+  ];
+  for (const { sk, in: keys, endsAt } of members) device(relay.connect(), sk).follow(keys, read(100), endsAt);
+  await clock.pass(10_000);
+  const without = ({ tags }: NostrEvent) => tags.filter(([name]) => name !== 'd');
+  const [anns, ...others] = relay.events;
+  expect(others.map(without)).toEqual(others.map(() => anns && without(anns)));
+  const places = relay.events.map((event) => tagValue(event, 'd'));
+  expect(new Set(places).size).toBe(3);
+  // where older programs have it, and all who know the room's first key look
+  const oldPlace = '8c83d798143382de4e56d6a57e4eb32d5a54cfd02bce931ee67abcdca4e8a26d';
+  expect(oldReadPositionId(room.roomKey)).toBe(oldPlace);
+  expect(places).not.toContain(oldPlace);
 });
 
 test('what was read on one device is read on the others, and the mark never goes back', async () => {
@@ -57,7 +75,6 @@ test('what was read on one device is read on the others, and the mark never goes
 
 test('a mark that relays do not hold is sent, also when that fails at first', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  relay.forget();
   relay.refuse = () => ({ error: new Error('disk full') });
   const phone = device();
   phone.follow(room, read(500));
@@ -72,7 +89,6 @@ test('a mark that relays do not hold is sent, also when that fails at first', as
 });
 
 test('of late messages, devices tell each other the newest of a month, in one event that relays take', async () => {
-  relay.forget();
   const day = 86_400;
   const late = Array.from({ length: 400 }, (_, index) => [
     `late:${`${index}`.padStart(32, '0')}`,
@@ -87,16 +103,37 @@ test('of late messages, devices tell each other the newest of a month, in one ev
   expect([heard.size, heard.has('late:old'), heard.has(`late:${'399'.padStart(32, '0')}`)]).toEqual([301, false, true]);
 });
 
-test('many rooms are asked for in several filters', async () => {
-  const asked: Filter[][] = [];
-  const sync = device({
-    publish: async () => {},
-    subscribe: (filters) => {
-      asked.push([...filters]);
-      return () => {};
-    },
+test('a device finds the record of a room also among more than relays give at once', async () => {
+  const phone = device();
+  const rooms = Array.from({ length: 150 }, (_, index) => deriveRoom(secret(index + 1)));
+  for (const [index, each] of rooms.entries()) {
+    phone.follow(each, read(index + 1));
+    if (index % 10 === 0) await clock.pass(10_000);
+  }
+  await clock.pass(10_000);
+  const { subscribe, ...line } = relay.connect();
+  const laptop = device({
+    ...line,
+    subscribe: (filters, ...more) =>
+      subscribe(
+        filters.map((filter) => ({ ...filter, limit: 100 })),
+        ...more,
+      ),
   });
-  for (let number = 1; number <= 101; number++) sync.follow(deriveRoom(secret(number)), read(1));
-  await clock.pass(1000);
-  expect(asked.map((filters) => filters.map((filter) => filter['#d']?.length))).toEqual([[100, 1]]);
+  for (const each of rooms) laptop.follow(each, read(0));
+  await clock.pass(60_000);
+  expect(rooms.map(({ roomId }) => laptop.positions(roomId).get('')?.at)).toEqual(rooms.map((_, index) => index + 1));
+  expect(relay.events).toHaveLength(150);
+});
+
+test('a quiet room leaves nothing on relays, also what an older program has written there', async () => {
+  const laptop = device();
+  laptop.follow(room, read(100));
+  await clock.pass(10_000);
+  const [written] = relay.events;
+  const phone = device();
+  phone.withdraw(room.roomId);
+  phone.note(room.roomId, read(200));
+  await clock.pass(100_000);
+  expect(relay.events.slice(1).map(({ kind, tags }) => [kind, tags[0]])).toEqual([[5, ['e', written?.id]]]);
 });

@@ -1,28 +1,36 @@
+import { MOST_IN_REQUEST, tidyUpDeletion } from '../../../../lib/deletion/deletion-request.ts';
 import { type Clock, nowSeconds, pause, type Seconds } from '../../../../lib/flow/clock.ts';
-import { isNewer, type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
-import { capExpirationTag } from '../../../../lib/room/events/expiration.ts';
 import type { RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
 import { createEventOpener } from './event-opener.ts';
+import { followEvents } from './follow-events.ts';
+import { knowsAll, noteHeld, type PositionOnRelays } from './position-on-relays.ts';
 import {
   decodeReadPositions,
   isReadPosition,
   mergePositions,
+  newReadPlace,
   READ_POSITION_KIND,
   READ_POSITION_LABEL,
   type ReadPositions,
-  readPositionId,
+  readPositionTags,
   readPositionText,
 } from './read-position-record.ts';
 
-/** Keeps what a person has read equal on all their devices. */
+/**
+ * Keeps what a person has read equal on all their devices. Each room has a record on the account's relays, and only the account
+ * can tell which room it is of.
+ */
 export interface ReadPositionSync {
   /**
    * Keeps a room's positions equal from now on. `positions` are those that this device knows. `endsAt` is the room's end, in
    * whole seconds.
    */
-  follow(room: RoomKeys, positions: ReadPositions, endsAt?: Seconds): void;
+  follow(room: Pick<RoomKeys, 'roomId'>, positions: ReadPositions, endsAt?: Seconds): void;
+  /** Keeps nothing of the room on relays from now on, and has deleted what they hold of it. */
+  withdraw(roomId: string): void;
   /** Tells the other devices that the person has read on here. */
   note(roomId: string, positions: ReadPositions): void;
   positions(roomId: string): ReadPositions;
@@ -40,42 +48,76 @@ export type ReadPositionNeeds = {
   onRemoteAhead(roomId: string, positions: ReadPositions): void;
 };
 
-type Followed = {
+type Room = PositionOnRelays & {
   readonly roomId: string;
-  /** The id of the read position. */
-  readonly id: string;
-  readonly endsAt: number | undefined;
+  /** Whether this device has the room. Relays also hold records of others, which the account may have forgotten. */
+  isFollowed: boolean;
+  isWithdrawn: boolean;
+  endsAt: Seconds | undefined;
   positions: ReadPositions;
-  /** The latest event of this room that was sent or read here. */
-  latest: NostrEvent | null;
-  /** Whether relays hold some mark of the room. */
-  isKept: boolean;
+  /** The second in which the latest record was written. */
+  writtenAt: Seconds;
+  /** Whether a relay has shown the record since relays were asked last. */
+  isSeen: boolean;
   stopWaiting: (() => void) | null;
   publishing: Promise<void> | null;
   isAskedAgain: boolean;
 };
 
-/** How long to wait before relays are asked: rooms come several at a time, and each question brings the marks of all. */
+/** How long to wait before relays are asked: rooms come several at a time, and each question brings the records of all. */
 const ASK_AFTER_MS = 500;
-/** How long to wait before a mark is sent: a person who reads on moves it with every message. */
+/** How long to wait before a record is sent: a person who reads on changes it with every message. */
 const PUBLISH_AFTER_MS = 4000;
 const PUBLISH_AGAIN_MS = 60_000;
-const ROOMS_IN_A_FILTER = 100;
+/**
+ * How long to wait before records are deleted. One request for those of many rooms does not show which record has taken the place
+ * of which.
+ */
+const DELETE_AFTER_MS = 60_000;
 const SETTLE_MS = 2000;
 
 export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSync {
   const { signer, transport, clock } = needs;
   const { pubkey, nip44 } = signer;
-  const rooms = new Map<string, Followed>();
+  const rooms = new Map<string, Room>();
+  /** The events that this device has signed: the signer is not asked about them. */
+  const signed = new Set<string>();
   let isClosed = false;
   let stopAsking: (() => void) | null = null;
-  let unsubscribe = () => {};
+  let stopDeleting: (() => void) | null = null;
+  let stopListening = () => {};
+  /** Relays have answered, so a room without a record may get one. */
+  let isAnswered = false;
+  /** They have sent all that they hold. */
+  let isWhole = false;
   const opener = createEventOpener({
     decrypt: (content) => nip44.decrypt(pubkey, content),
     onOpened: take,
     onRefused() {},
-    onIdle() {},
+    onIdle: sendLost,
   });
+
+  function roomOf(roomId: string): Room {
+    const known = rooms.get(roomId);
+    if (known) return known;
+    const room: Room = {
+      roomId,
+      isFollowed: false,
+      isWithdrawn: false,
+      endsAt: undefined,
+      positions: new Map(),
+      place: null,
+      held: null,
+      surplus: new Map(),
+      writtenAt: 0,
+      isSeen: false,
+      stopWaiting: null,
+      publishing: null,
+      isAskedAgain: false,
+    };
+    rooms.set(roomId, room);
+    return room;
+  }
 
   function askSoon(): void {
     stopAsking ??= clock.later(ask, ASK_AFTER_MS);
@@ -83,117 +125,159 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
 
   function ask(): void {
     stopAsking = null;
-    const endPrevious = unsubscribe;
-    unsubscribe = () => {};
+    const endPrevious = stopListening;
+    isWhole = false;
     opener.forgetFailures();
-    const asked = [...rooms.values()];
-    for (const room of asked) room.isKept = false;
-    const ids = asked.map(({ id }) => id);
-    const filters = Array.from({ length: Math.ceil(ids.length / ROOMS_IN_A_FILTER) }, (_, index) => ({
-      kinds: [READ_POSITION_KIND],
-      authors: [pubkey],
-      '#l': [READ_POSITION_LABEL],
-      '#d': ids.slice(index * ROOMS_IN_A_FILTER, (index + 1) * ROOMS_IN_A_FILTER),
-    }));
-    if (filters.length > 0) {
-      unsubscribe = transport.subscribe(filters, receive, (wholeSince) => wholeSince && sendLost(asked));
-    }
+    for (const room of rooms.values()) room.isSeen = false;
+    stopListening = followEvents({
+      transport,
+      filter: { kinds: [READ_POSITION_KIND], authors: [pubkey], '#l': [READ_POSITION_LABEL] },
+      onEvent: receive,
+      onAnswer(isAll) {
+        isAnswered = true;
+        isWhole ||= isAll;
+        sendLost();
+      },
+    });
     endPrevious();
   }
 
-  const isFollowed = (room: Followed) => !isClosed && rooms.get(room.roomId) === room;
-
-  /** Sends marks again that relays do not hold: they may never have had them, or have lost them. */
-  function sendLost(asked: readonly Followed[]): void {
-    for (const room of asked) {
-      const hasRead = [...room.positions.values()].some(({ at }) => at > 0);
-      if (isFollowed(room) && !room.isKept && hasRead) publishSoon(room);
+  /** Sends records again that relays do not hold: they may never have had them, or have lost them. */
+  function sendLost(): void {
+    if (isClosed || !isWhole || opener.isBusy) return;
+    for (const room of rooms.values()) {
+      if (!room.isFollowed) continue;
+      if (!room.isSeen) room.held = null;
+      sendNews(room);
     }
   }
 
-  function roomOf(event: NostrEvent): Followed | undefined {
-    const id = tagValue(event, 'd');
-    return isReadPosition(event, pubkey) ? [...rooms.values()].find((each) => each.id === id) : undefined;
+  function sendNews(room: Room): void {
+    const hasRead = [...room.positions.values()].some(({ at }) => at > 0);
+    if (hasRead && !room.isWithdrawn && !knowsAll(room, room.positions)) publishSoon(room);
   }
 
   function receive(event: NostrEvent): void {
-    const room = roomOf(event);
-    if (!room) return;
-    room.isKept = true;
-    // the signer is not asked about what this device wrote itself
-    if (event.id !== room.latest?.id) opener.open(event);
+    if (isClosed || !isReadPosition(event, pubkey)) return;
+    const room = [...rooms.values()].find(({ held }) => held?.event.id === event.id);
+    if (room) room.isSeen = true;
+    else if (!signed.has(event.id)) opener.open(event);
   }
 
   function take(event: NostrEvent, text: string): void {
-    const room = roomOf(event);
-    const remote = room && decodeReadPositions(text, room.roomId);
-    if (!remote || !isFollowed(room)) return;
-    const isLatest = !room.latest || isNewer(event, room.latest);
-    if (isLatest) room.latest = event;
-    const { merged, ahead } = mergePositions(room.positions, remote);
+    const read = decodeReadPositions(text);
+    if (!read || isClosed) return;
+    const room = roomOf(read.roomId);
+    const { merged, ahead } = mergePositions(room.positions, read.positions);
     room.positions = merged;
-    if (ahead) needs.onRemoteAhead(room.roomId, merged);
-    if (!isLatest) return;
-    if (mergePositions(remote, room.positions).ahead) publishSoon(room);
-    else stopWaiting(room); // another device was quicker
+    if (!room.isFollowed) room.endsAt ??= Number(tagValue(event, 'expiration')) || undefined;
+    if (ahead && room.isFollowed) needs.onRemoteAhead(room.roomId, merged);
+    stand(room, event, read.positions);
+    // another device was quicker
+    if (knowsAll(room, room.positions)) stopWaiting(room);
+    else sendNews(room);
   }
 
-  function stopWaiting(room: Followed): void {
+  /** Notes that relays have this record. */
+  function stand(room: Room, event: NostrEvent, positions: ReadPositions): void {
+    if (room.isWithdrawn) room.surplus.set(event.id, event);
+    else if (noteHeld(room, { event, positions })) {
+      room.isSeen = true;
+      room.writtenAt = Math.max(room.writtenAt, event.created_at);
+    }
+    if (room.surplus.size > 0) deleteSoon();
+  }
+
+  function stopWaiting(room: Room): void {
     room.stopWaiting?.();
     room.stopWaiting = null;
   }
 
-  function publishSoon(room: Followed): void {
+  function publishSoon(room: Room): void {
     room.stopWaiting ??= clock.later(() => publishNow(room), PUBLISH_AFTER_MS);
   }
 
-  function publishNow(room: Followed): void {
+  function publishNow(room: Room): void {
     stopWaiting(room);
+    // the room's record may still be on its way
+    if (room.place === null && (!isAnswered || opener.isBusy)) {
+      publishSoon(room);
+      return;
+    }
     room.isAskedAgain = room.publishing !== null;
     room.publishing ??= publish(room)
       .catch((error) => {
         console.warn('A read position could not be sent:', error);
-        const { latest } = room;
-        clock.later(() => isFollowed(room) && room.latest === latest && publishNow(room), PUBLISH_AGAIN_MS);
+        clock.later(() => !isClosed && sendNews(room), PUBLISH_AGAIN_MS);
       })
       .finally(() => {
         room.publishing = null;
-        if (room.isAskedAgain && isFollowed(room)) publishNow(room);
+        if (room.isAskedAgain && !isClosed) publishNow(room);
       });
   }
 
-  async function publish(room: Followed): Promise<void> {
-    const content = await nip44.encrypt(pubkey, readPositionText(room.roomId, room.positions));
-    const tags = capExpirationTag(
-      [
-        ['d', room.id],
-        ['l', READ_POSITION_LABEL],
-      ],
-      room.endsAt,
-    );
+  async function publish(room: Room): Promise<void> {
+    const { roomId, positions } = room;
+    const content = await nip44.encrypt(pubkey, readPositionText(roomId, positions));
+    room.place ??= newReadPlace();
+    const tags = readPositionTags(room.place, room.endsAt);
     // relays keep the later one, whatever the clock of the device that wrote the last
-    const created_at = Math.max(nowSeconds(clock), (room.latest?.created_at ?? 0) + 1);
+    const created_at = Math.max(nowSeconds(clock), room.writtenAt + 1);
     const event = await signer.signEvent({ kind: READ_POSITION_KIND, created_at, tags, content });
-    if (isClosed) return;
-    room.latest = event;
+    if (isClosed || room.isWithdrawn) return;
+    signed.add(event.id);
+    room.writtenAt = created_at;
     await transport.publish(event);
-    room.isKept = true;
+    stand(room, event, positions);
+  }
+
+  function deleteSoon(): void {
+    stopDeleting ??= clock.later(() => void deleteSurplus(), DELETE_AFTER_MS);
+  }
+
+  /** Has records deleted that are of no use any more. What fails is tried again by the next start, which finds them again. */
+  async function deleteSurplus(): Promise<void> {
+    stopDeleting = null;
+    const ready = [...rooms.values()].filter((room) => room.isWithdrawn || knowsAll(room, room.positions));
+    const events = ready
+      .flatMap(({ surplus }) => [...surplus.values()])
+      .sort((a, b) => (a.id < b.id ? -1 : 1))
+      .slice(0, MOST_IN_REQUEST);
+    if (events.length === 0) return;
+    for (const { id } of events) for (const { surplus } of ready) surplus.delete(id);
+    if (ready.some(({ surplus }) => surplus.size > 0)) deleteSoon();
+    try {
+      // without their addresses: the old form's would stay readable in the request
+      const request = await signer.signEvent({ ...tidyUpDeletion(events, nowSeconds(clock)), content: '' });
+      if (!isClosed) await transport.publish(request);
+    } catch (error) {
+      console.warn('Old read positions could not be deleted:', error);
+    }
   }
 
   return {
-    follow({ roomId, roomKey }, positions, endsAt) {
-      const known = rooms.get(roomId);
-      if (known) {
-        known.positions = mergePositions(known.positions, positions).merged;
-        return;
-      }
-      const fresh = { latest: null, isKept: false, stopWaiting: null, publishing: null, isAskedAgain: false };
-      rooms.set(roomId, { ...fresh, roomId, id: readPositionId(roomKey), endsAt, positions });
+    follow({ roomId }, positions, endsAt) {
+      const room = roomOf(roomId);
+      const { merged, ahead } = mergePositions(positions, room.positions);
+      room.positions = merged;
+      if (room.isFollowed) return;
+      Object.assign(room, { isFollowed: true, isWithdrawn: false, endsAt });
+      // its record may have come before the room
+      if (ahead) needs.onRemoteAhead(roomId, room.positions);
+      askSoon();
+    },
+    withdraw(roomId) {
+      const room = roomOf(roomId);
+      if (room.isWithdrawn) return;
+      stopWaiting(room);
+      if (room.held) room.surplus.set(room.held.event.id, room.held.event);
+      Object.assign(room, { isFollowed: false, isWithdrawn: true, held: null });
+      if (room.surplus.size > 0) deleteSoon();
       askSoon();
     },
     note(roomId, positions) {
       const room = rooms.get(roomId);
-      if (!room) return;
+      if (!room?.isFollowed) return;
       const { merged, ahead } = mergePositions(room.positions, positions);
       room.positions = merged;
       if (ahead) publishSoon(room);
@@ -203,8 +287,8 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
       const room = rooms.get(roomId);
       if (!room) return;
       stopWaiting(room);
-      rooms.delete(roomId);
-      askSoon();
+      // what was not sent by now stays unsent
+      Object.assign(room, { isFollowed: false, isAskedAgain: false, positions: room.held?.positions ?? new Map() });
     },
     async settle(timeoutMs = SETTLE_MS) {
       for (const room of rooms.values()) if (room.stopWaiting) publishNow(room);
@@ -214,7 +298,8 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     close() {
       isClosed = true;
       stopAsking?.();
-      unsubscribe();
+      stopDeleting?.();
+      stopListening();
       for (const room of rooms.values()) stopWaiting(room);
       rooms.clear();
     },

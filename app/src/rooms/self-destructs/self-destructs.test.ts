@@ -4,7 +4,7 @@ import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { leaveSavedRoom } from '../../records/saved-rooms.ts';
 import { recentSelfDestructs } from '../../tidy-up/recent-self-destructs.ts';
 import { tidyUpSummary } from '../../tidy-up/tidy-up-texts.ts';
-import { readPositionId } from '../of-account/read-position-record.ts';
+import { oldReadPositionId, READ_POSITION_LABEL } from '../of-account/read-position-record.ts';
 import { createDevice, createWorld, makeRoom, RELAYS, type World } from './destruct-fixture.ts';
 
 vi.mock('../../../../lib/crypto/nostr-keys.ts', () => import('../../../../testing/quick-crypto.ts'));
@@ -309,7 +309,10 @@ test('a signer that never answers keeps no other room from being deleted', async
   for (const room of rooms) ben.joins(room);
   const said = rooms.map((room) => ben.says(room));
   for (const { secret } of rooms) {
-    const tags = [['d', readPositionId(deriveRoom(secret).roomKey)]];
+    const tags = [
+      ['d', oldReadPositionId(deriveRoom(secret).roomKey)],
+      ['l', READ_POSITION_LABEL],
+    ];
     world.relays[0].add(signEvent({ kind: 30078, created_at: clock.nowMs() / 1000, tags, content: '' }, BEN));
   }
   await clock.pass(MINUTE);

@@ -4,6 +4,7 @@ import { openNodeRoomRelay } from '../../../../lib/home-node/room-relay.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
+import type { Signer } from '../../../../obrin-login/src/signer.ts';
 import type { Person } from '../../account/person.ts';
 import type { Page } from '../../open/page.ts';
 import { type PersonStore, personStore } from '../../records/stores.ts';
@@ -20,7 +21,7 @@ import type { RoomForgetting } from '../forgetting/forget-room.ts';
 import { BookmarkStore, bookmarkOwners } from '../of-account/bookmark-store.ts';
 import { buryRoom } from '../of-account/bury-room.ts';
 import type { PersonsRooms } from '../of-account/follow-account.ts';
-import { readPositionId } from '../of-account/read-position-record.ts';
+import { readPositionsToDelete } from '../of-account/read-positions-to-delete.ts';
 import { type OwnRoutes, WITHDRAW_FIRST } from '../own-routes.ts';
 
 export type SelfDestructsNeeds = {
@@ -113,18 +114,15 @@ export function followSelfDestructs(
     { roomId, secret }: DeletionMaterial,
   ): TidyUpAccount | null {
     if (pubkey === null || secret === null || !bookmarkOwners(own, roomId).includes(pubkey)) return null;
+    // the signer gets only so long: an extension may ask the person, and other rooms wait for the end of this one
+    async function askSigner<T>(ask: (signer: Signer, late: AbortSignal) => Promise<T>): Promise<T> {
+      const { current } = account;
+      if (current?.pubkey !== pubkey) throw new Error('Your Nostr account is not connected.');
+      return inTime(clock, SIGNER_MS, 'Your signer has not answered.', (late) => ask(current.signer, late));
+    }
     return {
-      pubkey,
       relays: ownRelays(),
-      readPosition: readPositionId(deriveRoom(secret).roomKey),
-      async sign(event) {
-        const { current } = account;
-        if (current?.pubkey !== pubkey) throw new Error('Your Nostr account is not connected.');
-        // the signer gets only so long: an extension may ask the person, and other rooms wait for the end of this one
-        return inTime(clock, SIGNER_MS, 'Your signer has not answered.', (late) =>
-          current.signer.signEvent(event, late),
-        );
-      },
+      readPositions: readPositionsToDelete(deriveRoom(secret), pubkey, askSigner),
       forgetBookmark: async () => new BookmarkStore(own, pubkey).of(roomId).queued === null,
     };
   }
