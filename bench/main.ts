@@ -16,6 +16,7 @@ import { timeFolding } from './fold.ts';
 import { type HelpedCallTime, timeHelpedCalls } from './helped-call.ts';
 import { type HistoryTimes, timeHistorySearch } from './history.ts';
 import { timeHome, timeNodeRooms } from './home.ts';
+import { weighIdle } from './idle.ts';
 import { timeJoins } from './join.ts';
 import type { JoiningTime } from './joining.browser.ts';
 import { timeJoining } from './joining.ts';
@@ -137,6 +138,12 @@ const returns = (await measureComingBack(SAID, UNCOUNTED + RETURNS)).slice(UNCOU
 const [sent, isNew] = [returns.map((back) => back.sent), returns.map((back) => back.news)];
 line(`\nMedian of ${RETURNS}`.padEnd(29), 'relay sends', 'is new', 'ratio');
 compare(`Back in a room of ${SAID}`, 'kB', sent, isNew);
+
+const IDLE_ROOMS = isSmoke ? 3 : 30;
+const idle = await weighIdle(IDLE_ROOMS, isSmoke ? 10 : 120);
+line(`\nIdle, ${IDLE_ROOMS} rooms`.padEnd(29), 'Quendle', 'bare engine', 'ratio');
+compare('Wakes a minute', '', [idle.program.wakes], [idle.bare.wakes]);
+compare('Processor time a minute', 'ms', [idle.program.processor], [idle.bare.processor]);
 
 const messages = await timeMessages(SAID, MESSAGES);
 const [written, passed] = [median(messages.map((time) => time.program)), median(messages.map((time) => time.bare))];

@@ -20,6 +20,17 @@ export function processorTimeOf(root: number): number {
   return ticks.reduce((sum, each) => sum + each, 0) / TICKS_A_SECOND;
 }
 
+/** How often a process and all that it started have gone to sleep until now, which is how often something woke them. */
+export function wakesOf(root: number): number {
+  const threads = familyOf(root).flatMap((pid) =>
+    list(`/proc/${pid}/task`).map((id) => `/proc/${pid}/task/${id}/status`),
+  );
+  return threads.reduce(
+    (sum, file) => sum + Number(/^voluntary_ctxt_switches:\s+(\d+)/m.exec(read(file))?.[1] ?? 0),
+    0,
+  );
+}
+
 /** On every Linux that people use. */
 const TICKS_A_SECOND = 100;
 
@@ -38,6 +49,14 @@ function statOf(pid: number): readonly string[] {
 }
 
 /** Processes come and go while they are counted. */
+function list(folder: string): readonly string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
 function read(path: string): string {
   try {
     return readFileSync(path, 'utf8');

@@ -1,8 +1,11 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
+import type { ArchivePort } from './archive-port.ts';
 import type { ConversationLogOptions } from './conversation-log.ts';
 import { createRoom, createWriter, DAY, epoch, keysOf, openLog, texts } from './conversation-log-fixture.ts';
 
@@ -109,6 +112,28 @@ test('messages of a blocked member can be read after unblocking, and kept ones a
   expect(texts(log)).toEqual([]);
   log.close();
   expect(texts(await annComes())).toEqual(['Mon', 'Tue', 'Wed', 'Thu']);
+});
+
+test('once they are in the log, the events from the archive are let go', async () => {
+  const { archive, annComes, benSays } = createTwo();
+  await benSays(['Mon', 'Tue', 'Wed']);
+  (await annComes()).close();
+  const given: WeakRef<NostrEvent>[] = [];
+  const read: ArchivePort['read'] = async (wanted) => {
+    const events = (await archive.read(wanted)).map((event) => ({ ...event }));
+    given.push(...events.map((event) => new WeakRef(event)));
+    return events;
+  };
+  const log = await annComes({ archive: { ...archive, read } });
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  await expect
+    .poll(() => {
+      collect();
+      return given.filter((event) => event.deref()).length;
+    })
+    .toBe(0);
+  expect([given.length > 0, texts(log)]).toEqual([true, ['Mon', 'Tue', 'Wed']]);
 });
 
 test('an archive that never answers does not keep a room empty', async () => {

@@ -11,6 +11,7 @@ import type { ChatMessage } from './message.ts';
 import type { EventSource, MessageIntake } from './message-intake.ts';
 import { createMissedMessages } from './missed-messages.ts';
 import { createOlderMessages } from './older-messages.ts';
+import { createPastReader, type PastPage } from './past-messages.ts';
 import { createRelayNews } from './relay-news.ts';
 import type { KeptPage } from './whole-span.ts';
 
@@ -29,10 +30,12 @@ export type ConversationHistory = Pick<KnownSpans, 'leftOut'> & {
   readonly hasOlder: boolean;
   /** Returns how many messages came. */
   loadOlder(limit: number): Promise<number>;
+  /** Reads a page of what is older than the log, and takes nothing into it. */
+  readPast(until?: Seconds): Promise<PastPage>;
   /** Keeps an event for the next visit. */
   keep(event: NostrEvent, source: EventSource, message?: ChatMessage): void;
-  /** Adds what was kept under the room's present keys to the log, and asks relays for the rest. */
-  recall(): void;
+  /** Adds what was kept under the room's present keys to the log, and asks relays for the rest, or for everything. */
+  recall(isAll?: boolean): void;
   close(): void;
 };
 
@@ -48,6 +51,8 @@ export type ConversationHistoryNeeds = {
   readonly intake: MessageIntake;
   readonly isUnreadOnly: boolean;
   take(event: NostrEvent, source: EventSource): void;
+  /** The message as the log would show it. */
+  show(event: NostrEvent, source: EventSource): ChatMessage | null;
   onChange(): void;
   onArrival(arrival: Arrival): void;
 };
@@ -71,8 +76,9 @@ export function createConversationHistory(
   const missed = createMissedMessages(context, takeMissed);
   const known = createKnownSpans(context, needs.isUnreadOnly);
   const news = createRelayNews(context, { missed, known, take, onAnswer, onMostAnswered });
-  let pages = readPages();
-  let recalled = recall();
+  let pages: Promise<KeptPages>;
+  let recalled: Promise<void>;
+  recall();
 
   function take(event: NostrEvent, source: EventSource): void {
     if (!signal.aborted) needs.take(event, source);
@@ -84,28 +90,32 @@ export function createConversationHistory(
     take(event, 'relay');
   }
 
-  async function readPage(d: string): Promise<KeptPage> {
+  async function readPage(d: string) {
     let isIncomplete = false;
     const onIncomplete = () => {
       isIncomplete = true;
     };
     const events = await archive.read({ kind: KINDS.CHAT, d, since, limit: WINDOW_MESSAGES, onIncomplete });
-    return { events, isIncomplete, since: events[WINDOW_MESSAGES - 1]?.created_at ?? since };
+    const dates = events.map((event) => event.created_at);
+    const page: KeptPage = { dates, isIncomplete, since: dates[WINDOW_MESSAGES - 1] ?? since };
+    return { id: d, events, page };
   }
 
   /** Reads the newest events under each key that the room had. */
-  async function readPages(): Promise<KeptPages> {
-    return new Map(await Promise.all(streams.list.map(async ({ id }) => [id, await readPage(id)] as const)));
+  function recall(isAll = false): void {
+    const read = Promise.all(streams.list.map(({ id }) => readPage(id)));
+    // the dates stay as long as the log, and the events only until they are in it
+    pages = read.then((each) => new Map(each.map(({ id, page }) => [id, page])));
+    recalled = read.then((each) => takeKept(each.flatMap(({ events }) => events)));
+    news.ask(pages, isAll);
   }
 
-  async function recall(): Promise<void> {
-    news.ask(pages);
-    const events = [...(await pages).values()].flatMap((page) => page.events);
+  function takeKept(events: readonly NostrEvent[]): Promise<void> {
     // some may not count any more, which leaves room for older ones
-    for (const event of events.sort(compareNewestFirst)) {
+    for (const event of events.toSorted(compareNewestFirst)) {
       inSlices(() => held.isTooOld(event.created_at) || take(event, 'archive'));
     }
-    await new Promise<void>((resolve) => inSlices(resolve));
+    return new Promise((resolve) => inSlices(resolve));
   }
 
   async function isKept({ id, created_at }: NostrEvent, d: string): Promise<boolean> {
@@ -144,6 +154,7 @@ export function createConversationHistory(
       if (count > 0) needs.onChange();
       return count;
     },
+    readPast: createPastReader(context, { kept: readOlder, show: needs.show }),
     keep(event, source, message) {
       const { id = '', epoch } = streams.of(event) ?? {};
       let looked: Promise<boolean> | null = null;
@@ -158,10 +169,7 @@ export function createConversationHistory(
         archive.keep(event, { quiet: policy?.quiet ?? false, epoch });
       });
     },
-    recall() {
-      pages = readPages();
-      recalled = recall();
-    },
+    recall,
     leftOut: known.leftOut,
     close() {
       news.close();

@@ -20,6 +20,7 @@ import { createHiddenMessages, type HiddenMessages } from './hidden-messages.ts'
 import { createLateWords, type LateWords, type LateWordsNeeds } from './late-words.ts';
 import type { ChatMessage } from './message.ts';
 import { createMessageIntake, type EventSource } from './message-intake.ts';
+import type { PastPage } from './past-messages.ts';
 import { createReceiptExchange, type ReceiptExchange } from './receipt-exchange.ts';
 import { createSayAgain } from './say-again.ts';
 
@@ -54,6 +55,11 @@ export type ConversationLog = Pick<
   refreshPolicy(): void;
   /** Returns how many messages came. A second call during the first gets the same result. */
   loadOlder(limit?: number): Promise<number>;
+  /**
+   * Reads messages that are older than the log, for a search, and takes none into it. Each page says where the next one begins.
+   * Rejects when they cannot be had.
+   */
+  readPast(until?: Seconds): Promise<PastPage>;
   /** The message in an event of this conversation. The event may not have been sent yet. */
   read(event: NostrEvent): ChatMessage | null;
   /** Whether other members accept a message of this conversation, by the room's present keys and members. */
@@ -115,7 +121,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const streams = createChatStreams(clock, channel);
   streams.move(options.epoch, options.past ?? []);
   const held = createHeldMessages(WINDOW_MESSAGES);
-  const since = options.since ?? nowSeconds(clock) - WINDOW_SECONDS;
+  const since = options.since ?? Math.max(0, nowSeconds(clock) - WINDOW_SECONDS);
   const context: ConversationContext = {
     transport: options.transport,
     archive: options.archive ?? NO_ARCHIVE,
@@ -145,8 +151,9 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     keep: (...taken) => history.keep(...taken),
     lane: () => laneOf(options.transport.describe?.() ?? []),
   });
-  const early = createEarlyEvents(clock, (event) => take(event, 'relay'));
-  const hidden = createHiddenMessages(clock, held, (event) => take(event, 'relay'));
+  const readAgain = () => history.recall(true);
+  const early = createEarlyEvents<EventSource>(clock, { arrive: take, readAgain });
+  const hidden = createHiddenMessages(clock, held, { arrive: (event) => take(event, 'relay'), readAgain });
   const writing = createConversationWriter(context, {
     writer: options.writer,
     messages,
@@ -170,6 +177,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     intake,
     isUnreadOnly: options.since !== undefined,
     take,
+    show,
     onChange: changed,
     onArrival: arrivals.tell,
   });
@@ -178,7 +186,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     if (intake.take(event, source)) changed();
   }
 
-  function read(event: NostrEvent, source: EventSource = 'relay') {
+  function read(event: NostrEvent, source: EventSource = 'relay', secondsAhead = LONGEST_WAIT_SECONDS) {
     const stream = streams.of(event);
     if (!stream) return null;
     const message = parseChatEvent(event, {
@@ -187,7 +195,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       channel,
       policy,
       now: nowSeconds(clock),
-      secondsAhead: LONGEST_WAIT_SECONDS,
+      secondsAhead,
       // the transport has verified the event, or this device has just signed it
       verify: () => true,
       // the archive holds only events that were checked here before
@@ -199,18 +207,32 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   /** Null for an invalid message, undefined for one that is too early and will be read again. */
   function open(event: NostrEvent, source: EventSource): ChatMessage | null | undefined {
     if (early.has(event)) return undefined;
-    const message = read(event, source);
+    const message = read(event, source, Number.POSITIVE_INFINITY);
     if (!message) return null;
-    const isCurrent = message.stream === streams.current.id;
-    const isOut = (!isCurrent && isFromOutside(message, source)) || !stays(message);
-    if (!isOut) options.onMessage?.(message, isCurrent);
+    // this computer's clock may be behind by years, and then nothing can be said of the message yet
+    if (message.sentAt > nowSeconds(clock) + LONGEST_WAIT_SECONDS) {
+      early.holdBack(event, message, source);
+      return undefined;
+    }
+    const isOut = isLeftOut(message, source);
+    if (!isOut) options.onMessage?.(message, isCurrent(message));
     if (isOut || isHidden(message)) {
       // the message may become valid when its sender is admitted or unblocked, or when another rekey wins
       if (source !== 'archive') history.leftOut(message.stream);
       return isOut ? null : hidden.take(event, message);
     }
     // a message of this device stays at the time at which it was written
-    return !writing.isOwn(message) && early.holdBack(event, message) ? undefined : message;
+    return !writing.isOwn(message) && early.holdBack(event, message, source) ? undefined : message;
+  }
+
+  const isCurrent = ({ stream }: ChatMessage) => stream === streams.current.id;
+
+  const isLeftOut = (message: ChatMessage, source: EventSource) =>
+    (!isCurrent(message) && isFromOutside(message, source)) || !stays(message);
+
+  function show(event: NostrEvent, source: EventSource): ChatMessage | null {
+    const message = read(event, source);
+    return message && !isLeftOut(message, source) && !isHidden(message) ? message : null;
   }
 
   /** A removed member could write such a message now and date it back. */
@@ -280,6 +302,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       });
       return olderPage;
     },
+    readPast: history.readPast,
     prepare: writing.prepare,
     send: writing.send,
     countWaiting: writing.countWaiting,

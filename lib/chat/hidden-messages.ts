@@ -1,7 +1,7 @@
 import type { Clock } from '../flow/clock.ts';
 import { createListeners } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
-import { createEarlyEvents } from './early-events.ts';
+import { createEarlyEvents, type EarlyEventsNeeds } from './early-events.ts';
 import { createHeldMessages, type HeldMessages, WINDOW_MESSAGES } from './held-messages.ts';
 import type { ChatMessage } from './message.ts';
 
@@ -28,10 +28,10 @@ type Intake = HiddenMessages & {
 export function createHiddenMessages(
   clock: Clock,
   shown: Pick<HeldMessages, 'isTooOld'>,
-  arrive: (event: NostrEvent) => void,
+  needs: EarlyEventsNeeds<void>,
 ): Intake {
   const held = createHeldMessages(WINDOW_MESSAGES);
-  const early = createEarlyEvents(clock, arrive);
+  const early = createEarlyEvents(clock, needs);
   const changes = createListeners<[messages: readonly ChatMessage[]]>('hidden messages');
   return {
     list: held.list,

@@ -1,14 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createFakeClock, type FakeClock, settleQuickly } from '../../testing/fake-clock.ts';
+import { createAbsentRelays } from '../../testing/absent-relays.ts';
+import { createFakeClock, settleQuickly } from '../../testing/fake-clock.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
-import { createRelayOnClock } from '../../testing/relay-on-clock.ts';
-import { ScriptedSocket } from '../../testing/scripted-socket.ts';
 import { seeds } from '../../testing/seeds.ts';
 import { createSlowDisk } from '../../testing/slow-disk.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
-import type { Filter, NostrEvent } from '../nostr/event.ts';
-import { RelayPool } from '../nostr/relay-pool.ts';
+import type { NostrEvent } from '../nostr/event.ts';
 import type { PastScope } from '../room/epochs/past-epochs.ts';
 import type { ArchivePort } from './archive-port.ts';
 import { type ConversationLog, createConversationLog } from './conversation-log.ts';
@@ -29,56 +27,9 @@ const MOST_COMPARED = 300;
 const MOST_APART_SECONDS = 600;
 /** For this long, a member who has not received a new key may write under the old one. */
 const LATE_SECONDS = 250;
-const URLS = ['wss://a.example/', 'wss://b.example/', 'wss://c.example/'];
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
-
-/** Relays that come and go. One of them returns at most a hundred events at once. */
-function createRelays(clock: FakeClock) {
-  const relays = URLS.map((url, index) => ({
-    url,
-    isAway: false,
-    /** When a device looked for messages without reaching this relay. */
-    missedAt: 0,
-    arrivals: new Map<string, number>(),
-    mostAtOnce: index === 0 ? 100 : 500,
-    ...createRelayOnClock(clock),
-  }));
-  type Relay = (typeof relays)[number];
-
-  function openSocket(url: string): ScriptedSocket {
-    const relay = relays.find((each) => each.url === url) as Relay;
-    if (relay.isAway) {
-      const socket = new ScriptedSocket(url);
-      clock.later(() => socket.cut(), 100);
-      return socket;
-    }
-    const socket = relay.openSocket(url);
-    const send = socket.send;
-    socket.send = (text) => {
-      const [type, id, ...filters] = JSON.parse(text);
-      if (type !== 'REQ') return send(text);
-      const capped = filters.map((filter: Filter) => ({
-        ...filter,
-        limit: Math.min(filter.limit ?? 500, relay.mostAtOnce),
-      }));
-      send(JSON.stringify([type, id, ...capped]));
-    };
-    return socket;
-  }
-
-  return {
-    relays,
-    connect: (random: () => number) => new RelayPool(URLS, { clock, random, openSocket }),
-    bring(event: NostrEvent, to: readonly Relay[]) {
-      for (const relay of to) {
-        relay.take(event);
-        relay.arrivals.set(event.id, clock.nowMs());
-      }
-    },
-  };
-}
 
 test.each(seeds(process.env.HISTORY_FIRST_RUN, 30))(
   'a returning reader finds all messages that a request for everything would have found (%i)',
@@ -86,7 +37,7 @@ test.each(seeds(process.env.HISTORY_FIRST_RUN, 30))(
     const random = seededRandom(seed);
     const happens = (chance: number) => random() < chance;
     const clock = createFakeClock(undefined, settleQuickly);
-    const { relays, connect, bring } = createRelays(clock);
+    const { relays, connect, bring } = createAbsentRelays(clock);
     const disk = createSlowDisk(clock, random);
     const people = ['Ann', 'Ben', 'Cat', 'Dan'].map((name, index) => ({
       ...createWriter(clock, index + 2, name, 400 * DAY),

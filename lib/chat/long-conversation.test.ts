@@ -23,7 +23,9 @@ vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 /** Several people who write in turn, because one person may not send so many messages at once. */
 function createCrowd(room: LogRoom) {
   const people = Array.from({ length: 40 }, (_, index) => createWriter(room.clock, index + 2, `${index}`));
-  const template = openLog(room, { writer: people[0] }).prepare('template').message;
+  const log = openLog(room, { writer: people[0] });
+  const template = log.prepare('template').message;
+  log.close();
   return (number: number, sentAt: number, stream: ScopeKey = epoch) => {
     const { credential, deviceSk } = people[number % people.length] as (typeof people)[number];
     const sender = { participant: credential.pubkey, device: publicKeyOf(deviceSk), credential };
@@ -52,6 +54,35 @@ test('older messages come page by page, also from before the month and the limit
   expect([first, second]).toEqual([29, 29]);
   while (log.hasOlder) await log.loadOlder(30);
   expect(texts(log)).toEqual(upTo(560));
+});
+
+test('a search reads what this device keeps and then what relays have, and takes none of it into the log', async () => {
+  const room = createRoom();
+  const { clock, relay } = room;
+  const say = createCrowd(room);
+  const start = nowSeconds(clock);
+  const archive = createMemoryArchive();
+  for (let number = 0; number < 1700; number++) {
+    // many in the same second, and the first thousand on relays alone
+    const event = say(number, start + Math.floor(number / 7) * 100);
+    if (number >= 1000) archive.keep(event);
+    if (number < 1000) await relay.connect().publish(event);
+  }
+  await clock.pass(20 * DAY * 1000);
+  const log = openLog(room, { archive });
+  await clock.pass(5000);
+  const held = texts(log);
+  const found = new Set<string>();
+  const kept: boolean[] = [];
+  for (let until: number | null | undefined; until !== null; ) {
+    const page = await log.readPast(until);
+    for (const { text } of page.messages) found.add(text);
+    kept.push(page.isKept);
+    until = page.next;
+  }
+  const older = upTo(1700).filter((text) => !held.includes(text));
+  expect(older.filter((text) => !found.has(text))).toEqual([]);
+  expect([kept.indexOf(false) > 0, kept.at(-1), texts(log)]).toEqual([true, false, held]);
 });
 
 test('scrolling up shows each message once and in order, whatever arrives meanwhile', async () => {

@@ -1,6 +1,7 @@
 import { nowSeconds, pause, type Seconds } from '../flow/clock.ts';
 import { inTime } from '../flow/until-aborted.ts';
 import type { NostrEvent } from '../nostr/event.ts';
+import type { NewSince } from '../nostr/transport.ts';
 import { KINDS } from '../room/kinds.ts';
 import { type ChatStream, filterOf, inShares } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
@@ -13,8 +14,8 @@ import { newestStored } from './stored-page.ts';
 
 /** Asks relays for the events that this device does not have yet. */
 export type RelayNews = {
-  /** Asks under the room's present keys. The kept events show which ones are new. */
-  ask(kept: Promise<KeptPages>): void;
+  /** Asks under the room's present keys. The kept events show which ones are new, unless relays have to send all again. */
+  ask(kept: Promise<KeptPages>, isAll: boolean): void;
   close(): void;
 };
 
@@ -62,6 +63,9 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
     const endPrevious = unsubscribe;
     const questions = questionsAfter(pages);
     const isAll = questions.flatMap((each) => (each.since > since ? [] : each.streams)).length === streams.list.length;
+    // old events that reach a relay late come with the daily request for everything, which needs an archive
+    const newSince: NewSince | undefined =
+      archive.spans && ((askedAt) => [...questions.map(() => known.newSinceAnswer(askedAt)), undefined]);
     let isWhole = false;
     isAnswered = false;
     heardAt = [];
@@ -77,7 +81,7 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
           limit: WINDOW_MESSAGES,
         })),
         // relays apply `since` to new events too, and some of these have an old date
-        ...(isAll ? [] : [{ ...streams.all(), since, limit: 0 }]),
+        ...(isAll && !newSince ? [] : [{ ...streams.all(), since, limit: 0 }]),
       ],
       (event, _source, isStored) => {
         if (signal.aborted) return;
@@ -92,7 +96,7 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
         void closeGaps(questions, wholeSince);
         needs.onAnswer();
       },
-      { onMostAnswered: needs.onMostAnswered },
+      { onMostAnswered: needs.onMostAnswered, newSince },
     );
     endPrevious(); // only now, so that no event falls between the two subscriptions
   }
@@ -175,7 +179,7 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
   });
 
   return {
-    ask(pages) {
+    ask(pages, isAll) {
       kept = pages;
       const answer = inTime(clock, ARCHIVE_PATIENCE_MS, 'The archive does not answer.', () => pages, signal);
       const question = answer
@@ -183,7 +187,7 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
         .then((found) => {
           if (kept !== pages || signal.aborted) return;
           if (found) known.check(found);
-          subscribe(found);
+          subscribe(isAll ? null : found);
         });
       transport.expect?.(question);
     },

@@ -1,5 +1,4 @@
 import type { Seconds } from '../flow/clock.ts';
-import type { NostrEvent } from '../nostr/event.ts';
 
 /**
  * Between `from` and `until`, this device's archive has all messages of a conversation under one key.
@@ -20,10 +19,10 @@ export type WholeSpan = {
   readonly isOver: boolean;
 };
 
-/** The newest events that this device has kept under one key. */
+/** What is known of the newest events that this device has kept under one key. The events themselves are in the log. */
 export type KeptPage = {
   /** Newest first. */
-  readonly events: readonly NostrEvent[];
+  readonly dates: readonly Seconds[];
   /** How far back a log shows the conversation. */
   readonly since: Seconds;
   /** The archive may have had more events. */
@@ -34,14 +33,14 @@ export type KeptPage = {
 export const ASKED_AGAIN_SECONDS = 24 * 60 * 60 + 600;
 
 /** Whether the archive has lost events since: the newest message of the span should be in the page. */
-export const isBroken = ({ until }: WholeSpan, { events, since, isIncomplete }: KeptPage): boolean =>
-  isIncomplete || (until >= since && !events.some((event) => event.created_at === until));
+export const isBroken = ({ until }: WholeSpan, { dates, since, isIncomplete }: KeptPage): boolean =>
+  isIncomplete || (until >= since && !dates.includes(until));
 
 /** The time from which relays may have new events. Null when they have to be asked for everything. */
 export function newSince(span: WholeSpan | null, page: KeptPage, now: Seconds): Seconds | null {
-  const [newest] = page.events;
-  if (!span || !newest || span.from > page.since || span.until > now) return null;
-  return span.isOver ? Number.POSITIVE_INFINITY : Math.min(newest.created_at, span.until) - ASKED_AGAIN_SECONDS;
+  const [newest] = page.dates;
+  if (!span || newest === undefined || span.from > page.since || span.until > now) return null;
+  return span.isOver ? Number.POSITIVE_INFINITY : Math.min(newest, span.until) - ASKED_AGAIN_SECONDS;
 }
 
 /** Relays have sent all events since then. Earlier ones need not be requested again. */

@@ -1,7 +1,17 @@
 import { expect, test } from 'vitest';
+import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import { nowSeconds } from '../flow/clock.ts';
 import { signEvent } from '../nostr/event.ts';
-import { clockAhead, createRoom, createWriter, epoch, keysOf, openLog, texts } from './conversation-log-fixture.ts';
+import {
+  clockAhead,
+  createRoom,
+  createWriter,
+  DAY,
+  epoch,
+  keysOf,
+  openLog,
+  texts,
+} from './conversation-log-fixture.ts';
 import { buildConversation } from './conversation-view.ts';
 
 const HOUR_MS = 3_600_000;
@@ -49,7 +59,7 @@ test('when its time has come, a message is checked with the keys of that time', 
   expect(texts(log)).toEqual(['Under the new key']);
 });
 
-test('at most a hundred messages wait, none from more than a day ahead, and none once the room has closed', async () => {
+test('at most a hundred messages wait, none from more than a day ahead, and the others are read again in their time', async () => {
   const room = createRoom();
   const { clock } = room;
   const [open, closed] = [openLog(room), openLog(room)];
@@ -63,9 +73,41 @@ test('at most a hundred messages wait, none from more than a day ahead, and none
   }
   await clock.pass(5);
   closed.close();
+  await clock.pass((600 + 1000) * 1000 - 300_000);
+  expect([texts(open).length, texts(open).at(-1)]).toEqual([100, '100']);
   await clock.pass(26 * HOUR_MS);
-  expect([texts(open).length, texts(open).at(-1), texts(closed)]).toEqual([100, '100', []]);
+  expect([texts(open).length, texts(open).at(-1), texts(closed)]).toEqual([102, 'From the day after tomorrow', []]);
 });
+
+test.each([{ behind: 3600 }, { behind: 20 * 365 * DAY }])(
+  'once a clock that was $behind s behind is right, everything is there, also what was read before',
+  async ({ behind }) => {
+    const room = createRoom();
+    const { clock } = room;
+    const archive = createMemoryArchive();
+    const bob = openLog(room, { writer: createWriter(clock, 3, 'Bob') });
+    const lines = Array.from({ length: 130 }, (_, index) => `Line ${index}`);
+    for (const line of lines.slice(0, 120)) {
+      await bob.send(line);
+      await clock.pass(5000);
+    }
+    const before = openLog(room, { archive });
+    await clock.pass(5000);
+    before.close();
+
+    clock.setBack(behind * 1000);
+    const log = openLog(room, { archive });
+    await clock.pass(60_000);
+    expect(texts(log)).toEqual([]);
+    clock.setBack(-behind * 1000);
+    for (const line of lines.slice(120)) {
+      await bob.send(line);
+      await clock.pass(5000);
+    }
+    await clock.pass(90_000);
+    expect(texts(log)).toEqual(lines);
+  },
+);
 
 test('a correction and a retraction come after their message, from any of the sender’s devices', async () => {
   const room = createRoom();

@@ -1,5 +1,5 @@
 import { matchesAny } from './filter.ts';
-import type { Transport } from './transport.ts';
+import type { NewSince, Transport } from './transport.ts';
 
 /** The part of a transport that reads and writes, without the right to close it. */
 export type Line = Pick<
@@ -18,6 +18,7 @@ type Subscription = {
   readonly filters: Parameters<Subscribe>[0];
   readonly onEvent: Parameters<Subscribe>[1];
   readonly onStoredEnd: Parameters<Subscribe>[2];
+  readonly newSince: NewSince | undefined;
 };
 
 /**
@@ -62,16 +63,20 @@ export function bundleSubscriptions(transport: Line): Line {
             if (current.has(each)) each.onStoredEnd?.(own);
           }
         },
+        {
+          newSince: (askedAt) =>
+            asked.flatMap(({ filters, newSince }) => newSince?.(askedAt) ?? filters.map(() => undefined)),
+        },
       );
     }
     endPrevious(); // only now, so that no event falls between the two subscriptions
   }
 
   function subscribe(...wanted: Parameters<Subscribe>): () => void {
-    const [filters, onEvent, onStoredEnd] = wanted;
+    const [filters, onEvent, onStoredEnd, { newSince } = {}] = wanted;
     // a request for the past alone ends soon, and is no reason to repeat all others
     if (filters.every(({ until }) => until !== undefined)) return transport.subscribe(...wanted);
-    const subscription = { filters, onEvent, onStoredEnd };
+    const subscription = { filters, onEvent, onStoredEnd, newSince };
     current.add(subscription);
     askSoon();
     return () => {

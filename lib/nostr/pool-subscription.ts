@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from './event.ts';
 import type { OneTimeNeeds } from './one-time-request.ts';
 import type { RelayLink } from './relay-link.ts';
@@ -18,7 +19,7 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   readonly onStoredEnd: OnStoredEnd | undefined;
   /** Since when the relay has been out of reach, in steady milliseconds. Null while it is connected, or not wanted. */
   awaySince(url: string): number | null;
-} & Pick<PoolSubscriptionTerms, 'wants' | 'onMostAnswered' | 'onLine'>;
+} & Pick<PoolSubscriptionTerms, 'wants' | 'onMostAnswered' | 'newSince' | 'onLine'>;
 
 export type PoolSubscriptionTerms = SubscriptionTerms & {
   readonly onLine?: OnLine | undefined;
@@ -61,6 +62,8 @@ export class PoolSubscription {
   readonly #owing = new Set<string>();
   /** The answers of the relays that were reached. */
   readonly #answers = new Map<string, StoredAnswer>();
+  /** What the last whole answer of each relay said. */
+  readonly #given = new Map<string, readonly Seconds[]>();
   #isTold = false;
   #toldWhole = false;
   /** The latest time at which the end of the stored events is reported. */
@@ -88,7 +91,11 @@ export class PoolSubscription {
   /** Continues after a pause. What was reported and what is awaited stay as they were. */
   goOn(urls: readonly string[]): void {
     const { clock } = this.#needs;
-    for (const url of this.#requests.keys()) if (!urls.includes(url)) this.#requests.delete(url);
+    for (const url of this.#requests.keys()) {
+      if (urls.includes(url)) continue;
+      this.#requests.delete(url);
+      this.#given.delete(url);
+    }
     for (const url of urls) {
       if (!this.#isTold) this.#owing.add(url);
       if (!this.#requests.has(url)) this.#requests.set(url, this.#requestFor(url));
@@ -102,7 +109,9 @@ export class PoolSubscription {
 
   ask(link: RelayLink): void {
     const { url } = link;
-    if (link.client && !this.#answers.has(url)) this.#answers.set(url, new StoredAnswer(this.#needs.filters));
+    if (link.client && !this.#answers.has(url)) {
+      this.#answers.set(url, new StoredAnswer(this.#needs.filters, this.#given.get(url)));
+    }
     this.#requests.get(url)?.ask(link);
   }
 
@@ -129,11 +138,13 @@ export class PoolSubscription {
   }
 
   #requestFor(url: string): StandingRequest {
-    const { clock, random, filters, urgency, wants, inSlices, checksAhead, hasIdentity } = this.#needs;
+    const { clock, random, filters, newSince, urgency, wants, inSlices, checksAhead, hasIdentity } = this.#needs;
     return new StandingRequest({
       clock,
       random,
       filters,
+      newSince,
+      afterEvents: inSlices,
       urgency,
       hasIdentity: () => hasIdentity(url),
       onEvent: (event, isStored) => {
@@ -150,7 +161,10 @@ export class PoolSubscription {
       },
       onAnswered: (isWhole) => {
         const answer = this.#answers.get(url);
-        if (answer && isWhole) answer.isOver = true;
+        if (answer && isWhole) {
+          answer.isOver = true;
+          this.#given.set(url, answer.wholeSince);
+        }
         // after the events that still wait
         inSlices(() => {
           this.#answered(url);

@@ -76,6 +76,45 @@ test('after a lost connection the relay is asked for what was missed, and no eve
   expect(latest().all('REQ').at(-1)?.slice(2)).toEqual([chat, wraps]);
 });
 
+test('a relay that comes back sends what it may have received since its own last whole answer', async () => {
+  const { clock, pool, latest, event } = scriptedPool([A, B]);
+  const [start, hour] = [nowSeconds(clock), 3600];
+  const chat = { kinds: [CHAT], since: start - 720 * hour, limit: 500 };
+  const live = { ...chat, limit: 0 };
+  const asked = (url: string) => latest(url).all('REQ')[0]?.slice(2);
+  const onStoredEnd = vi.fn();
+  pool.subscribe([chat, live], () => {}, onStoredEnd, { newSince: (askedAt) => [askedAt - hour, undefined] });
+  const answer = (url: string, isWhole: boolean) => {
+    latest(url).open();
+    // with so many events, the relay may have more
+    for (let count = 0; count < 100; count++)
+      latest(url).say('EVENT', latest(url).request, event(`${count}`, start - 9));
+    if (isWhole) latest(url).say('EOSE', latest(url).request);
+  };
+  answer(A, true);
+  answer(B, false);
+  for (const hours of [8, 16]) {
+    for (const url of [A, B]) latest(url).cut();
+    await clock.sleep(8 * hour * 1000);
+    await clock.pass(5000);
+    latest(A).open();
+    expect(asked(A)).toEqual([{ ...chat, since: expect.closeTo(start + (hours - 8) * hour - hour, -2) }, live]);
+    latest(A).say('EOSE', latest(A).request);
+  }
+  // the other one was cut off in the middle of its answer
+  latest(B).open();
+  expect(asked(B)).toEqual([chat, live]);
+
+  // what is new does not say that the relay had no more before
+  pool.reconnect();
+  for (const url of [A, B]) {
+    latest(url).open();
+    latest(url).say('EOSE', latest(url).request);
+  }
+  await clock.pass(100);
+  expect(onStoredEnd).toHaveBeenLastCalledWith([start - 9, chat.since]);
+});
+
 test('a request with too many filters travels as several, and is answered when all of them are', () => {
   const { pool, latest, event } = scriptedPool();
   const heard: string[] = [];

@@ -207,7 +207,7 @@ export class RelayPool implements Transport {
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source: string, isStored: boolean) => void,
     onStoredEnd?: OnStoredEnd,
-    { urgency, history, wants, onMostAnswered, onLine }: PoolSubscriptionTerms = {},
+    { urgency, history, wants, onMostAnswered, newSince, onLine }: PoolSubscriptionTerms = {},
   ): () => void {
     this.#mustBeOpen();
     if (history) checkHistory(history);
@@ -218,6 +218,7 @@ export class RelayPool implements Transport {
       onStoredEnd,
       wants,
       onMostAnswered,
+      newSince,
       onLine,
       urgency: () => urgency ?? this.#needs.urgency?.() ?? 'room',
       random: this.#needs.random,

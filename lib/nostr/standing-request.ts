@@ -5,12 +5,16 @@ import { MOST_FILTERS } from './relay-client.ts';
 import type { RelayLink } from './relay-link.ts';
 import { isRateLimited, type ReadEvidence, readEvidenceOf, refusesForGood } from './relay-texts.ts';
 import type { Urgency } from './relay-turns.ts';
+import type { NewSince } from './transport.ts';
 
 export type StandingRequestNeeds = {
   readonly clock: Clock;
   /** Returns a fraction from 0 up to, but not including, 1. */
   random(): number;
   readonly filters: readonly Filter[];
+  readonly newSince: NewSince | undefined;
+  /** Runs the work once the subscriber has all events that have come until now. */
+  afterEvents(work: () => void): void;
   urgency(): Urgency;
   /** Whether this pool can authenticate at the relay. */
   hasIdentity(): boolean;
@@ -65,9 +69,12 @@ export class StandingRequest {
   #caughtUpAt = 0;
   /** Before this time it is enough to request new events. */
   #wholeDue = Number.NEGATIVE_INFINITY;
+  /** What is requested as a whole. Everything before that has come from this relay. */
+  #whole: readonly Filter[];
 
   constructor(needs: StandingRequestNeeds) {
     this.#needs = needs;
+    this.#whole = needs.filters;
   }
 
   /** Whether a connection to the relay would be useful. */
@@ -113,12 +120,12 @@ export class StandingRequest {
       this.#endTurn(false);
       return;
     }
-    const { clock, filters, onEvent, onAnswered } = this.#needs;
+    const { clock, onEvent, onAnswered } = this.#needs;
     const startedAt = clock.steadyMs();
     const first = unansweredFrom ?? startedAt;
     // uses the present time of day, because the person may have corrected it since
     const caughtUp = Math.floor((clock.nowMs() - (startedAt - this.#caughtUpAt)) / 1000);
-    const narrowed = startedAt < this.#wholeDue && narrowFilters(filters, caughtUp - OVERLAP_SECONDS);
+    const narrowed = startedAt < this.#wholeDue && narrowFilters(this.#whole, caughtUp - OVERLAP_SECONDS);
     const endPrevious = this.#endRequest;
     let heardAt = startedAt;
     let isStored = true;
@@ -131,7 +138,7 @@ export class StandingRequest {
     };
     this.#later(watch, SILENCE_MS);
 
-    this.#endRequest = client.request(narrowed || filters, {
+    this.#endRequest = client.request(narrowed || this.#whole, {
       onEvent: (event) => {
         heardAt = clock.steadyMs();
         onEvent(event, isStored);
@@ -145,7 +152,7 @@ export class StandingRequest {
         if (took < CONFIRMED_MS) this.evidence = 'confirmed';
         if (took < PROMPT_MS) {
           this.#caughtUpAt = startedAt;
-          if (!narrowed) this.#wholeDue = startedAt + WHOLE_AFTER_MS + this.#needs.random() * WHOLE_SPREAD_MS;
+          if (!narrowed) this.#hasAll(startedAt);
         }
         if (narrowed) this.#later(() => this.ask(link), this.#wholeDue - clock.steadyMs());
         onAnswered(true);
@@ -158,6 +165,17 @@ export class StandingRequest {
       },
     });
     endPrevious(); // only now, so that no event falls between the two requests
+  }
+
+  /** The relay has given everything that it had at that time. */
+  #hasAll(startedAt: number): void {
+    const { clock, random, filters, newSince, afterEvents } = this.#needs;
+    this.#wholeDue = startedAt + WHOLE_AFTER_MS + random() * WHOLE_SPREAD_MS;
+    const askedAt = Math.floor((clock.nowMs() - (clock.steadyMs() - startedAt)) / 1000);
+    afterEvents(() => {
+      const since = newSince?.(askedAt) ?? [];
+      this.#whole = filters.map((filter, index) => moveOn(filter, since[index]));
+    });
   }
 
   #refused(link: RelayLink, reason: string): void {
@@ -192,6 +210,9 @@ export class StandingRequest {
 /** The wait in milliseconds after the relay has ended a request for the nth time. `fraction` makes it random. */
 export const resubscribeDelay = (failures: number, fraction: number): number =>
   Math.round(backoffDelay(failures, FIRST_RETRY_MS, LONGEST_RETRY_MS) * (0.8 + 0.4 * fraction));
+
+const moveOn = (filter: Filter, since: Seconds = 0): Filter =>
+  since > (filter.since ?? 0) ? { ...filter, since } : filter;
 
 /**
  * After a short interruption only new events are requested. Relays apply `since` to new events too, and a message that was

@@ -1,3 +1,4 @@
+import type { Seconds } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from './event.ts';
 import { matchesAny } from './filter.ts';
 
@@ -9,10 +10,14 @@ export class StoredAnswer {
   /** The relay has said that it returns no more at once. */
   isOver = false;
 
-  readonly #parts: { readonly filter: Filter; count: number; oldest: number }[];
+  readonly #parts: { readonly filter: Filter; readonly since: Seconds; count: number; oldest: number }[];
 
-  constructor(filters: readonly Filter[]) {
-    this.#parts = filters.map((filter) => ({ filter, count: 0, oldest: Number.POSITIVE_INFINITY }));
+  /** `before` is what an earlier answer of the relay said, after which it may be asked for new events alone. */
+  constructor(filters: readonly Filter[], before?: readonly Seconds[]) {
+    this.#parts = filters.map((filter, index) => {
+      const since = before?.[index] ?? filter.since ?? 0;
+      return { filter, since, count: 0, oldest: Number.POSITIVE_INFINITY };
+    });
   }
 
   add(event: NostrEvent): void {
@@ -26,7 +31,7 @@ export class StoredAnswer {
 
   /** For each filter, the second since which the relay has returned all events. It may have more from before. */
   get wholeSince(): readonly number[] {
-    return this.#parts.map(({ filter: { limit = SMALLEST_PAGE, since = 0 }, count, oldest }) =>
+    return this.#parts.map(({ filter: { limit = SMALLEST_PAGE }, since, count, oldest }) =>
       limit > 0 && count >= Math.min(limit, SMALLEST_PAGE) ? oldest : since,
     );
   }

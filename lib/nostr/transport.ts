@@ -17,6 +17,12 @@ export type RelayDescription = {
  */
 export type OnStoredEnd = (wholeSince?: readonly number[]) => void;
 
+/**
+ * For each filter, the second from which on a relay may have new events, when it had given everything by `askedAt`. Undefined
+ * where it has to be asked for everything again.
+ */
+export type NewSince = (askedAt: Seconds) => readonly (Seconds | undefined)[];
+
 export type SubscriptionTerms = {
   /** Counts after a relay has asked for a pause. Without it, that of the transport does. */
   readonly urgency?: Urgency | undefined;
@@ -28,6 +34,12 @@ export type SubscriptionTerms = {
    * relay may hide it while another is slow.
    */
   readonly onMostAnswered?: (() => void) | undefined;
+  /**
+   * For a subscriber that asks by itself for old events that reach a relay late. A relay that comes back then sends only what it
+   * may have received since its last whole answer. Such a filter counts for stored events alone: another one without stored
+   * events has to bring the new ones, which may have an old date.
+   */
+  readonly newSince?: NewSince | undefined;
 };
 
 /** A key that a room had until that second. */

@@ -120,7 +120,7 @@ export function openQuietRoomTransport(inner: Transport, needs: QuietRoomNeeds):
       let stopOpen = () => {};
       const openAnswer = new Promise<void>((resolve) => {
         if (open.length > 0)
-          stopOpen = inner.subscribe(open, onEvent, () => resolve(), { ...terms, onMostAnswered: undefined });
+          stopOpen = inner.subscribe(open, onEvent, () => resolve(), { urgency: terms?.urgency, wants: terms?.wants });
         else resolve();
       });
       // it is unknown since when everything is here, because an old message may leave only now

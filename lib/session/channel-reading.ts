@@ -35,7 +35,7 @@ const PAGE = 500;
 
 export function createChannelReading<Item>(channel: RoomChannel, needs: ChannelReadingNeeds<Item>): ChannelReading {
   const { clock, transport } = channel;
-  const early = createEarlyEvents(clock, take);
+  const early = createEarlyEvents(clock, { arrive: take, readAgain: () => reading.signal.aborted || listen() });
   /** Only events that could be opened, because anybody can send events with the tag of this channel. */
   const known = new Set<string>();
   let reading = new AbortController();
@@ -84,29 +84,31 @@ export function createChannelReading<Item>(channel: RoomChannel, needs: ChannelR
     needs.forget?.();
   }
 
+  function listen(): void {
+    stop();
+    reading = new AbortController();
+    const { signal } = reading;
+    const span = needs.span?.() ?? null;
+    const part = span ? { since: span.since, limit: span.most } : { limit: PAGE };
+    let isAnswered = false;
+    const answered = (wholeSince?: readonly number[]) => {
+      if (isAnswered || signal.aborted) return;
+      isAnswered = true;
+      void readOn(wholeSince?.[0] ?? nowSeconds(clock) + LONGEST_WAIT_SECONDS, span, signal);
+    };
+    unsubscribe = transport.subscribe(
+      [{ ...channel.all(), ...part }],
+      (event) => signal.aborted || take(event),
+      answered,
+      { wants: isNew, onMostAnswered: answered },
+    );
+  }
+
   return {
     get isCaughtUp() {
       return stored === null;
     },
-    listen() {
-      stop();
-      reading = new AbortController();
-      const { signal } = reading;
-      const span = needs.span?.() ?? null;
-      const part = span ? { since: span.since, limit: span.most } : { limit: PAGE };
-      let isAnswered = false;
-      const answered = (wholeSince?: readonly number[]) => {
-        if (isAnswered || signal.aborted) return;
-        isAnswered = true;
-        void readOn(wholeSince?.[0] ?? nowSeconds(clock) + LONGEST_WAIT_SECONDS, span, signal);
-      };
-      unsubscribe = transport.subscribe(
-        [{ ...channel.all(), ...part }],
-        (event) => signal.aborted || take(event),
-        answered,
-        { wants: isNew, onMostAnswered: answered },
-      );
-    },
+    listen,
     stop,
     know: (eventId) => void known.add(eventId),
     close() {

@@ -1,7 +1,6 @@
 import { createChatStreams } from '../chat/chat-streams.ts';
 import type { ConversationLogOptions } from '../chat/conversation-log.ts';
 import type { Writer } from '../chat/conversation-writer.ts';
-import { LONGEST_WAIT_SECONDS } from '../chat/early-events.ts';
 import { parseChatEvent, sealChatMessage } from '../chat/envelope.ts';
 import { ConversationClosedError, CredentialExpiredError } from '../chat/errors.ts';
 import type { ChatMessage } from '../chat/message.ts';
@@ -154,7 +153,8 @@ export function createRoomChannel(name: string, needs: RoomChannelNeeds): HeldCh
           channel: name,
           policy,
           now: nowSeconds(clock),
-          secondsAhead: LONGEST_WAIT_SECONDS,
+          // the channel's reader holds back what is early
+          secondsAhead: Number.POSITIVE_INFINITY,
           // the transport has verified the event
           verify: () => true,
         });

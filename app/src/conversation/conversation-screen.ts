@@ -1,4 +1,4 @@
-import { messageKey } from '../../../lib/chat/message.ts';
+import { messageKey, refOf } from '../../../lib/chat/message.ts';
 import { QUICK_REACTIONS } from '../../../lib/chat/reactions.ts';
 import type { Clock, Seconds } from '../../../lib/flow/clock.ts';
 import type { Life } from '../../../lib/flow/life.ts';
@@ -8,10 +8,11 @@ import type { DeviceStore } from '../records/stores.ts';
 import { copyText } from '../shell/copy-text.ts';
 import type { Composer } from './composer/composer.ts';
 import { labelsIn, othersIn } from './conversation.ts';
-import { findMessage, type SentMessage } from './log/find-message.ts';
+import { findMessage, HOWEVER_FAR, type SentMessage } from './log/find-message.ts';
 import type { createLogScreen } from './log/show-log.ts';
 import type { OpenConversation } from './open-conversation.ts';
 import { showUnsent } from './outbox/show-unsent.ts';
+import type { SearchHit } from './search/conversation-search.ts';
 import type { SearchDialog } from './search/conversation-search-dialog.tsx';
 import { sendFailureMessage } from './send/send-failure.ts';
 
@@ -84,7 +85,12 @@ export function createConversationScreen(needs: ConversationScreenNeeds): Conver
         guest,
         chat,
         labels: () => labelsIn(conversation),
-        jumpTo: log.jumpTo,
+        async leadTo({ key, message }: SearchHit) {
+          const isFound = await findMessage(chat, { ...refOf(message), sentAt: message.sentAt }, HOWEVER_FAR);
+          if (!shown.current()) return;
+          if (isFound) log.jumpTo(key);
+          else say({ kind: 'problem', text: 'This message could not be loaded. Try again.' });
+        },
         get title() {
           return conversation.title;
         },

@@ -1,5 +1,6 @@
 import { type ConversationEntry, entriesSince } from '../../../../lib/chat/conversation-view.ts';
 import { type ChatMessage, compareMessages } from '../../../../lib/chat/message.ts';
+import type { PastPage } from '../../../../lib/chat/past-messages.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { ReadingPlace } from '../../records/saved-room.ts';
 import type { LogSubject } from './show-log.ts';
@@ -22,6 +23,7 @@ export function said(participant: string, text: string, sentAt: number, more: Pa
 export function createSpokenConversation(messages: readonly ChatMessage[] = []) {
   const listeners = new Set<(messages: readonly ChatMessage[]) => void>();
   let older: readonly ChatMessage[] = [];
+  let past: readonly PastPage[] = [];
   let held = messages;
   const change = (next: readonly ChatMessage[]) => {
     held = next.toSorted(compareMessages);
@@ -98,6 +100,20 @@ export function createSpokenConversation(messages: readonly ChatMessage[] = []) 
       hear();
     },
     arrive: (...more: readonly ChatMessage[]) => change([...held, ...more]),
+    /** The conversation as a search sees it. */
+    searched: {
+      messages: () => held,
+      onChange: conversation.log.onChange,
+      async readPast(from = 0) {
+        const page = past[from];
+        if (!page) throw new Error('pool is closed');
+        return page;
+      },
+    },
+    /** Before the log there are these pages, the newest first. Each has the place of the next one. */
+    keepPast(pages: readonly PastPage[]) {
+      past = pages;
+    },
     keepOlder(messages: readonly ChatMessage[]) {
       older = messages;
     },

@@ -12,19 +12,17 @@ test('what is found is reached and opened with the keys alone, and the next sear
   open();
   expect(dialog()).toBeNull();
 
-  const { conversation } = createSpokenConversation([
-    said(ANN, 'Who brings the tea?', 1),
-    said(MAX, 'Tea and biscuits', 2),
-  ]);
-  const jumpTo = vi.fn();
+  const room = createSpokenConversation([said(ANN, 'Who brings the tea?', 1), said(MAX, 'Tea and biscuits', 2)]);
+  room.keepPast([{ messages: [], since: 0, isKept: true, next: null }]);
+  const leadTo = vi.fn();
   const nameOf = (participant: string) => (participant === ANN ? 'Ann' : 'Max');
-  const leave = follow({ title: 'Garden', participant: MAX, chat: conversation.log, labels: () => nameOf, jumpTo });
+  const leave = follow({ title: 'Garden', participant: MAX, chat: room.searched, labels: () => nameOf, leadTo });
   open();
   await userEvent.keyboard('tea');
   const hits = () => [...document.querySelectorAll('dialog li')].map(({ textContent }) => textContent);
   expect(hits()).toEqual([expect.stringMatching(/^Max \(you\).*Tea and/), expect.stringMatching(/^Ann.*the tea/)]);
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
-  expect(jumpTo).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(ANN));
+  expect(leadTo).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ key: expect.stringContaining(ANN) }));
   await expect.poll(dialog).toBeNull();
 
   open();

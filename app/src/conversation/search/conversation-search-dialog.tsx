@@ -1,6 +1,6 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
-import { formatExactTime, formatFullTime } from '../../../../lib/ui/dates.ts';
+import { formatDate, formatExactTime, formatFullTime } from '../../../../lib/ui/dates.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { EmojiText } from '../../emoji/emoji-in-text.tsx';
@@ -16,10 +16,11 @@ import {
 /** The conversation on screen, and whose screen that is. */
 export type SearchedConversation = Oneself & {
   readonly title: string;
-  readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'hasOlder' | 'loadOlder'>;
+  readonly chat: Pick<ConversationLog, 'messages' | 'onChange' | 'readPast'>;
   /** How its people are called now. */
   labels(): PersonLabel;
-  jumpTo(key: string): void;
+  /** Leads to a message, which may be further back than the log reaches. */
+  leadTo(hit: SearchHit): void;
 };
 
 export interface SearchDialog {
@@ -58,9 +59,9 @@ const openSearch = (document: Document, room: SearchedConversation, clock: Clock
       const search = searchConversation(room.chat, sheet.redraw);
       sheet.onClose(search.close);
       sheet.dialog.addEventListener('keydown', moveAmongHits);
-      const choose = (key: string) => {
+      const choose = (hit: SearchHit) => {
         sheet.close({ returnFocus: false });
-        room.jumpTo(key);
+        room.leadTo(hit);
       };
       return () => <Search room={room} search={search} nowMs={clock.nowMs()} choose={choose} close={sheet.close} />;
     },
@@ -70,12 +71,12 @@ type SearchProps = {
   readonly room: SearchedConversation;
   readonly search: ConversationSearch;
   readonly nowMs: number;
-  choose(key: string): void;
+  choose(hit: SearchHit): void;
   close(): void;
 };
 
 function Search({ room, search, nowMs, choose, close }: SearchProps) {
-  const { hits, state } = search.picture;
+  const { hits, state, since } = search.picture;
   const label = room.labels();
   return (
     <SheetPage id="chatSearchTitle" title="Search in room" close={close}>
@@ -97,7 +98,14 @@ function Search({ room, search, nowMs, choose, close }: SearchProps) {
       <div class="search-foot">
         <p class="hint" role="status">
           {statusText(search.picture)}
+          {/* the day changes many times while a person listens */}
+          {state === 'loading' && since !== null && <span aria-hidden="true"> Back to {formatDate(since)}.</span>}
         </p>
+        {state === 'loading' && (
+          <button type="button" onClick={search.stop}>
+            Stop
+          </button>
+        )}
         {(state === 'paused' || state === 'failed') && (
           <button type="button" onClick={search.goOn}>
             {state === 'failed' ? 'Try again' : 'Search further back'}
@@ -114,11 +122,12 @@ type HitProps = Pick<SearchProps, 'nowMs' | 'choose'> & {
   readonly label: PersonLabel;
 };
 
-function Hit({ hit: { key, message, excerpt }, reader, label, nowMs, choose }: HitProps) {
+function Hit({ hit, reader, label, nowMs, choose }: HitProps) {
+  const { message, excerpt } = hit;
   const { participant, name, sentAt } = message;
   const isOwn = isOneself(reader, participant);
   return (
-    <button type="button" onClick={() => choose(key)}>
+    <button type="button" onClick={() => choose(hit)}>
       <span class="search-who">
         <strong dir="auto">{label(participant, name) + (isOwn ? ' (you)' : '')}</strong>
         <time dateTime={new Date(sentAt * 1000).toISOString()} title={formatFullTime(sentAt)}>
@@ -135,14 +144,15 @@ function Hit({ hit: { key, message, excerpt }, reader, label, nowMs, choose }: H
   );
 }
 
-function statusText({ hits, state }: SearchPicture): string {
+function statusText({ hits, state, since }: SearchPicture): string {
   const count = hits.length === 1 ? '1 message' : `${hits.length} messages`;
   const found = hits.length === 0 ? 'Nothing found' : count;
   if (state === 'idle') return '';
   if (state === 'loading') return hits.length > 0 ? `${count}. Searching older messages…` : 'Searching older messages…';
-  if (state === 'paused') return `${found} so far.`;
+  const reach = since === null ? 'so far' : `since ${formatDate(since)}`;
+  if (state === 'paused') return `${found} ${reach}.`;
   if (state === 'full') return `The newest ${count}. More words find fewer.`;
-  if (state === 'failed') return `${found}. Older messages could not be searched.`;
+  if (state === 'failed') return `${found} ${reach}. Older messages could not be searched.`;
   return `${found}.`;
 }
 

@@ -37,39 +37,82 @@ test('a long message shows the words around what was found', () => {
   expect(marked([said(ANN, `${'字'.repeat(300)}針`, 1)], '針')).toEqual(['…[針]']);
 });
 
-test('goes on to what relays still keep, until there is enough or nothing more', async () => {
-  const room = createSpokenConversation([said(ANN, 'new tea', 200)]);
-  room.keepOlder([said(ANN, 'old tea', 100)]);
-  const states: string[] = [];
-  const search = searchConversation(room.conversation.log, () => states.push(search.picture.state));
+const DAY = 86_400;
+
+/** A year of pages with one message each, of which this device has kept the newest ones. */
+const yearOf = (texts: readonly string[], kept: number) =>
+  texts.map((text, index) => {
+    const since = (400 - index) * DAY;
+    const next = index + 1 < texts.length ? index + 1 : null;
+    return { messages: [said(ANN, text, since)], since, isKept: index < kept, next };
+  });
+
+test('one search goes through all that this device keeps, and then asks relays until something is found', async () => {
+  const room = createSpokenConversation([said(ANN, 'new tea', 401 * DAY)]);
+  const weeks = Array.from({ length: 30 }, () => 'nothing');
+  room.keepPast(yearOf(['old tea', ...weeks, 'NEEDLE', ...weeks, 'a second needle', 'tea, too'], 20));
+  const states = new Set<string>();
+  const search = searchConversation(room.searched, () => states.add(search.picture.state));
+  search.ask('needle');
+  await settle();
+  expect([states.has('loading'), textsOf(search.picture.hits)]).toEqual([true, ['NEEDLE']]);
+  expect(search.picture).toMatchObject({ state: 'paused', since: (400 - 31) * DAY });
+  search.goOn();
+  await settle();
+  expect([textsOf(search.picture.hits), search.picture.state]).toEqual([['NEEDLE', 'a second needle'], 'paused']);
+  search.goOn();
+  await settle();
+  expect([search.picture.hits.length, search.picture.state]).toEqual([2, 'done']);
+  // none of this came into the log
+  expect(room.searched.messages()).toHaveLength(1);
+
   search.ask('tea');
   await settle();
   expect(textsOf(search.picture.hits)).toEqual(['new tea', 'old tea']);
-  expect([states.includes('loading'), search.picture.state]).toEqual([true, 'done']);
-
-  room.arrive(said(MAX, 'more tea', 300));
+  room.arrive(said(MAX, 'more tea', 402 * DAY));
   expect(textsOf(search.picture.hits)).toEqual(['more tea', 'new tea', 'old tea']);
   search.ask('');
   expect(search.picture).toMatchObject({ hits: [], state: 'idle' });
 });
 
-test('pauses on a long way back, and goes on when the person asks', async () => {
-  const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  let pages = 0;
-  const chat = {
-    ...createSpokenConversation().conversation.log,
-    hasOlder: true,
-    async loadOlder() {
-      if (pages === 15) throw new Error('pool is closed');
-      return ++pages;
-    },
+test('old messages are found by what they say now, also when their correction stands on another page', async () => {
+  const [tea, gone] = [said(ANN, 'Who brings the tea?', 300 * DAY), said(ANN, 'coffee, retracted', 300 * DAY)];
+  const room = createSpokenConversation([said(ANN, 'x', 401 * DAY, { retracts: gone.id })]);
+  const corrected = said(ANN, 'Who brings the coffee?', 350 * DAY, { replaces: tea.id });
+  room.keepPast([
+    { messages: [corrected], since: 350 * DAY, isKept: true, next: 1 },
+    { messages: [tea, gone], since: 300 * DAY, isKept: true, next: null },
+  ]);
+  const search = searchConversation(room.searched, () => {});
+  const found = async (query: string) => {
+    search.ask(query);
+    await settle();
+    return search.picture.hits.map(({ message }) => message.id);
   };
-  const search = searchConversation(chat, () => {});
-  search.ask('needle');
+  expect([await found('coffee'), await found('tea')]).toEqual([[tea.id], []]);
+});
+
+test('a person stops a search, changes it and tries it again', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const room = createSpokenConversation();
+  const pages = yearOf(['one', 'two', 'three'], 0);
+  room.keepPast(pages);
+  const search = searchConversation(room.searched, () => {});
+  search.ask('three');
+  search.stop();
   await settle();
-  expect([pages, search.picture.state]).toEqual([10, 'paused']);
+  expect(search.picture).toMatchObject({ state: 'paused', since: null });
+  search.goOn();
+  search.ask('two');
+  await settle();
+  expect([textsOf(search.picture.hits), search.picture.state]).toEqual([['two'], 'paused']);
+  room.keepPast(pages.slice(0, 2));
   search.goOn();
   await settle();
-  expect([pages, search.picture.state]).toEqual([15, 'failed']);
+  expect(search.picture.state).toBe('failed');
+  room.keepPast(pages);
+  search.goOn();
+  await settle();
+  expect(search.picture.state).toBe('done');
   warn.mockRestore();
 });

@@ -1,7 +1,10 @@
 import type { ConversationLog } from '../../../../lib/chat/conversation-log.ts';
-import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
+import { buildConversation } from '../../../../lib/chat/conversation-view.ts';
 import { escapePattern } from '../../../../lib/chat/escape-pattern.ts';
-import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { type ChatMessage, messageKey, refOf } from '../../../../lib/chat/message.ts';
+import { correctedKey } from '../../../../lib/chat/message-links.ts';
+import type { PastPage } from '../../../../lib/chat/past-messages.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { beginningOf, messagePlainText } from '../text/message-words.ts';
 
 /** A message that holds every word that was asked for. */
@@ -20,14 +23,16 @@ export type SearchPicture = {
   /** Newest first. */
   readonly hits: readonly SearchHit[];
   readonly state: SearchState;
+  /** Everything since then has been searched. Null before the search has gone further back than the log. */
+  readonly since: Seconds | null;
 };
 
 /**
  * - `idle`: nothing is asked for
- * - `loading`: relays are asked for older messages
+ * - `loading`: older messages are searched
  * - `paused`: there may be more further back
  * - `full`: more were found than are shown
- * - `done`: everything that relays keep has been searched
+ * - `done`: everything that this device and relays keep has been searched
  * - `failed`: older messages could not be had
  */
 export type SearchState = 'idle' | 'loading' | 'paused' | 'full' | 'done' | 'failed';
@@ -35,64 +40,82 @@ export type SearchState = 'idle' | 'loading' | 'paused' | 'full' | 'done' | 'fai
 export interface ConversationSearch {
   readonly picture: SearchPicture;
   ask(query: string): void;
-  /** Goes further back than it does by itself. */
+  /** Goes further back, until something more is found. */
   goOn(): void;
+  stop(): void;
   close(): void;
 }
 
 const MOST_HITS = 50;
-/** All that is loaded stays in the log behind, so a rare word must not bring in years by itself. */
-const PAGES_AT_ONCE = 10;
 const BEFORE_HIT = 40;
 const LONGEST_EXCERPT = 200;
 
-/** Searches what the log holds at once, and then what relays still give. `onChange` is told each step. */
+/**
+ * Searches what the log holds at once, then all that this device keeps, and then what relays still have, until something is
+ * found. `onChange` is told each step.
+ */
 export function searchConversation(
-  chat: Pick<ConversationLog, 'messages' | 'onChange' | 'hasOlder' | 'loadOlder'>,
+  chat: Pick<ConversationLog, 'messages' | 'onChange' | 'readPast'>,
   onChange: () => void,
 ): ConversationSearch {
-  let picture: SearchPicture = { query: '', hits: [], state: 'idle' };
-  let pagesLeft = 0;
-  let isLoading = false;
-  let isClosed = false;
+  let picture: SearchPicture = { query: '', hits: [], state: 'idle', since: null };
+  /** Those messages from before the log that may matter for what is found. */
+  let past: readonly ChatMessage[] = [];
+  /** Where the next page begins: undefined at the log, null when there is nothing older. */
+  let next: Seconds | null | undefined;
+  let isReading = false;
+  /** Each search, and each stop, ends what was read before. */
+  let turn = 0;
 
   function show(change: Partial<SearchPicture>): void {
     picture = { ...picture, ...change };
-    if (!isClosed) onChange();
+    onChange();
   }
 
-  const find = () => show({ hits: findMessages(chat.messages(), picture.query) });
+  function find(): void {
+    const messages = chat.messages();
+    const held = new Set(messages.map(keyOf));
+    show({ hits: findMessages([...past.filter((message) => !held.has(keyOf(message))), ...messages], picture.query) });
+  }
 
-  function stateNow(): SearchState {
+  function take({ messages, since, next: from }: PastPage): void {
+    const isWanted = wantedFor(picture.query, [...past, ...messages, ...chat.messages()]);
+    const known = new Set(past.map(keyOf));
+    past = [...messages.filter((message) => isWanted(message) && !known.has(keyOf(message))), ...past];
+    next = from;
+    picture = { ...picture, since };
+    find();
+  }
+
+  function endOf(): SearchState | null {
     if (picture.query.trim() === '') return 'idle';
     if (picture.hits.length >= MOST_HITS) return 'full';
-    if (!chat.hasOlder) return 'done';
-    return pagesLeft > 0 ? 'loading' : 'paused';
+    return next === null ? 'done' : null;
   }
 
-  async function goBack(): Promise<void> {
-    if (isLoading) return;
-    isLoading = true;
+  /** Relays are asked until there are more hits than these. */
+  async function goBack(found: number): Promise<void> {
+    const own = ++turn;
+    const end = endOf();
+    show({ state: end ?? 'loading' });
+    // an overtaken search ends with its page, and then begins the newest one
+    if (end || isReading) return;
+    isReading = true;
     try {
-      while (!isClosed && stateNow() === 'loading') {
-        pagesLeft--;
-        await chat.loadOlder();
-        find();
+      while (own === turn && picture.state === 'loading' && next !== null) {
+        const page = await chat.readPast(next);
+        if (own !== turn) break;
+        take(page);
+        const isEnough = !page.isKept && picture.hits.length > found;
+        show({ state: endOf() ?? (isEnough ? 'paused' : 'loading') });
       }
-      show({ state: stateNow() });
     } catch (error) {
       console.warn('Older messages could not be searched:', error);
-      show({ state: 'failed' });
+      if (own === turn) show({ state: 'failed' });
     } finally {
-      isLoading = false;
+      isReading = false;
     }
-  }
-
-  function begin(): void {
-    pagesLeft = PAGES_AT_ONCE;
-    find();
-    show({ state: stateNow() });
-    void goBack();
+    if (own !== turn && picture.state === 'loading') void goBack(found);
   }
 
   const stopListening = chat.onChange(find);
@@ -101,20 +124,46 @@ export function searchConversation(
       return picture;
     },
     ask(query) {
-      picture = { ...picture, query, state: 'idle' };
-      begin();
+      past = [];
+      next = undefined;
+      picture = { query, hits: [], state: 'idle', since: null };
+      find();
+      void goBack(0);
     },
-    goOn: begin,
+    goOn: () => void goBack(picture.hits.length),
+    stop() {
+      turn++;
+      show({ state: 'paused' });
+    },
     close() {
-      isClosed = true;
+      turn++;
+      picture = { ...picture, state: 'idle' };
       stopListening();
     },
   };
 }
 
+const keyOf = (message: ChatMessage) => messageKey(refOf(message));
+
+/**
+ * Tells which older messages to remember: those with one of the words, and those that change others or are changed by one of
+ * `all`.
+ */
+function wantedFor(query: string, all: readonly ChatMessage[]): (message: ChatMessage) => boolean {
+  const pattern = new RegExp(wordsIn(query).join('|'), 'iu');
+  const changed = new Set(all.filter(({ replaces }) => replaces !== undefined).map(correctedKey));
+  return (message) =>
+    message.replaces !== undefined ||
+    message.retracts !== undefined ||
+    changed.has(keyOf(message)) ||
+    pattern.test(textOf(message));
+}
+
+const wordsIn = (query: string) => query.normalize('NFC').split(/\s+/u).filter(Boolean).map(escapePattern);
+
 /** Every word counts, in any case and in any order. The messages come in order of time. */
 export function findMessages(messages: readonly ChatMessage[], query: string): readonly SearchHit[] {
-  const words = query.normalize('NFC').split(/\s+/u).filter(Boolean).map(escapePattern);
+  const words = wordsIn(query);
   if (words.length === 0) return [];
   const patterns = words.map((word) => new RegExp(word, 'iu'));
   const any = new RegExp(words.join('|'), 'giu');
@@ -123,7 +172,7 @@ export function findMessages(messages: readonly ChatMessage[], query: string): r
   for (const message of messages.toReversed()) {
     const entry = entryOf(message);
     if (!entry || entry.retracted) continue;
-    const text = wordsOf(entry);
+    const text = textOf(entry.shown);
     if (!patterns.every((pattern) => pattern.test(text))) continue;
     hits.push({ key: entry.key, message, excerpt: excerptOf(text, any) });
     if (hits.length === MOST_HITS) break;
@@ -131,10 +180,9 @@ export function findMessages(messages: readonly ChatMessage[], query: string): r
   return hits;
 }
 
-function wordsOf({ shown }: ConversationEntry): string {
-  const files = (shown.attachments ?? []).flatMap(({ name }) => name ?? []);
-  const text = [messagePlainText(shown.text), ...files].join(' · ');
-  return text.normalize('NFC').replace(/\s+/gu, ' ').trim();
+function textOf({ text, attachments = [] }: ChatMessage): string {
+  const files = attachments.flatMap(({ name }) => name ?? []);
+  return [messagePlainText(text), ...files].join(' · ').normalize('NFC').replace(/\s+/gu, ' ').trim();
 }
 
 /** Begins a little before what the pattern finds first. */
