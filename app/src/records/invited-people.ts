@@ -1,5 +1,5 @@
 import { isHexKey } from '../../../lib/check.ts';
-import { readRecord, writeRecord } from './records.ts';
+import { readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
 const MOST = 200;
@@ -9,10 +9,11 @@ const readKeys = (value: unknown): readonly string[] | null =>
 
 /** A list of keys for each room, the last one last. */
 function keysByRoom(prefix: string) {
-  const of = (store: PersonStore, roomId: string): readonly string[] =>
+  const read = (store: PersonStore, roomId: string): readonly string[] =>
     readRecord(store, prefix + roomId, readKeys) ?? [];
+  const of = (store: PersonStore, roomId: string) => unlessSealed(() => read(store, roomId), []);
   const note = (store: PersonStore, roomId: string, key: string): void => {
-    const others = of(store, roomId).filter((each) => each !== key);
+    const others = read(store, roomId).filter((each) => each !== key);
     writeRecord(store, prefix + roomId, [...others, key].slice(-MOST));
   };
   return { of, note };

@@ -75,7 +75,7 @@ export function keepGuestInChat(
 
 /** The name under which the person goes into a private chat as the guest of before. Undefined in all other rooms. */
 export const nameAsGuest = (store: PersonStore, roomId: string): string | null | undefined =>
-  readRecord(store, IN_ROOM + roomId, readGuest)?.name;
+  unlessSealed(() => readRecord(store, IN_ROOM + roomId, readGuest), null)?.name;
 
 /** False in all other rooms: there the person has one name. */
 export function renameGuest(store: PersonStore, roomId: string, name: string): boolean {

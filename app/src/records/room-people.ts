@@ -1,7 +1,7 @@
 import { isFiniteNumber, isHexKey, isHexKeyInAnyCase, isRecord, isWholeNumber } from '../../../lib/check.ts';
 import { readEvent, tagValue } from '../../../lib/nostr/event.ts';
 import type { KeptPeople, KeptPerson } from '../../../lib/session/session-options.ts';
-import { readRecord, writeRecord } from './records.ts';
+import { readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
 /** The people whom this device has seen in a room. Those who only read are known by nothing else once the room was closed. */
@@ -11,7 +11,7 @@ const PEOPLE = 'quendle.room-people.v1.';
 type KeptDevice = KeptPeople['devices'][number];
 
 export const readRoomPeople = (store: PersonStore, roomId: string): KeptPeople | null =>
-  readRecord(store, PEOPLE + roomId, readPeople);
+  unlessSealed(() => readRecord(store, PEOPLE + roomId, readPeople), null);
 
 /** Another window may have a newer key of the room already: then its people stay. */
 export function keepRoomPeople(store: PersonStore, roomId: string, kept: KeptPeople): void {

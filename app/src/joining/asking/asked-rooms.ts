@@ -3,7 +3,7 @@ import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock
 import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { createTimer } from '../../../../lib/flow/timer.ts';
-import { readRecord, writeRecord } from '../../records/records.ts';
+import { readRecord, unlessSealed, writeRecord } from '../../records/records.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
 /** A room at whose door the person waits. */
@@ -36,7 +36,7 @@ export function createAskedRooms({ records, clock, life }: AskedRoomsNeeds): Ask
   const changes = createListeners('rooms that were asked for');
   const ending = createTimer(clock, () => change(all));
   life.onClose(ending.stop);
-  let all = readRecord(records, ASKED, readAsked) ?? [];
+  let all = unlessSealed(() => readRecord(records, ASKED, readAsked), null) ?? [];
 
   /** A clock that was set back gives no request a longer time. */
   const isWaitedFor = ({ askedAt, until }: AskedRoom) => {
