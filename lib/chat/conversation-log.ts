@@ -107,8 +107,11 @@ export type ConversationLogOptions = LateWordsNeeds & {
    * under the room's present key.
    */
   readonly onMessage?: ((message: ChatMessage, isCurrent: boolean) => void) | undefined;
-  /** The same for receipts, which come only while `receipts` are followed. */
-  readonly onReceipt?: ((receipt: DeliveryReceipt, isCurrent: boolean) => void) | undefined;
+  /**
+   * The same for receipts under the room's present key, which come only while `receipts` are followed. Under an earlier one, a
+   * removed member could send them for made-up people.
+   */
+  readonly onReceipt?: ((receipt: DeliveryReceipt) => void) | undefined;
 };
 
 const WINDOW_SECONDS = 30 * 24 * 60 * 60;
@@ -170,7 +173,9 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   });
   const receipts = createReceiptExchange(context, {
     writer: () => (canSend() ? writing.writer : null),
-    onReceipt: (receipt) => options.onReceipt?.(receipt, receipt.stream === streams.current.id),
+    onReceipt(receipt) {
+      if (receipt.stream === streams.current.id) options.onReceipt?.(receipt);
+    },
     isLeftOut: (participant) => isBlockedPerson(participant) || Boolean(options.isRemoved?.(participant)),
   });
   const history = createConversationHistory(context, {

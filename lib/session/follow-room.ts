@@ -208,8 +208,8 @@ export function followRoom(
           const pass = policy?.quiet ? undefined : { device, credential };
           people.saw({ participant, at: sentAt, name, pass }, isCurrent && !policy?.quiet);
         },
-        onReceipt({ participant, device, credential, createdAt }, isCurrent) {
-          people.saw({ participant, at: createdAt, pass: { device, credential } }, isCurrent);
+        onReceipt({ participant, device, credential, createdAt }) {
+          people.saw({ participant, at: createdAt, pass: { device, credential } }, true);
         },
       });
       return logs;

@@ -1,3 +1,4 @@
+import { buildDeliveryReceipt } from '../chat/delivery-receipt.ts';
 import { sealChatMessage } from '../chat/envelope.ts';
 import { randomBytes, toHex } from '../crypto/bytes.ts';
 import { nowSeconds } from '../flow/clock.ts';
@@ -40,6 +41,10 @@ export async function createIntruder({ clock, relay }: World, keys = firstKeys()
     async writes(text: string, sentAt = nowSeconds(clock)): Promise<void> {
       const message = { ...speaker, id: toHex(randomBytes(16)), text, sentAt, sentAtMs: sentAt * 1000 };
       await transport.publish(sealChatMessage(message, { stream: newest(), deviceSk }));
+    },
+    async confirms(messageId: string): Promise<void> {
+      const receipt = { roomId, stream: newest(), deviceSk, credential, createdAt: nowSeconds(clock) };
+      await transport.publish(buildDeliveryReceipt([messageId], receipt));
     },
     async appears(more: Partial<RosterEntry> = {}): Promise<void> {
       const entry = { ...speaker, updatedAt: nowSeconds(clock), tracks: [], claims: new Map(), ...more };

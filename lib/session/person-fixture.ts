@@ -33,7 +33,7 @@ export function createPerson(world: World, name: string, { room, device, person,
     const own = { deviceSk, sealSks: () => sealKeys.toReversed(), credential: resume ?? null };
     const context = { roomId, clock: device?.clock ?? clock, random: device?.random ?? (() => 0), signal: life.signal };
     const directory = createCredentialDirectory(context.clock);
-    const known = { secret, authority, epoch, people, ...room };
+    const known = { secret, authority, epoch, people: () => people, ...room };
     const followed = followRoom(context, {
       room: known,
       participant: identity.pubkey,
@@ -105,7 +105,7 @@ export function createPerson(world: World, name: string, { room, device, person,
       endWatch?.();
       endWatch = null;
       session = openSession(world, name, {
-        room: { epoch, people, ...room },
+        room: { epoch, people: () => people, ...room },
         device: { deviceSk, ...device },
         person: {
           identity,

@@ -77,11 +77,17 @@ export function watchPresence(
   }
 
   function take(entry: RosterEntry): void {
-    if ((own && clientKey(entry) === clientKey(own)) || !mayStay(entry)) return;
+    if (!mayStay(entry)) return;
     const { participant, device, credential, updatedAt, name, nameAt } = entry;
+    const seen = { participant, at: updatedAt, name, nameAt };
+    // a guest who signs in later is still known by this name
+    if (own && clientKey(entry) === clientKey(own)) {
+      people.saw(seen, true);
+      return;
+    }
     const change = devices.take(entry, nowSeconds(clock));
     if (!change) return;
-    people.saw({ participant, at: updatedAt, name, nameAt, pass: { device, credential } }, true);
+    people.saw({ ...seen, pass: { device, credential } }, true);
     if (change === 'newcomer' && !entry.reply && device !== own?.device) needs.onNewcomer?.();
     if (entry.liveRecording) needs.onRecording?.(entry);
     needs.onChange();

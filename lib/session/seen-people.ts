@@ -4,7 +4,7 @@ import type { NostrEvent } from '../nostr/event.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
 import type { KnownEpochs } from './kept-epochs.ts';
 import type { NamedPerson } from './people-view.ts';
-import type { KeptPeople } from './session-options.ts';
+import type { KeptPeople, KnownRoom } from './session-options.ts';
 
 /** What shows that a person is in the room: their entry among those who are present, a message or a receipt. */
 export type SignOfPerson = {
@@ -32,8 +32,8 @@ export type SeenPeople = {
 };
 
 export type SeenPeopleNeeds = {
-  /** From the last visit. */
-  readonly kept: KeptPeople | undefined;
+  /** The people of earlier visits, and those whom other windows have kept since. */
+  readonly kept: KnownRoom['people'];
   readonly known: KnownEpochs;
   readonly directory: CredentialDirectory | undefined;
   /** Whether this device keeps the room, and makes copies of new keys for the others. */
@@ -53,11 +53,11 @@ const MOST_DEVICES = 64;
 const KEEP_AFTER_MS = 1000;
 
 export function createSeenPeople(clock: Clock, needs: SeenPeopleNeeds): SeenPeople {
-  const { kept, known, directory, keepsRoom, isBlocked, keep } = needs;
+  const { known, directory, keepsRoom, isBlocked, keep } = needs;
   const { state, membership, rivals } = known;
   const people = new Map<string, Seen>();
   let named: readonly NamedPerson[] | null = null;
-  const keeping = createTimer(clock, () => keep?.(toKeep()));
+  const keeping = createTimer(clock, write);
 
   function add(participant: string, seen: Seen): void {
     people.set(participant, seen);
@@ -69,18 +69,45 @@ export function createSeenPeople(clock: Clock, needs: SeenPeopleNeeds): SeenPeop
     people.delete(middle);
   }
 
+  /** Returns whether the person is new here, or has another name now. */
+  function take(participant: string, { name, nameAt }: Seen): boolean {
+    const before = people.get(participant);
+    if (before && (name === null || nameAt < before.nameAt)) return false;
+    if (before?.name === name) {
+      people.set(participant, { name, nameAt });
+      return false;
+    }
+    add(participant, { name, nameAt });
+    return true;
+  }
+
+  function takeKept(): void {
+    const kept = needs.kept?.();
+    for (const { participant, name, nameAt, hasKey } of kept?.people ?? []) {
+      // made-up people who were displaced here must not come back in the place of others
+      if (people.size < MOST_SEEN || people.has(participant)) take(participant, { name, nameAt });
+      if (hasKey && kept?.keyId === state.current.id) membership.saw(participant);
+    }
+    for (const { device, credential, seen } of kept?.devices ?? []) directory?.saw(device, credential, seen);
+  }
+
+  function write(): void {
+    if (!keep) return;
+    takeKept();
+    keep(toKeep());
+  }
+
   function toKeep(): KeptPeople {
     // removed people who have the room's key may have returned under other names
     const mayBelong = rivals.lostRemoval() === null;
-    const staying = [...people].filter(([participant]) => !membership.removed.has(participant));
     return {
       epoch: state.current.epoch,
       keyId: state.current.id,
-      people: staying.map(([participant, { name, nameAt }]) => ({
+      people: Array.from(people, ([participant, { name, nameAt }]) => ({
         participant,
         name,
         nameAt,
-        hasKey: mayBelong && membership.wasSeen(participant),
+        hasKey: mayBelong && membership.wasSeen(participant) && !membership.removed.has(participant),
       })),
       devices: keepsRoom && directory ? directory.recent().slice(0, MOST_DEVICES) : [],
     };
@@ -97,23 +124,15 @@ export function createSeenPeople(clock: Clock, needs: SeenPeopleNeeds): SeenPeop
     return keepsRoom && directory?.credentialFor(device) !== before;
   }
 
-  for (const { participant, name, nameAt, hasKey } of kept?.people ?? []) {
-    if (membership.removed.has(participant)) continue;
-    add(participant, { name, nameAt });
-    if (hasKey && kept?.keyId === state.current.id) membership.saw(participant);
-  }
-  for (const { device, credential, seen } of kept?.devices ?? []) directory?.saw(device, credential, seen);
-
+  takeKept();
   return {
     saw({ participant, at, name = null, nameAt = at * 1000, pass }, isCurrent) {
       if (membership.removed.has(participant)) return;
-      const before = people.get(participant);
-      const isRenamed = name !== null && name !== before?.name && nameAt >= (before?.nameAt ?? 0);
-      if (!before || isRenamed) add(participant, { name, nameAt: name === null ? 0 : nameAt });
+      const isOther = take(participant, { name, nameAt: name === null ? 0 : nameAt });
       const isNew = isCurrent && !membership.wasSeen(participant);
       if (isCurrent) membership.saw(participant);
       const hasNewPass = pass !== undefined && takePass(pass, at);
-      if (!before || isRenamed || isNew || hasNewPass) changed();
+      if (isOther || isNew || hasNewPass) changed();
     },
     named() {
       named ??= Array.from(people, ([participant, { name }]) => ({ participant, name })).filter(
@@ -126,7 +145,7 @@ export function createSeenPeople(clock: Clock, needs: SeenPeopleNeeds): SeenPeop
       named = null;
     },
     close() {
-      if (keeping.isSet) keep?.(toKeep());
+      if (keeping.isSet) write();
       keeping.stop();
     },
   };

@@ -35,8 +35,8 @@ export type KnownRoom = {
   readonly endsAt?: Seconds | undefined;
   /** The room's epoch on the last visit, as `on.epoch` got it. */
   readonly epoch?: KeptEpoch | undefined;
-  /** The people who were seen on earlier visits, as `on.people` got them. */
-  readonly people?: KeptPeople | undefined;
+  /** Gives the people who were seen on earlier visits, as `on.people` got them last in any window of this device. */
+  readonly people?: (() => KeptPeople | undefined) | undefined;
   /** An epoch that the room is known to have reached. */
   readonly expectedEpoch?: number | undefined;
   /** The room was made on a home node: only its authority hands out keys there, and messages are deleted after 30 days. */
@@ -151,7 +151,7 @@ export type KeptEpoch = {
   readonly members: readonly string[];
 };
 
-/** The people whom a device has seen in a room. Members who only read are on no list before the room's key changes. */
+/** The people whom a device has seen in a room, also removed ones. Members who only read are on no list before its key changes. */
 export type KeptPeople = {
   /** The room's key at that time, and its number. */
   readonly epoch: number;

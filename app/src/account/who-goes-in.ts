@@ -5,7 +5,7 @@ import { isClosedTo, type RoomPolicy } from '../../../lib/room/access/room-polic
 import { credentialExpiry, verifyDeviceCredential } from '../../../lib/room/credentials/device-credential.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { isPairedDevice, ownCredential, pairedCredential } from '../records/device-records.ts';
-import { guestBefore, keptParticipantKey, participantKey } from '../records/participant-key.ts';
+import { guestBefore, guestInChat, keptParticipantKey, participantKey } from '../records/participant-key.ts';
 import { unlessSealed } from '../records/records.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import type { PersonStore } from '../records/stores.ts';
@@ -44,7 +44,8 @@ export type RoomAtDoor = { readonly roomId: string; readonly policy: RoomPolicy 
 function isForGuestAlone({ account, store }: IdentityNeeds, { roomId, policy }: RoomAtDoor): boolean {
   const { remembered } = account;
   if (!remembered || !isClosedTo(policy, [remembered.pubkey])) return false;
-  return !isClosedTo(policy, [guestBefore(store, roomId, remembered.pubkey) ?? undefined]);
+  const isTheirs = wasGuest(store, roomId, remembered.pubkey) || guestInChat(store, roomId) !== null;
+  return isTheirs && !isClosedTo(policy, [guestBefore(store, roomId, remembered.pubkey) ?? undefined]);
 }
 
 /** A person's signer, or the pass that their other device gave to this one. */

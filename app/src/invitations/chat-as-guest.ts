@@ -35,7 +35,8 @@ export function takeChatAsGuest(
   const isForTwo = members.length === 2 && [guest, sender].every((each) => members.includes(each));
   if (!isForTwo || !invitation?.persistent) return;
 
-  const before = everybodyIn(session.participants(), chat.messages()).find(({ participant }) => participant === guest);
+  const everybody = everybodyIn(session.participants(), chat.messages(), session.seenPeople());
+  const before = everybody.find(({ participant }) => participant === guest);
   keepGuestInChat(records, roomId, { roomId: chatId, name: before?.name ?? null });
   const called = labelsInRoom(session)(sender, name);
   const title = asTitle(called, sender);

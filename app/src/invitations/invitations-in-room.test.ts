@@ -27,7 +27,7 @@ const personWith = (index: number) => {
 };
 
 /** Ada, who is there by name alone, in a room with others who invite her. With an account, she was that guest before. */
-function setUp(friends: readonly string[] = [], here: readonly NamedPerson[] = [], account: string | null = null) {
+function setUp(friends: readonly string[] = [], seen: readonly NamedPerson[] = [], account: string | null = null) {
   const clock = createFakeClock();
   const records = personInMemory();
   const me = publicKeyOf(participantKey(records, null, nowSeconds(clock)));
@@ -43,7 +43,8 @@ function setUp(friends: readonly string[] = [], here: readonly NamedPerson[] = [
     session: {
       participant: account ?? me,
       roomId: hex(0),
-      participants: () => here,
+      participants: () => [],
+      seenPeople: () => seen,
       chat: { messages: () => messages, onChange: changes.add },
     },
   }) as unknown as OpenRoom;
@@ -120,15 +121,16 @@ test('a newcomer with the same name as a member is shown with their key, also in
 test('Ada gets private chats with the guest who she was, under that guest’s name, and no room where she would be known', async () => {
   const ben = personWith(3);
   const me = (records: PersonStore) => publicKeyOf(participantKey(records, null, 0));
-  const here: NamedPerson[] = [];
-  const { clock, invites, listed, forget, open, records } = setUp([], here, 'ad'.repeat(32));
-  here.push({ participant: me(records), name: 'Ada as a guest' });
+  const seen: NamedPerson[] = [];
+  const { clock, invites, listed, forget, open, records } = setUp([], seen, 'ad'.repeat(32));
+  seen.push({ participant: me(records), name: 'Ada as a guest' });
   await invites(ben, 'Ben', 1, true);
   await invites(ben, 'Ben', 2);
   // there she would have to ask, which her account would sign
   await invites(ben, 'Ben', 3, true, false);
   expect(listed()).toEqual([1]);
-  expect([nameAsGuest(records, hex(1)), nameAsGuest(records, hex(2))]).toEqual(['Ada as a guest', undefined]);
+  const nameIn = (index: number, participant = me(records)) => nameAsGuest(records, hex(index), participant);
+  expect([nameIn(1), nameIn(2), nameIn(1, 'ad'.repeat(32))]).toEqual(['Ada as a guest', undefined, undefined]);
   forget(1);
   open();
   await clock.pass(0);

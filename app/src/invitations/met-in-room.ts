@@ -18,16 +18,17 @@ export type MetInRoomNeeds = {
 /** What `other` calls themselves in a room of this person’s. Rooms to which others have only invited the person do not count. */
 export function metInRoom({ list, own, known }: MetInRoomNeeds, other: string): MetInRoom | null {
   for (const room of list.rooms) {
-    const seen = room.invited ? null : list.look(room.roomId);
-    const [present, messages] = [seen?.present() ?? [], seen?.chat?.messages() ?? []];
+    const live = room.invited ? null : list.look(room.roomId);
+    const [present, seen, messages] = [live?.present() ?? [], live?.seenPeople?.() ?? [], live?.chat?.messages() ?? []];
     // strangers may send many invitations: who has written is at hand
     const isThere =
-      present.some(({ participant }) => participant === other) || indexMessages(messages).byWriter.has(other);
+      [...present, ...seen].some(({ participant }) => participant === other) ||
+      indexMessages(messages).byWriter.has(other);
     if (!isThere || readLink(room.link)?.policy?.members?.length === 2) continue;
-    const people = everybodyIn(present, messages);
+    const people = everybodyIn(present, messages, seen);
     const hasName = people.some(({ participant, name }) => participant === other && name !== null);
     if (hasName) {
-      return { name: labelPeople(people, { participant: own }, known)(other), room: seen?.name ?? roomTitle(room) };
+      return { name: labelPeople(people, { participant: own }, known)(other), room: live?.name ?? roomTitle(room) };
     }
   }
   return null;

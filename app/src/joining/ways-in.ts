@@ -83,8 +83,8 @@ export function createWaysIn(
     loadParts,
     desk,
     signerRestored: person.signerRestored,
-    ownName(roomId) {
-      const guest = nameAsGuest(store, roomId);
+    ownName(roomId, participant) {
+      const guest = nameAsGuest(store, roomId, participant);
       return guest === undefined ? person.name() : guest;
     },
     enterNodeRoom: (...entered) => enterNodeRoom(entering, ...entered),

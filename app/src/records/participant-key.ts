@@ -73,19 +73,34 @@ export function keepGuestInChat(
   if (key) writeRecord(store, IN_ROOM + chat.roomId, { sk: toHex(key), name: chat.name });
 }
 
-/** The name under which the person goes into a private chat as the guest of before. Undefined in all other rooms. */
-export const nameAsGuest = (store: PersonStore, roomId: string): string | null | undefined =>
-  unlessSealed(() => readRecord(store, IN_ROOM + roomId, readGuest), null)?.name;
+/**
+ * The guest to whom a member has offered this private chat. Null for all other rooms: a person with an account enters them under
+ * no other key, or a sender could find out by a link to a chat with a certain guest who that was.
+ */
+export const guestInChat = (store: PersonStore, roomId: string): GuestInChat | null =>
+  unlessSealed(() => readRecord(store, IN_ROOM + roomId, readGuest), null);
 
-/** False in all other rooms: there the person has one name. */
-export function renameGuest(store: PersonStore, roomId: string, name: string): boolean {
-  if (nameAsGuest(store, roomId) === undefined) return false;
+type GuestInChat = { readonly participant: string; readonly name: string | null };
+
+/** The name of a person who is in a private chat as that guest. Undefined for all others. */
+export function nameAsGuest(store: PersonStore, roomId: string, participant: string): string | null | undefined {
+  const guest = guestInChat(store, roomId);
+  // members choose which room they offer, and it may be one into which the person goes with their account
+  return guest?.participant === participant ? guest.name : undefined;
+}
+
+/** Returns false when the person is not there as that guest. */
+export function renameGuest(store: PersonStore, roomId: string, participant: string, name: string): boolean {
+  if (nameAsGuest(store, roomId, participant) === undefined) return false;
   keepGuestInChat(store, roomId, { roomId, name });
   return true;
 }
 
-const readGuest = (value: unknown): { readonly name: string | null } | null =>
-  isRecord(value) && 'name' in value ? { name: sanitiseDisplayName(value.name) } : null;
+function readGuest(value: unknown): GuestInChat | null {
+  const sk = readKey(value);
+  if (!sk || !isRecord(value) || !('name' in value)) return null;
+  return { participant: publicKeyOf(sk), name: sanitiseDisplayName(value.name) };
+}
 
 const readKey = (value: unknown): Uint8Array | null =>
   isRecord(value) && isHexKey(value.sk) ? fromHex(value.sk) : null;

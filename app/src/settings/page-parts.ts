@@ -68,8 +68,10 @@ export const settings = openSettings.by((page) => {
       people.current.rename(name);
       for (const room of [stage.shown, stage.docked]) {
         const { session } = room?.joined ?? {};
+        if (!session) continue;
+        const guest = nameAsGuest(people.current.records, session.roomId, session.participant);
         // a guest who changes their name at the same time as an account would be known by it
-        if (session && nameAsGuest(people.current.records, session.roomId) === undefined) session.setDisplayName(name);
+        if (guest === undefined) session.setDisplayName(name);
       }
     },
   });

@@ -3,7 +3,7 @@ import { receiptIdHash } from '../../../../lib/chat/delivery-receipt.ts';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { ROOM_EVENT_KINDS } from '../../../../lib/room/kinds.ts';
-import { createWorld, openSession, roomId } from '../../../../lib/session/session-fixture.ts';
+import { authoritySk, createWorld, openSession, roomId } from '../../../../lib/session/session-fixture.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
 import { conversationIn } from '../conversation-fixture.ts';
@@ -31,8 +31,10 @@ function createPlace() {
     name: string,
     settings: readonly (readonly [string, string])[] = [],
     blocked?: ReadonlySet<string>,
+    room: { readonly authoritySk?: Uint8Array } = {},
   ) {
     const session = openSession(world, name, {
+      room,
       person: { blocked: blocked && { has: (participant) => blocked.has(participant), onChange: () => () => {} } },
     });
     await session.join();
@@ -43,6 +45,7 @@ function createPlace() {
         store: records,
         roomId,
         participant: session.participant,
+        keepsRoom: session.keepsRoom,
         clock: world.clock,
       });
       conversation.life.onClose(kept.close);
@@ -99,6 +102,22 @@ test('a member does not learn from receipts that another one has blocked them', 
   expect([said.length, ben.session.chat.messages()]).toEqual([2, []]);
   const byBen = [{ participant: ben.session.participant }];
   for (const { id } of said) expect(mallory.delivery.delivered(id)).toMatchObject(byBen);
+});
+
+test('a keeper who has written nothing learns from receipts who has read while they were away', async () => {
+  const { world, enter } = createPlace();
+  const ann = await enter('Ann');
+  const mira = await enter('Mira');
+  await ann.session.chat.send('Chapter 4 for Thursday');
+  await world.clock.pass(10_000);
+  for (const { delivery, session } of [ann, mira]) {
+    await delivery.close();
+    await session.leave();
+  }
+  await world.clock.pass(3_600_000);
+  const { session } = await enter('Tom', [], undefined, { authoritySk });
+  await world.clock.pass(10_000);
+  expect(session.nextMembers()).toContain(mira.session.participant);
 });
 
 function openReceipts(store = personInMemory(), clock = createFakeClock()) {

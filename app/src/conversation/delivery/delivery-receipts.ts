@@ -34,6 +34,8 @@ export type DeliveryReceiptsNeeds = {
   readonly roomId: string;
   /** This person, whose own devices confirm nothing. */
   readonly participant: string;
+  /** Whether this person keeps the room. Receipts then also tell them of members who only read. */
+  readonly keepsRoom?: boolean;
   readonly clock: Clock;
 };
 
@@ -49,7 +51,7 @@ const MOST_KEPT_DELIVERIES = 10_000;
 const SAVE_AFTER_MS = 1000;
 
 export function createDeliveryReceipts(needs: DeliveryReceiptsNeeds): DeliveryReceipts {
-  const { store, roomId, participant: self, clock } = needs;
+  const { store, roomId, participant: self, keepsRoom = false, clock } = needs;
   const key = `quendle.delivered.v1.${roomId}`;
   const received: Deliveries = readRecord(store, key, readDeliveries) ?? new Map();
   /** About messages that this device has not seen yet. */
@@ -85,8 +87,8 @@ export function createDeliveryReceipts(needs: DeliveryReceiptsNeeds): DeliveryRe
       const now = nowSeconds(clock);
       const times = [...received.values()].flat().map(({ at }) => at);
       const newest = times.reduce((latest, at) => Math.max(latest, at), 0);
-      const from =
-        newest > 0 ? newest - OVERLAP_SECONDS : oldestOwn === null ? now : oldestOwn - BEFORE_SENDING_SECONDS;
+      const beforeOwn = oldestOwn === null ? now : oldestOwn - BEFORE_SENDING_SECONDS;
+      const from = newest > 0 ? newest - OVERLAP_SECONDS : keepsRoom ? 0 : beforeOwn;
       return Math.min(now, Math.max(from, now - RECEIPT_LIFE_SECONDS));
     },
     own(messages) {

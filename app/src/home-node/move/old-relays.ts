@@ -57,7 +57,7 @@ export function keepOldRelays({ home, authoritySk, clock }: OldRelaysNeeds) {
     endsAt,
     policy: existing?.policy,
     epoch: readRoomEpochRecord(records, roomId) ?? undefined,
-    people: readRoomPeople(records, roomId) ?? undefined,
+    people: () => readRoomPeople(records, roomId) ?? undefined,
   };
   const device = { deviceSk, credential, sealSks: () => ownSealKeys(records, roomId) };
   let isBusy = false;

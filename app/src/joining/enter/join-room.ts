@@ -34,7 +34,7 @@ export type JoinNeeds = IdentityNeeds & {
   openPool(access: RoomAccess): PoolView;
   readonly archives: Pick<RoomArchives, 'of'>;
   /** The name that people in the room will see, or null. */
-  ownName(roomId: string): string | null;
+  ownName(roomId: string, participant: string): string | null;
   readonly blocked: RoomBlocks;
   /** Resolves when the code is there that furnishes a room. */
   loadParts(): Promise<unknown>;
@@ -136,7 +136,7 @@ export function createJoinFlow(needs: JoinNeeds) {
     attempt.opened(() => wipe(authoritySk));
     const isOnNode = access.node !== undefined && !access.node.existing;
     const { epoch, people, keysByHand, on } = needs.followKeys(room, roomId);
-    const name = needs.ownName(roomId) ?? undefined;
+    const name = needs.ownName(roomId, participant) ?? undefined;
     const session = createRoomSession({
       room: {
         secret,

@@ -44,7 +44,7 @@ export function createKeptKeys(
 
   return {
     epoch,
-    people: readRoomPeople(store, roomId) ?? undefined,
+    people: () => readRoomPeople(store, roomId) ?? undefined,
     seen: (kept: KeptPeople): void => keepRoomPeople(store, roomId, kept),
     async moved(kept: KeptEpoch): Promise<void> {
       if (approval) await approved.moved(roomId, approval.participant, kept);

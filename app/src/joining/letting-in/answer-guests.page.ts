@@ -57,6 +57,7 @@ function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Bef
     letIn,
     participants: () => [{ participant: BOB, name: 'Bob' }],
     onChange: () => () => {},
+    seenPeople: () => [],
     isRemoved: (participant: string) => removed.includes(participant),
     chat: { messages: () => messages },
   };
@@ -184,6 +185,7 @@ function openRoomThatAsks() {
   stage.show(room);
   const people = createListeners<[readonly { participant: string }[]]>();
   const removed = new Set<string>();
+  const seen: { participant: string; name: string }[] = [];
   const session = {
     roomId: 'a'.repeat(64),
     epoch: 0,
@@ -191,6 +193,7 @@ function openRoomThatAsks() {
     participants: () => [],
     chat: { messages: () => [] },
     onChange: people.add,
+    seenPeople: () => seen,
     isRemoved: (participant: string) => removed.has(participant),
   };
   const records = personInMemory();
@@ -214,7 +217,7 @@ function openRoomThatAsks() {
       name: 'Ann',
       identity,
     });
-  return { element, room, stage, people, removed, session, records, invitation, asks };
+  return { element, room, stage, people, seen, removed, session, records, invitation, asks };
 }
 
 test('members are not asked again about a guest who was let in and did not come, or was invited by name', async () => {
@@ -241,6 +244,15 @@ test('members are not asked again about a guest who was let in and did not come,
   // nobody comes straight back from where they were removed
   removed.add(ann.pubkey);
   await isLetIn(asks());
+  stage.show(null);
+});
+
+test('a member reads that a guest bears the name of a removed member who only read', async () => {
+  const { element, stage, seen, removed, asks } = openRoomThatAsks();
+  seen.push({ participant: CEM, name: 'Ann' });
+  removed.add(CEM);
+  asks(localIdentity(newSecretKey())).catch(() => {});
+  await expect.poll(() => element.querySelector('.error')?.textContent).toMatch(/^Somebody called Ann was removed/);
   stage.show(null);
 });
 

@@ -14,7 +14,7 @@ import { type Responder, responderOf } from '../link/link-rights.ts';
 import { answerAtNode } from './answer-at-node.ts';
 import { answerLink } from './answer-link.ts';
 import type { Guest, Knocks } from './knocks.ts';
-import { removalsBefore } from './removed-before.ts';
+import { removedBefore } from './removed-before.ts';
 
 export type AnswerGuestsNeeds = {
   readonly knocks: Knocks;
@@ -45,8 +45,6 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     for (const { participant } of here) awaited.delete(participant);
   };
   room.onClose(session.onChange(arrived));
-  const removed = removalsBefore(room);
-
   /** A guest may come under the name, and with the account, of a person who is known here. */
   function introduce(guest: Guest): Guest & { readonly name: string } {
     const { account, device, proof } = guest;
@@ -55,7 +53,7 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     const isNamed = guest.name !== null || (proved !== null && label(proved) !== shortNpub(proved));
     const met = isNamed || proved === null ? null : metInRoom(proved);
     const name = isNamed ? label(proved ?? device, guest.name ?? undefined) : (met?.name ?? null);
-    return { ...guest, name: name ?? 'Somebody', met, warning: removed({ account, name }) };
+    return { ...guest, name: name ?? 'Somebody', met, warning: removedBefore(session, { account, name }) };
   }
   async function ask(asking: Guest): Promise<boolean> {
     const guest = introduce(asking);

@@ -15,6 +15,7 @@ import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { keepGuestInChat, participantKey } from '../../records/participant-key.ts';
 import { isRoomOver, listRoomRecords, loadSavedRoom } from '../../records/saved-room.ts';
 import type { AskToJoin, PersonalLink } from '../asking/ask-to-join.ts';
 import { openWindow } from '../ways-in-fixture.ts';
@@ -160,6 +161,21 @@ test('a link to other people’s chat leaves nothing here, unless it adds this d
   expect((await opens(encodeRoomLink('https://rooms.example/j/', { ...room, ...pairing })))?.access).toMatchObject({
     roomId,
   });
+});
+
+test('a sender learns by no link that a person with an account was a certain guest before', async () => {
+  const { ann, clock, leads, opens } = setUp();
+  const guest = publicKeyOf(participantKey(ann.records, null, nowSeconds(clock)));
+  ann.person.account.recall({ pubkey: BEN, method: 'bunker' });
+  const secret = generateRoomSecret();
+  const real = createRoomInvitation(true);
+  await leads(real, secret);
+  const link = linkOf(real, { tier: 'open', members: [guest, CLEO] });
+  expect((await opens(link))?.phase.at).toBe('failed');
+
+  // a member has offered it to the guest in a room where both were
+  keepGuestInChat(ann.records, 'a0'.repeat(32), { roomId: deriveRoom(secret).roomId, name: 'Ann' });
+  expect((await opens(link))?.joined?.session.participant).toBe(guest);
 });
 
 test('a link by a removed member keeps no member from writing', async () => {

@@ -18,7 +18,7 @@ import {
 } from '../../files/group-storage/storage-node-list.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
-import { guestBefore } from '../../records/participant-key.ts';
+import { guestInChat } from '../../records/participant-key.ts';
 import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
 import { listRoomRecords, loadKnownRoom } from '../../records/saved-room.ts';
 import { rememberRoom } from '../../records/saved-rooms.ts';
@@ -143,9 +143,8 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     // links of older versions don't say whose device they add
     if (pairing?.person === null) return false;
     const joinedAs = loadKnownRoom(store, roomId)?.joinedAs;
-    const participant = needs.participant();
-    const guest = guestBefore(store, roomId, participant) ?? undefined;
-    return isClosedTo(policy, [participant, joinedAs, guest, pairing?.person]);
+    const guest = guestInChat(store, roomId)?.participant;
+    return isClosedTo(policy, [needs.participant(), joinedAs, guest, pairing?.person]);
   }
 
   async function load(attempt: Attempt, room: OpenedLink, pairing: Pairing | null = null): Promise<RoomAccess> {

@@ -77,7 +77,7 @@ export function roomConversations(
   const opened = new Map<string, OpenConversation>();
 
   const checks = createDeliveryChecks({ clock, relays: transport, publish: session.publish });
-  const receipts = createDeliveryReceipts({ store: records, clock, roomId, participant });
+  const receipts = createDeliveryReceipts({ store: records, clock, roomId, participant, keepsRoom: session.keepsRoom });
   const saved = loadSavedRoom(records, roomId);
   // a person who returns to a room of their own does not know who was there meanwhile
   const startedHere = access?.startedHere === true && saved?.openedAt === saved?.startsAt;

@@ -19,7 +19,7 @@ export function AppearPage({ room, people, shareProfile, openAccount }: AppearPa
   const { name, isGuest } = appearanceIn(room);
   const rename = async (next: string) => {
     session.setDisplayName(next);
-    if (!renameGuest(person.records, session.roomId, next)) person.rename(next);
+    if (!renameGuest(person.records, session.roomId, session.participant, next)) person.rename(next);
     return 'Name updated in this room.';
   };
   return (
