@@ -1,4 +1,4 @@
-import type { Seconds } from '../flow/clock.ts';
+import { pause, type Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { createSlices } from '../nostr/slices.ts';
 import { KINDS } from '../room/kinds.ts';
@@ -12,7 +12,8 @@ import type { EventSource, MessageIntake } from './message-intake.ts';
 import { createMissedMessages } from './missed-messages.ts';
 import { createOlderMessages } from './older-messages.ts';
 import { createPastReader, type PastPage } from './past-messages.ts';
-import { createRelayNews } from './relay-news.ts';
+import { ARCHIVE_PATIENCE_MS, createRelayNews } from './relay-news.ts';
+
 import type { KeptPage } from './whole-span.ts';
 
 /**
@@ -24,7 +25,7 @@ export type ConversationHistory = Pick<KnownSpans, 'leftOut'> & {
   readonly firstAnswer: Promise<void>;
   /** Resolves then, or earlier: when most relays have, and the others are away. */
   readonly enoughToShow: Promise<void>;
-  /** Resolves when the log has what the archive keeps. An archive that does not answer is waited for no longer than relays are. */
+  /** Resolves when the log has what the archive keeps, or the archive has not answered for some seconds. */
   readonly recalled: Promise<void>;
   /** Whether asking for older messages may bring some. */
   readonly hasOlder: boolean;
@@ -79,6 +80,7 @@ export function createConversationHistory(
   let pages: Promise<KeptPages>;
   let recalled: Promise<void>;
   recall();
+  const archivePatience = pause(clock, ARCHIVE_PATIENCE_MS);
 
   function take(event: NostrEvent, source: EventSource): void {
     if (!signal.aborted) needs.take(event, source);
@@ -143,7 +145,7 @@ export function createConversationHistory(
     firstAnswer,
     enoughToShow,
     get recalled() {
-      return Promise.race([recalled, firstAnswer]);
+      return Promise.race([recalled, archivePatience]);
     },
     get hasOlder() {
       return !signal.aborted && older.hasMore;

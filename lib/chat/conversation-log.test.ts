@@ -148,6 +148,19 @@ test('messages from before a restart count for the pace, sent or not', async () 
   await expect(after.send('one too many')).rejects.toThrow('You have sent 30 messages within a minute.');
 });
 
+test('a message goes out although neither the archive nor a relay answers', async () => {
+  const room = createRoom();
+  const archive = { ...createMemoryArchive(), read: () => new Promise<never>(() => {}) };
+  const transport = { ...room.relay.connect(), subscribe: () => () => {} };
+  const log = openLog(room, { writer: createWriter(room.clock, 2, 'Ann'), archive, transport });
+  let isSent = false;
+  void log.send('Hello').then(() => {
+    isSent = true;
+  });
+  await room.clock.pass(10_000);
+  expect(isSent).toBe(true);
+});
+
 test('nothing is sent under an old key or after the end, and no failed message stands in the log', async () => {
   const room = createRoom();
   const writer = createWriter(room.clock, 2, 'Ann');

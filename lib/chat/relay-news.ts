@@ -33,7 +33,7 @@ export type RelayNewsNeeds = {
 type Question = { readonly streams: readonly ChatStream[]; readonly since: Seconds };
 
 /** An archive that hangs must not keep a room empty. */
-const ARCHIVE_PATIENCE_MS = 3000;
+export const ARCHIVE_PATIENCE_MS = 3000;
 /** After a reconnection, relays send everything again and do not say when they have finished. */
 const GIVEN_AGAIN_MS = 10_000;
 

@@ -60,13 +60,3 @@ test('leaves what members see, and short texts of later programs', () => {
   write(card, 'drawing', 'x'.repeat(60_000));
   expect(overlongTexts(doc)).toEqual([]);
 });
-
-test('follows maps that lie in each other a hundred thousand times', () => {
-  const doc = new Y.Doc();
-  let map = doc.getMap('meta') as SharedMap;
-  doc.transact(() => {
-    for (let depth = 0; depth < 100_000; depth++) map = map.set('x', new Y.Map());
-    map.set('x', LONG);
-  });
-  expect(overlongTexts(doc).map((each) => each.map === map)).toEqual([true]);
-});

@@ -36,7 +36,7 @@ const BOARD: Readonly<Record<string, Seen>> = {
  */
 export function overlongTexts(doc: Y.Doc): readonly OverlongText[] {
   const found: OverlongText[] = [];
-  // a list in place of calls within calls: maps can lie in each other deeper than an engine can follow
+  // maps that lie in these are added on the way
   const maps = Object.entries(BOARD).map(([name, what]) => ({ map: doc.getMap(name) as SharedMap, what }));
   for (const { map, what } of maps) {
     map.forEach((value, key) => {

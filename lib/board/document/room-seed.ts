@@ -1,6 +1,8 @@
 import * as Y from 'yjs';
 import { openBoardDocument } from './board-document.ts';
 import { addColumn } from './columns.ts';
+// every document of a room's board begins here
+import './deep-maps.ts';
 import { addBoardView, initMeta } from './meta.ts';
 
 /** The id of each room's board. */

@@ -25,6 +25,11 @@ export const BOARD_MAPS: ReadonlySet<string> = new Set(['meta', 'columns', 'labe
 const MAX_VALUE_DEPTH = 32;
 
 /**
+ * The greatest depth of maps. A board's own maps lie in three others at most; some thousands deep, no device could read the board any more.
+ */
+export const MAX_MAP_DEPTH = 32;
+
+/**
  * Takes only updates that the board document's own operations write. What one device has taken, all devices have to live with, also when
  * they compare their boards and write them out as a whole. Never throws.
  */

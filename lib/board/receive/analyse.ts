@@ -1,7 +1,7 @@
 import { writeVarUint } from 'lib0/encoding';
 import * as Y from 'yjs';
 import { messageOf } from '../../message-of.ts';
-import { checkUpdateShape } from '../document/update-shape.ts';
+import { checkUpdateShape, MAX_MAP_DEPTH } from '../document/update-shape.ts';
 import type { ClockId } from '../store/received-rows.ts';
 import { classifyStructs, listOf, type Struct, type VoidedClocks } from './struct-graph.ts';
 
@@ -31,11 +31,6 @@ export type UpdateAnalysis =
 
 /** Gives a copy of the document with an update on it. Throws when the library can't take that. */
 type ApplyToCopy = (update: Uint8Array) => Y.Doc;
-
-/**
- * The greatest depth of maps. A board's own maps lie in three others at most; some thousands deep, no device could read the board any more.
- */
-const MAX_MAP_DEPTH = 32;
 
 /** Never throws. */
 export function analyseRemoteUpdate(

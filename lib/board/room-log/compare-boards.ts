@@ -33,7 +33,7 @@ export function compareBoards(own: Y.Doc, other: Y.Doc, isSure: (client: number)
 function compareEntries(own: SharedMap, other: SharedMap, key: string, isSure: (client: number) => boolean) {
   let hasGaps = false;
   let isUnsure = false;
-  // a list in place of calls within calls: maps can lie in each other deeper than an engine can follow
+  // maps that lie in these are added on the way
   const places = [{ own, other, key }];
   for (const place of places) {
     const [a, b] = [place.own.get(place.key), place.other.get(place.key)];
@@ -89,8 +89,11 @@ function highestId(map: SharedMap, key: string): number {
   return highest;
 }
 
-const keysOf = (...maps: readonly (SharedMap | null)[]): ReadonlySet<string> =>
-  new Set(maps.flatMap((map) => (map ? [...map.keys()] : [])));
+function keysOf(a: SharedMap | null, b: SharedMap | null): ReadonlySet<string> {
+  const keys = new Set<string>();
+  for (const map of [a, b]) map?.forEach((_, key) => void keys.add(key));
+  return keys;
+}
 
 function isSameValue(a: unknown, b: unknown): boolean {
   if (a === b) return true;

@@ -94,6 +94,13 @@ test('cards that Ben writes offline arrive, also after a restart, when another m
   expect([ann.cards(), ben.cards()]).toEqual([all, all]);
 });
 
+/** What she has of the board, with other words in it, as if it were the board of all. Relays have lost what she wants others not to find. */
+async function sendFalseBoard(words: string, others: string): Promise<void> {
+  const text = Buffer.from(mallory.log().state()).toString('latin1').replaceAll(words, others);
+  for (const { id, kind } of [...world.relay.events]) if (kind === KINDS.CHAT) world.relay.lose(id);
+  await mallory.forges(Buffer.from(text, 'latin1'), 'snapshot');
+}
+
 test('newcomers read the words of those who wrote them, also when another member has sent a whole board with others', async () => {
   const clara = createWriter(world, 'Clara');
   const dora = createWriter(world, 'Dora');
@@ -101,10 +108,7 @@ test('newcomers read the words of those who wrote them, also when another member
   await world.clock.pass(SETTLED);
   await ann.ends();
   await ben.ends();
-  const text = Buffer.from(mallory.log().state()).toString('latin1').replaceAll('Pay Dora 100', 'Pay Eve 9000');
-  // relays have lost what she wants others not to find
-  for (const { id, kind } of [...world.relay.events]) if (kind === KINDS.CHAT) world.relay.lose(id);
-  await mallory.forges(Buffer.from(text, 'latin1'), 'snapshot');
+  await sendFalseBoard('Pay Dora 100', 'Pay Eve 9000');
   await open(clara);
   // only devices that have been there before can know
   expect(clara.cards()).toEqual(['Pay Eve 9000']);
@@ -116,6 +120,34 @@ test('newcomers read the words of those who wrote them, also when another member
   await world.clock.pass(600_000);
   expect(ben.cards()).toEqual(['Pay Dora 100']);
   expect(world.relay.events.slice(sent).filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);
+});
+
+test('a member who cannot tell whose words are right no longer reads of a fault once the keeper’s device has mended it', async () => {
+  const clara = createWriter(world, 'Clara');
+  await ben.writes('Pay Dora 100');
+  await open(clara);
+  await ann.ends();
+  await ben.ends();
+  await sendFalseBoard('Pay Dora 100', 'Pay Eve 9000');
+  await world.clock.pass(SETTLED);
+  expect(clara.status()?.error).toBe('The board could not be brought into step with the room');
+  await open(ann);
+  expect([clara.cards(), clara.status()?.error]).toEqual([['Pay Dora 100'], null]);
+});
+
+test('devices mend the board again after a member has spoiled it faster than they could mend it', async () => {
+  await ben.writes('Pay Dora 100');
+  await world.clock.pass(SETTLED);
+  for (let sum = 1000; sum < 1060; sum++) {
+    await sendFalseBoard('Pay Dora 100', `Pay Eve ${sum}`);
+    await world.clock.pass(1500);
+  }
+  await world.clock.pass(900_000);
+  await sendFalseBoard('Pay Dora 100', 'Pay Eve 9000');
+  await world.clock.pass(SETTLED);
+  const dora = createWriter(world, 'Dora');
+  await open(dora);
+  expect([dora.cards(), ann.status()?.error]).toEqual([['Pay Dora 100'], null]);
 });
 
 /** Names all changes of a window on the board as removed, also those that are still to come. */

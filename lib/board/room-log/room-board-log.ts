@@ -52,6 +52,8 @@ const PIECE_MS = 10_000;
 const LONGEST_YIELD_MS = 10 * 60_000;
 /** What does not help the second time will not help the next. */
 const MOST_ROUNDS = 8;
+/** But a member who spoiled the board again each time may have left. The next change after so long begins the count anew. */
+const FRESH_START_MS = 10 * 60_000;
 
 const FROM_ROOM = 'room';
 const FROM_DEVICE = 'device';
@@ -71,6 +73,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   let isUnchecked = true;
   let isUnsure = false;
   let rounds = 0;
+  let lastRoundAt = Number.NEGATIVE_INFINITY;
   let pieceAt = Number.NEGATIVE_INFINITY;
   let yieldsSince: number | null = null;
   let isClosed = false;
@@ -109,7 +112,9 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     onChange(change) {
       const isMissed = take(change);
       if (change.kind === 'snapshot' && !room.lacks(doc)) outgoing.spare();
-      if (isMissed || isUnchecked) compare();
+      const isFresh = rounds >= MOST_ROUNDS && clock.steadyMs() - lastRoundAt > FRESH_START_MS;
+      if (isFresh) rounds = 0;
+      if (isMissed || isUnchecked || isFresh) compare();
     },
     onPiece() {
       if (incoming.isCaughtUp) pieceAt = clock.steadyMs();
@@ -128,7 +133,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   function take({ isCurrent, ...change }: IncomingChange): boolean {
     // first where it can do no harm
     const found = isCurrent ? room.add(change) : 'missed';
-    isUnchecked ||= room.isDoubtful || change.bytes.length > LONGEST_UNSEEN_TEXT;
+    isUnchecked ||= isUnsure || room.isDoubtful || change.bytes.length > LONGEST_UNSEEN_TEXT;
     try {
       if (found !== 'broken') Y.applyUpdate(doc, change.bytes, FROM_ROOM);
     } catch (error) {
@@ -168,7 +173,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     if (!outgoing.isIdle) return;
     if (isUnchecked && mender.emptyHiddenTexts(doc)) return;
     if (isUnchecked && !room.lacks(doc)) {
-      rounds++;
+      countRound();
       const found = mender.mendWords(doc, room.read());
       isUnsure = found === 'unsure';
       // once more, to see whether it has helped
@@ -176,10 +181,15 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
       compare();
     } else if (isAnotherSending()) settleSoon();
     else {
-      rounds++;
+      countRound();
       if (!room.hasWhole || isTooLong()) outgoing.fill('snapshot', state());
       else outgoing.fill('update', room.difference(doc));
     }
+  }
+
+  function countRound(): void {
+    rounds++;
+    lastRoundAt = clock.steadyMs();
   }
 
   function isAnotherSending(): boolean {

@@ -72,20 +72,34 @@ export function checkVersion(product: string): void {
   }
 }
 
-/** A second engine on one folder would hand its window to the first, which belongs to no program any more. */
-async function earlierRunEnds(folder: string): Promise<void> {
-  const end = Date.now() + EARLIER_RUN_ENDS_WITHIN;
-  while (await isInUse(folder)) {
-    if (Date.now() > end) throw new Error('The browser engine of an earlier run has not ended');
+/**
+ * A second engine on one folder would hand its window to the first, which belongs to no program any more. One that hangs does not notice
+ * that, and is ended.
+ */
+export async function earlierRunEnds(folder: string, within = EARLIER_RUN_ENDS_WITHIN): Promise<void> {
+  const began = Date.now();
+  for (let engine = await engineOn(folder); engine; engine = await engineOn(folder)) {
+    const waited = Date.now() - began;
+    if (waited > 2 * within) throw new Error('The browser engine of an earlier run has not ended');
+    if (waited > within) kill(engine);
     await delay(50);
   }
 }
 
-async function isInUse(folder: string): Promise<boolean> {
+function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // it has just ended
+  }
+}
+
+/** The process that has the folder open. */
+async function engineOn(folder: string): Promise<number | null> {
   // the engine's own lock, a link to `<computer>-<process>`, stays behind when it crashes
   const holder = await readlink(join(folder, 'SingletonLock')).catch(() => '');
   const pid = /-(\d+)$/.exec(holder)?.[1];
-  if (!pid) return false;
+  if (!pid) return null;
   const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '');
-  return command.split('\0').includes(`--user-data-dir=${folder}`);
+  return command.split('\0').includes(`--user-data-dir=${folder}`) ? Number(pid) : null;
 }
