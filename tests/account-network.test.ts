@@ -16,9 +16,10 @@ test('a member who switches public relays off leaves the room, also after a rest
     return {
       ...person,
       choosesNetwork: async (now: string, next: string) => {
-        for (const name of ['Settings', 'Privacy', `Account network: ${now}`, next, 'Close', 'Chats']) {
-          await person.clicks(name);
-        }
+        for (const name of ['Settings', 'Privacy', `Account network: ${now}`, next]) await person.clicks(name);
+      },
+      async goesBack() {
+        for (const name of ['Close', 'Chats']) await person.clicks(name);
       },
     };
   }
@@ -30,6 +31,7 @@ test('a member who switches public relays off leaves the room, also after a rest
   await ada.sees('Who brings the tea?');
   await ada.choosesNetwork('Nostr', 'Private invitations only');
   await ada.sees('Private invitations: public account sync is paused.');
+  await ada.goesBack();
   expect(await ada.screen()).not.toContain('Who brings the tea?');
   await expect.poll(() => relay.connections).toBe(0);
   await ada.close();
@@ -39,6 +41,7 @@ test('a member who switches public relays off leaves the room, also after a rest
   await ada.sees('choose Enable Nostr');
   expect(relay.connections).toBe(0);
   await ada.choosesNetwork('private invitations', 'Enable Nostr');
+  await ada.goesBack();
   await ada.clicks('Continue as Ada');
   await ada.sees('Who brings the tea?');
   await ada.close();

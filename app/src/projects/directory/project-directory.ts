@@ -4,6 +4,7 @@ import { PROJECT_LABEL } from '../../../../lib/gift-wrap/layers.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
+import { SIGNER_AWAY } from '../../account/sealing-signer.ts';
 import type { InboxSigner } from '../../people/inbox/inbox-signer.ts';
 import type { MessageRelays } from '../../people/inbox/message-relays.ts';
 import { createCopyOpener } from '../../people/inbox/open-copies.ts';
@@ -134,6 +135,8 @@ export function createProjectDirectory(needs: ProjectDirectoryNeeds): ProjectDir
   });
 
   const isReady = () => isLoaded && !isClosed && error === null && reading.isThrough && opener.untried === 0;
+  /** Relays that ask who reads there go on asking while the signer is away. */
+  const problem = () => error ?? (isLoaded && !isReady() && !needs.signer() ? SIGNER_AWAY : null);
 
   const delivery = createProjectDelivery({
     account,
@@ -269,7 +272,7 @@ export function createProjectDirectory(needs: ProjectDirectoryNeeds): ProjectDir
     kept,
     put,
     requireReady() {
-      if (!isReady()) throw new Error(error ?? 'Wait for project history to finish loading');
+      if (!isReady()) throw new Error(problem() ?? 'Wait for project history to finish loading');
     },
     isClosed: () => isClosed,
     seal: (event, recipient, label) => wrapForProject(event, recipient, label, { now: now(), random }),
@@ -340,7 +343,7 @@ export function createProjectDirectory(needs: ProjectDirectoryNeeds): ProjectDir
         projects: views.sort((a, b) => (a.definition?.name ?? a.key).localeCompare(b.definition?.name ?? b.key)),
         isReady: isReady(),
         pendingSends: delivery.pending,
-        error: reading.isElsewhere ? ELSEWHERE : error,
+        error: reading.isElsewhere ? ELSEWHERE : problem(),
       };
     },
     onChange: changed.add,
