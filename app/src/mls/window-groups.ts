@@ -2,7 +2,7 @@ import type { StartEngine } from '../../../lib/device-link/engine.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Lock, LockIfFree } from '../../../lib/flow/lock.ts';
 import { loadQmlsEngine, type WholeEngine } from '../../../lib/mls/load-engine.ts';
-import { hasCompromisedDevice } from '../../../lib/mls/revocation/compromised.ts';
+import { hasCompromisedDevice, lostDeviceRefusal } from '../../../lib/mls/revocation/compromised.ts';
 import { createMlsRoomDriver, type MlsRoomDriver } from '../../../lib/mls/rooms/driver.ts';
 import { createInvitationSigning } from '../../../lib/mls/rooms/sign-invitation.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
@@ -46,7 +46,17 @@ export function createWindowGroups(needs: WindowGroupsNeeds): WindowGroups {
   const invitationSigning = createInvitationSigning({ coordinator, signal, now });
   return {
     custody,
-    driver: createMlsRoomDriver({ coordinator, vault, invitationSigning, engine, hasCompromisedDevice, storage, now }),
+    driver: createMlsRoomDriver({
+      coordinator,
+      vault,
+      invitationSigning,
+      engine,
+      hasCompromisedDevice,
+      lostDeviceRefusal,
+      lock,
+      storage,
+      now,
+    }),
     foreground: createOperationForeground(),
     endpoint: createRoomEndpoint({ lock, lockIfFree, clock, ...(start && { start }) }),
     children: openRendezvousVault(storage, lock),

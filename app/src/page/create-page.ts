@@ -134,7 +134,8 @@ export function createPage(needs: PageNeeds, { routes }: WindowHome, isVerifiedB
     attendance: followAttendance(window, clock),
     dialogs,
     destructs: createListeners('self-destruct'),
-    lock: (name, work) => window.navigator.locks.request(name, work) as ReturnType<typeof work>,
+    lock: (name, work, mode = 'exclusive') =>
+      window.navigator.locks.request(name, { mode }, work) as ReturnType<typeof work>,
     keeperDesk: (roomId, isOpen) => createDesk(window.navigator.locks, roomId, isOpen),
     lockIfFree: (name, work) =>
       window.navigator.locks.request(name, { ifAvailable: true }, (lock) => lock && work()) as ReturnType<typeof work>,

@@ -34,7 +34,7 @@ export type ApprovedGrant = {
   readonly expiration?: number;
 };
 
-type ApprovedRoomRemoval = {
+export type ApprovedRoomRemoval = {
   readonly session: string;
   readonly name: string;
   readonly rendezvousKey: string;
@@ -46,7 +46,11 @@ type ApprovedRoomRemoval = {
   readonly priorRemoval?: PriorAddRemovalProof;
 };
 
-type PriorAddRemovalProof = {
+/**
+ * Ties a device that was added, and removed before its owner asked for that, to the removal as it stood then. The digests are computed again
+ * with each use (`prior-removal.ts`), so no other removal and no other add can take their place.
+ */
+export type PriorAddRemovalProof = {
   readonly operation: string;
   readonly recordDigest: string;
   readonly readbackDigest: string;

@@ -46,7 +46,7 @@ type PrivateCursor = {
 };
 
 /** One request, and the keeper's answer. */
-type RevocationPrompt = ReceivedRequest & {
+export type RevocationPrompt = ReceivedRequest & {
   readonly state: 'pending' | 'dismissed' | 'approved' | 'done';
   readonly deferredUntil?: number;
   readonly revision?: number;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { fromUtf8, toHex, utf8 } from '../../crypto/bytes.ts';
 import { InvalidVaultError } from '../custody/types.ts';
-import { keeperRemovalId, removalGrantReference, standaloneRevocationId } from './bindings.ts';
-import type { KeeperInboxState } from './keeper-inbox.ts';
+import { agreedInbox } from './agreed-inbox-fixture.ts';
+import { standaloneRevocationId } from './bindings.ts';
 import { type MembershipJournal, readMembershipJournal, writeMembershipJournal } from './membership-journal.ts';
 import {
   ann,
@@ -11,7 +11,6 @@ import {
   id,
   kay,
   lostDevice,
-  memberWith,
   node,
   otherDevice,
   signerOf,
@@ -24,8 +23,6 @@ const JOURNAL = toHex(utf8('quendle.mls-membership.v1'));
 const operation = standaloneRevocationId(ann, kay, lostDevice);
 const about = { sender: ann, keeper: kay, device: lostDevice, sessions: [id(41)], boxes: [node] };
 const request = { ...about, createdAt: T, expiration: T + WEEK };
-const grantId = 'cd'.repeat(16);
-const reference = removalGrantReference(node, grantId);
 
 const destination = {
   routeId: box.routeId,
@@ -36,69 +33,6 @@ const destination = {
   transmittingDevice: otherDevice,
 };
 const wrap = await wrapRevocationRequest(request, { signer: signerOf(1), random: () => 0.5, current: () => true });
-
-const inbox: KeeperInboxState = {
-  keeper: kay,
-  checkedAt: T + 100,
-  seen: [{ id: wrap.id, receivedAt: T + 10 }],
-  prompts: [
-    {
-      operation,
-      receivedAt: T + 10,
-      request,
-      state: 'approved',
-      approval: {
-        approvedAt: T + 50,
-        grants: [
-          {
-            node,
-            box,
-            grantId,
-            reference,
-            active: id(11),
-            revocation: id(12),
-            rooms: [{ leaf: id(5), name: 'Garden', session: id(41) }],
-            expiration: T + 60,
-          },
-        ],
-        rooms: [
-          {
-            session: id(41),
-            name: 'Garden',
-            rendezvousKey: id(13),
-            operation: keeperRemovalId(operation, id(41), id(5)),
-            action: 'remove',
-            member: memberWith(),
-          },
-        ],
-      },
-      grantOutcomes: [
-        {
-          node,
-          reference,
-          at: T + 90,
-          outcome: 'no-live',
-          recordDigest: id(14),
-          evidence: {
-            node,
-            reference,
-            installation: id(15),
-            expiration: T + 60,
-            boxTime: T + 70,
-            phoneTime: T + 80,
-            observedAt: T + 80,
-            binding: { persona: kay, principal: 'https://quendle.example', generation: 1, revision: '1' },
-          },
-        },
-      ],
-    },
-  ],
-  scan: { cursors: [{ relay: 'wss://relay.example/', until: T }], lastPageAt: T, nextRelay: null },
-  privateScan: { cursors: [{ ...box, keeper: kay, until: T }], lastPageAt: null },
-  directory: { at: T, complete: true, relays: ['wss://relay.example/'] },
-  attempts: [T, T, T + 1],
-  promptAfter: [{ sender: ann, until: T + 3700 }],
-};
 
 const journal: MembershipJournal = {
   version: 1,
@@ -130,7 +64,7 @@ const journal: MembershipJournal = {
       },
     ],
   },
-  inbox,
+  inbox: agreedInbox,
 };
 
 async function storedText(): Promise<string> {

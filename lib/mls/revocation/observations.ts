@@ -15,6 +15,11 @@ import { retainStorageAttempt } from './storage-requests.ts';
 
 const MOST_HINTS = 64;
 
+/** There is no room to note another device, or another place of one. */
+export class RevocationJournalFullError extends Error {
+  override readonly name = 'RevocationJournalFullError';
+}
+
 /**
  * The state as of now, in whole seconds. Requests are dated by it alone: a clock that goes back would let an old one pass for new, and
  * is refused.
@@ -90,7 +95,7 @@ export async function recordRevocationObservations(
     const operation = standaloneRevocationId(sender, keeper, device);
     const before = byOperation.get(operation);
     if (!before && byOperation.size >= MOST_OBSERVATIONS) {
-      throw new Error('The standalone revocation observation journal is full.');
+      throw new RevocationJournalFullError('The standalone revocation observation journal is full.');
     }
     const seen = before ?? {
       operation,
@@ -125,6 +130,6 @@ function boxesOfDevices(sender: string, members: readonly GroupMember[]): Readon
 
 function union(known: readonly string[], more: readonly string[]): readonly string[] {
   const all = [...new Set([...known, ...more])].sort();
-  if (all.length > MOST_HINTS) throw new Error('The standalone revocation record is full.');
+  if (all.length > MOST_HINTS) throw new RevocationJournalFullError('The standalone revocation record is full.');
   return all;
 }

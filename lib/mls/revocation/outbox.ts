@@ -48,6 +48,10 @@ export type PrivateWay = Sender & {
   deposit(wrap: NostrEvent, current: () => boolean): Promise<void>;
 };
 
+/** The name of the lock under which a request is sent. */
+export const storageRequestLock = (persona: string, operation: string): string =>
+  `quendle.admin-storage-request.${persona}.${operation}`;
+
 type OutboxNeeds = AttemptNeeds & { readonly lock: Lock };
 
 /** The outbox of requests to the keepers of groups. */
@@ -122,7 +126,7 @@ function outboxOver<Way extends Sender>(
         },
       };
     };
-    return lock(`quendle.admin-storage-request.${persona}.${operation}`, () => ask(operation, revision, way, authorOf));
+    return lock(storageRequestLock(persona, operation), () => ask(operation, revision, way, authorOf));
   }
 
   return {

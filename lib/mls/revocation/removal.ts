@@ -5,8 +5,22 @@ import { InvalidVaultError } from '../custody/types.ts';
 import type { GroupMember } from '../engine/types.ts';
 import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { mustHold } from '../rooms/room-error.ts';
+import { memberGrantReference } from './bindings.ts';
 import { isOneOf } from './fields.ts';
 import type { RemovalEntry } from './membership-journal.ts';
+
+/** What a person wants, and whom they have seen when they said so. */
+export type RemovalPlan = {
+  /** The caller's, 64 hex digits: the same plan under the same one counts once. */
+  readonly operation: string;
+  readonly members: readonly GroupMember[];
+  /** Whether a stranger may have the device. */
+  readonly compromised: boolean;
+  /** The leaves to use home servers that end as well. */
+  readonly grants: readonly { readonly node: string; readonly grant: string }[];
+  /** The person's request to the keeper, when the device is their own. Its leave to use the home server ends then. */
+  readonly request?: NonNullable<RemovalEntry['request']>;
+};
 
 /** What has to end with a device or a person that goes out of a group, and how far each of it has come. */
 export type Removal = {
@@ -45,6 +59,17 @@ export function decodeRemoval({ journal }: Pick<RemovalEntry, 'journal'>): Remov
   const removal = parseJson(fromUtf8(fromHex(journal)));
   if (!hasShape(removal, REMOVAL)) throw new InvalidVaultError('Membership journal cannot be decoded');
   return removal as Removal;
+}
+
+/** Whether the request that goes with a removal is for the group's keeper, and ends the grants of that device alone. True without one. */
+export function isRequestTo(keeper: string | undefined, persona: string, entry: RemovalEntry): boolean {
+  const { session, kind, request } = entry;
+  if (!request) return true;
+  const { device, sessions, boxes } = request;
+  const asked = boxes.map((box) => box + memberGrantReference(box, device));
+  const ended = decodeRemoval(entry).grants.map(({ node, grant }) => node + grant);
+  const isToKeeper = request.keeper === keeper && keeper !== persona;
+  return isToKeeper && kind === 'device' && sessions.join() === session && ended.join() === asked.join();
 }
 
 /** The members who still have to go. The acting device is never among them: a member cannot remove themselves. */

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { activeValue, createWorld, refused } from '../rooms/rooms-fixture.ts';
-import { createRemovals, type RemovalPlan } from './removals.ts';
+import type { RemovalPlan } from './removal.ts';
+import { createRemovals } from './removals.ts';
 import { id, node } from './revocation-fixture.ts';
 
 beforeEach(() => {

@@ -1,33 +1,41 @@
-import { isHexKey } from '../../check.ts';
 import type { PersonaCoordinator, PersonaTransaction } from '../custody/types.ts';
 import type { GroupMember } from '../engine/types.ts';
 import type { MlsRoomDriver } from '../rooms/driver.ts';
-import { MlsRoomError, mustHold } from '../rooms/room-error.ts';
+import { mustHold } from '../rooms/room-error.ts';
+import { readMlsRoom } from '../rooms/room-list.ts';
 import type { DriverOutcome, RoomCustody, StepReport } from '../rooms/types.ts';
 import {
   type MembershipJournal,
   MOST_REMOVAL_ATTEMPTS,
-  MOST_REMOVALS,
   type RemovalEntry,
   readMembershipJournal,
   writeMembershipJournal,
 } from './membership-journal.ts';
-import { decodeRemoval, encodeRemoval, isSettled, leavesToRemove, type Removal, type RemovedGrant } from './removal.ts';
-
-/** What a person wants, and whom they have seen when they said so. */
-export type RemovalPlan = {
-  /** The caller's, 64 hex digits: the same plan under the same one counts once. */
-  readonly operation: string;
-  readonly members: readonly GroupMember[];
-  /** Whether a stranger may have the device. */
-  readonly compromised: boolean;
-  /** The leaves to use home servers that end as well. */
-  readonly grants: readonly { readonly node: string; readonly grant: string }[];
-};
-
-type RemovalView = Omit<RemovalEntry, 'journal' | 'request'> & Removal;
+import { recordRevocationObservations } from './observations.ts';
+import { inPersonTurn } from './person-turn.ts';
+import {
+  decodeRemoval,
+  encodeRemoval,
+  leavesToRemove,
+  type Removal,
+  type RemovalPlan,
+  type RemovedGrant,
+} from './removal.ts';
+import {
+  entryOf,
+  findIn,
+  provenRemovals,
+  type RemovalView,
+  termsOf,
+  viewOf,
+  type Wanted,
+  withRoom,
+} from './removal-entry.ts';
+import { approvedPlan, mustBeOwnRequest } from './requested-removal.ts';
 
 type RemovalStep = { readonly membership: RemovalView; readonly step: StepReport | null };
+
+type RevocationAuthority = { readonly name: string; readonly keeper?: string };
 
 type GrantState = Pick<RemovedGrant, 'grant' | 'state'>;
 
@@ -46,7 +54,18 @@ interface Removals {
     identity: string,
     plan: RemovalPlan,
   ): Promise<DriverOutcome<RemovalView>>;
+  /** Removes a member's lost device, as the keeper of the group has agreed to. `request` names what the member has asked. */
+  removeRequestedDevice(
+    custody: RoomCustody,
+    session: string,
+    request: string,
+    leafId: string,
+  ): Promise<DriverOutcome<RemovalView>>;
   membership(custody: RoomCustody, session: string): Promise<DriverOutcome<readonly RemovalView[]>>;
+  /** The group's name and keeper, for a person who wants to ask that keeper about a lost device. */
+  roomRevocationAuthority(custody: RoomCustody, session: string): Promise<DriverOutcome<RevocationAuthority>>;
+  /** The members. Notes the person's other devices among them, so that the keeper can be asked about one that is lost. */
+  members(custody: RoomCustody, session: string): Promise<DriverOutcome<readonly GroupMember[]>>;
   /** Takes out one device at most. A round has to follow. */
   driveRemoval(custody: RoomCustody, session: string, operation: string): Promise<DriverOutcome<RemovalStep>>;
   /** After it has failed. */
@@ -73,22 +92,11 @@ type RemovalNeeds = {
 };
 
 export function createRemovals({ coordinator, rooms, now }: RemovalNeeds): Removals {
-  async function inJournal<T>(
-    { vault, current }: RoomCustody,
+  const inJournal = <T>(
+    custody: RoomCustody,
     work: (journal: MembershipJournal, turn: PersonaTransaction) => Promise<T>,
-  ): Promise<DriverOutcome<T>> {
-    try {
-      const result = await coordinator.transact(
-        vault.persona,
-        async (turn) => work(await readMembershipJournal(turn), turn),
-        () => current() && vault.current(),
-      );
-      return result.state === 'active' ? { state: 'active', value: result.value } : result;
-    } catch (error) {
-      if (error instanceof MlsRoomError) return { state: 'refused', reason: error.reason };
-      throw error;
-    }
-  }
+  ): Promise<DriverOutcome<T>> =>
+    inPersonTurn(coordinator, custody, async (turn) => work(await readMembershipJournal(turn), turn));
 
   const edit = (
     custody: RoomCustody,
@@ -99,17 +107,20 @@ export function createRemovals({ coordinator, rooms, now }: RemovalNeeds): Remov
   ) =>
     inJournal(custody, async (journal, turn) => {
       const entry = findIn(journal, session, operation);
+      mustHold(!provenRemovals(journal).includes(operation), 'frozen-removal');
       const next = { ...entry, ...about, journal: encodeRemoval(change(decodeRemoval(entry))) };
       const removals = journal.removals.map((each) => (each === entry ? next : each));
       await writeMembershipJournal(turn, { ...journal, removals });
       return viewOf(next);
     });
 
-  async function record(custody: RoomCustody, session: string, wanted: Wanted, plan: RemovalPlan) {
+  async function record(custody: RoomCustody, session: string, wanted: Wanted, planOf: MakePlan) {
     const room = await rooms.read(custody, session);
     if (room.state !== 'active') return room;
-    const leaves = leavesToRemove(wanted, room.value.members);
+    const { members } = room.value;
+    const leaves = leavesToRemove(wanted, members);
     return inJournal(custody, async (journal, turn) => {
+      const plan = await planOf(journal, turn, members);
       const entry = entryOf(session, wanted, plan, now());
       const before = journal.removals.find(({ operation }) => operation === plan.operation);
       if (before) {
@@ -118,17 +129,46 @@ export function createRemovals({ coordinator, rooms, now }: RemovalNeeds): Remov
       }
       const isAsSeen = JSON.stringify(leaves) === JSON.stringify(leavesToRemove(wanted, plan.members));
       mustHold(leaves.length > 0 && isAsSeen, 'replay');
-      await writeMembershipJournal(turn, { ...journal, removals: [...withRoom(journal.removals), entry] });
+      if (entry.request) mustBeOwnRequest(entry, custody.vault.persona, await readMlsRoom(turn, session), leaves);
+      await writeMembershipJournal(turn, { ...journal, removals: [...withRoom(journal), entry] });
       return viewOf(entry);
     });
   }
 
   return {
-    removeDevice: (custody, session, target, plan) => record(custody, session, { kind: 'device', target }, plan),
-    removePerson: (custody, session, target, plan) => record(custody, session, { kind: 'person', target }, plan),
+    removeDevice: (custody, session, target, plan) =>
+      record(custody, session, { kind: 'device', target }, async () => plan),
+    removePerson: (custody, session, target, plan) =>
+      record(custody, session, { kind: 'person', target }, async () => plan),
+
+    removeRequestedDevice: (custody, session, request, leafId) =>
+      record(custody, session, { kind: 'device', target: leafId }, async (journal, turn, members) => {
+        const room = await readMlsRoom(turn, session);
+        return approvedPlan(journal, custody.vault.persona, room, members, { request, leafId });
+      }),
 
     membership: (custody, session) =>
       inJournal(custody, async ({ removals }) => removals.filter((each) => each.session === session).map(viewOf)),
+
+    async roomRevocationAuthority(custody, session) {
+      const room = await rooms.read(custody, session);
+      if (room.state !== 'active') return room;
+      return inPersonTurn(coordinator, custody, async (turn) => {
+        const { name, keeper } = await readMlsRoom(turn, session);
+        return { name, ...(keeper && { keeper }) };
+      });
+    },
+
+    async members(custody, session) {
+      const room = await rooms.read(custody, session);
+      if (room.state !== 'active') return room;
+      const { members } = room.value;
+      return inJournal(custody, async (_, turn) => {
+        const { keeper } = await readMlsRoom(turn, session);
+        await recordRevocationObservations(turn, { sender: custody.vault.persona, keeper, session, members }, now());
+        return members;
+      });
+    },
 
     async driveRemoval(custody, session, operation) {
       const room = await rooms.read(custody, session);
@@ -180,58 +220,11 @@ export function createRemovals({ coordinator, rooms, now }: RemovalNeeds): Remov
   };
 }
 
-type Wanted = Pick<RemovalEntry, 'kind' | 'target'>;
-
-function entryOf(
-  session: string,
-  { kind, target }: Wanted,
-  { operation, compromised, grants }: RemovalPlan,
-  createdAt: number,
-): RemovalEntry {
-  const ended = grants.map(({ node, grant }) => ({ node, grant, state: 'Pending' }) as const);
-  mustHold([operation, target, ...grants.flatMap(({ node, grant }) => [node, grant])].every(isHexKey), 'malformed');
-  const journal = encodeRemoval({ mls: 'Pending', credential: 'Unchanged', grants: ended });
-  return { operation, session, kind, target, compromised, createdAt, attempts: 0, failure: null, journal };
-}
-
-/** What may not differ between two plans of one operation. */
-const termsOf = (entry: RemovalEntry): string => {
-  const { session, kind, target, compromised } = entry;
-  const grants = decodeRemoval(entry).grants.map(({ node, grant }) => [node, grant]);
-  return JSON.stringify([session, kind, target, compromised, grants]);
-};
-
-/** The oldest of which all has ended gives way. */
-function withRoom(removals: readonly RemovalEntry[]): readonly RemovalEntry[] {
-  if (removals.length < MOST_REMOVALS) return removals;
-  const over = removals.find((entry) => isSettled(decodeRemoval(entry)));
-  mustHold(over !== undefined, 'membership-full');
-  return removals.filter((entry) => entry !== over);
-}
-
-function findIn({ removals }: MembershipJournal, session: string, operation: string): RemovalEntry {
-  const entry = removals.find((each) => each.operation === operation && each.session === session);
-  mustHold(entry !== undefined, 'unknown-removal');
-  return entry;
-}
-
-function viewOf(entry: RemovalEntry): RemovalView {
-  const { operation, session, kind, target, compromised, createdAt, attempts, failure } = entry;
-  const { mls, credential, grants } = decodeRemoval(entry);
-  return {
-    operation,
-    session,
-    kind,
-    target,
-    compromised,
-    createdAt,
-    attempts,
-    failure,
-    mls,
-    credential,
-    grants,
-  };
-}
+type MakePlan = (
+  journal: MembershipJournal,
+  turn: PersonaTransaction,
+  members: readonly GroupMember[],
+) => Promise<RemovalPlan>;
 
 const withStep = (outcome: DriverOutcome<RemovalView>, step: StepReport | null = null): DriverOutcome<RemovalStep> =>
   outcome.state === 'active' ? { state: 'active', value: { membership: outcome.value, step } } : outcome;

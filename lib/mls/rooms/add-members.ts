@@ -1,5 +1,6 @@
 import type { Capability } from '../engine/types.ts';
 import { checkRegistrationReceipt, LONGEST_REGISTRATION_SECONDS } from '../formats/package-registration.ts';
+import { withDeviceAdmissionGate } from './admission-gate.ts';
 import { mustBeAdmin, mustBeUncompromised } from './guards.ts';
 import { commitIn, proposeAdds } from './pending-adds.ts';
 import { type OpenRoom, type RoomCall, type RoomCalls, withValue } from './room-calls.ts';
@@ -16,20 +17,24 @@ export async function addCapability(
   receipt: Uint8Array,
 ): Promise<DriverOutcome<StepReport>> {
   const { info } = capability;
-  const result = await rooms.step(call, id, {
-    async take(room, view) {
-      await mustBeUncompromised(rooms, view, id);
-      mustBeAdmin(room.session.getCurrentAdminRolesV1());
-      mustBeGoodRoute(room, info, receipt, rooms.now());
-      return room.session.add(rooms.now(), [capability]);
-    },
-    keep(record, { generation }, { outbound }) {
-      const commit = commitIn(outbound);
-      if (!commit) throw new Error('Add proposal has no exact commit slot');
-      const pendingAdds = proposeAdds(record.pendingAdds ?? [], [info], commit, generation);
-      return { ...withPackages(record, [info.route]), pendingAdds };
-    },
-  });
+  const propose = () =>
+    rooms.step(call, id, {
+      async take(room, view) {
+        await mustBeUncompromised(rooms, view, call.persona, room);
+        const refusal = await rooms.lostDeviceRefusal(view, call.persona, info);
+        if (refusal) throw new MlsRoomError(refusal);
+        mustBeAdmin(room.session.getCurrentAdminRolesV1());
+        mustBeGoodRoute(room, info, receipt, rooms.now());
+        return room.session.add(rooms.now(), [capability]);
+      },
+      keep(record, { generation }, { outbound }) {
+        const commit = commitIn(outbound);
+        if (!commit) throw new Error('Add proposal has no exact commit slot');
+        const pendingAdds = proposeAdds(record.pendingAdds ?? [], [info], commit, generation);
+        return { ...withPackages(record, [info.route]), pendingAdds };
+      },
+    });
+  const result = await withDeviceAdmissionGate(rooms.lock, [info.device], 'shared', propose);
   return withValue(result, ({ step: _, ...report }) => report);
 }
 

@@ -47,8 +47,9 @@ export function createAdminActions(rooms: RoomCalls): AdminActions {
       }),
 
     changeAdminRole: (custody, id, leafId, makeAdmin, adminSetCommitment) =>
-      change(custody, id, async ({ session }, view) => {
-        await mustBeUncompromised(rooms, view, id);
+      change(custody, id, async (room, view) => {
+        const { session } = room;
+        await mustBeUncompromised(rooms, view, custody.vault.persona, room);
         mustHold([leafId, adminSetCommitment].every(isHexKey), 'malformed');
         const roles = session.getCurrentAdminRolesV1();
         const next = nextAdminLeafIds(roles, session.members, leafId, makeAdmin, adminSetCommitment);

@@ -1,6 +1,6 @@
 import type { PersonaView } from '../custody/types.ts';
 import type { AdminRoles, GroupMember } from '../engine/types.ts';
-import type { DriverNeeds } from './room-calls.ts';
+import type { DriverNeeds, OpenRoom } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
 
 /** The checks of who may change a group's members, and how. */
@@ -18,9 +18,10 @@ const mustBeMember = (members: readonly GroupMember[], leafId: string): void =>
 export async function mustBeUncompromised(
   { hasCompromisedDevice }: Pick<DriverNeeds, 'hasCompromisedDevice'>,
   view: PersonaView,
-  session: string,
+  persona: string,
+  room: OpenRoom,
 ): Promise<void> {
-  mustHold(!(await hasCompromisedDevice(view, session)), 'compromised-removal');
+  mustHold(!(await hasCompromisedDevice(view, persona, room)), 'compromised-removal');
 }
 
 /** The admins after one change. `expected` are those whom the person has seen. */

@@ -1,10 +1,11 @@
 import { isHexKey } from '../../check.ts';
 import { toBase64 } from '../../crypto/bytes.ts';
+import type { Lock } from '../../flow/lock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { profileMatchesBuild } from '../build-profile.ts';
 import { InvalidVaultError, type PersonaCoordinator, type PersonaView } from '../custody/types.ts';
 import { Ended, pending } from '../custody/witnessed-coordinator.ts';
-import type { EngineError, GroupEngine, MlsSession, SignRequest, Step } from '../engine/types.ts';
+import type { Capability, EngineError, GroupEngine, MlsSession, SignRequest, Step } from '../engine/types.ts';
 import type { AskConsent } from '../vault/consent.ts';
 import type { CoordinatedVault, RoomDevice } from '../vault/vault.ts';
 import type { VaultDevice } from '../vault/vault-record.ts';
@@ -16,7 +17,7 @@ import { readMlsRoom, writeMlsRoom } from './room-list.ts';
 import { type MlsRoomRecord, withoutPackages } from './room-record.ts';
 import { createMlsSessionTable, type MlsSessionTable, type TableOwner } from './session-table.ts';
 import type { InvitationSigning } from './sign-invitation.ts';
-import type { DriverOutcome, RoomCustody, StepReport } from './types.ts';
+import type { DriverOutcome, RoomCustody, RoomRefusal, StepReport } from './types.ts';
 
 export type DriverNeeds = {
   readonly coordinator: PersonaCoordinator;
@@ -24,7 +25,14 @@ export type DriverNeeds = {
   readonly invitationSigning: InvitationSigning;
   readonly engine: () => Promise<GroupEngine>;
   /** Whether a stranger may still read the group with a lost device of one of its members. */
-  readonly hasCompromisedDevice: (view: PersonaView, session: string) => Promise<boolean>;
+  readonly hasCompromisedDevice: (view: PersonaView, persona: string, room: OpenRoom) => Promise<boolean>;
+  /** Says why a device may not be let into any group. */
+  readonly lostDeviceRefusal: (
+    view: PersonaView,
+    persona: string,
+    newcomer: Capability['info'],
+  ) => Promise<RoomRefusal | null>;
+  readonly lock: Lock;
   /** The storage of this device alone. It is never copied with a person's records. */
   readonly storage: AnchorStorage;
   /** Whole seconds. */
@@ -75,7 +83,8 @@ export interface RoomCalls extends DriverNeeds {
 }
 
 export function createRoomCalls(needs: DriverNeeds): RoomCalls {
-  const { coordinator, vault, invitationSigning, engine, hasCompromisedDevice, storage, now } = needs;
+  const { coordinator, vault, invitationSigning, engine, hasCompromisedDevice, lostDeviceRefusal, storage, now } =
+    needs;
   let generation = 0;
 
   const table = createMlsSessionTable({
@@ -112,6 +121,8 @@ export function createRoomCalls(needs: DriverNeeds): RoomCalls {
     invitationSigning,
     engine,
     hasCompromisedDevice,
+    lostDeviceRefusal,
+    lock: needs.lock,
     storage,
     now,
     table,

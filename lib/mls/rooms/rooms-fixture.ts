@@ -13,7 +13,7 @@ import type { PersonaStore } from '../custody/persona-store.ts';
 import { createMemoryDelivery } from '../delivery/memory-delivery-fixture.ts';
 import { createMlsDriverRound } from '../delivery/round.ts';
 import * as engine from '../engine/engine.ts';
-import { hasCompromisedDevice } from '../revocation/compromised.ts';
+import { hasCompromisedDevice, lostDeviceRefusal } from '../revocation/compromised.ts';
 import { createCoordinatedVault } from '../vault/vault.ts';
 import { createMlsRoomDriver } from './driver.ts';
 import type { AgreeOnKey } from './invitations.ts';
@@ -67,6 +67,8 @@ export function createWorld() {
         invitationSigning,
         engine: loaded,
         hasCompromisedDevice,
+        lostDeviceRefusal,
+        lock,
         storage,
         now,
       });

@@ -23,11 +23,12 @@ export const createRoomSending = (rooms: RoomCalls): RoomSending => ({
       mustHold(isHexKey(messageId), 'malformed');
       const message = { id: `sent:${messageId}`, direction: 'sent', body } as const;
       const result = await rooms.step<Sent>(call, id, {
-        async take({ session, record }, view) {
+        async take(room, view) {
+          const { session, record } = room;
           mustHold(record.binding.installation !== null, 'not-joined');
           if (wasSent(record, message.id, body)) return { ...NOTHING, message: null };
           mustHold(!session.updateRequired(rooms.now()), 'update-required');
-          await mustBeUncompromised(rooms, view, id);
+          await mustBeUncompromised(rooms, view, call.persona, room);
           const { ownLeafId: leaf, epoch } = session;
           return { ...(await session.send(body)), message: { leaf, epoch: epoch ?? 0n } };
         },

@@ -54,10 +54,22 @@ export type RoomErrorReason =
   | 'unchanged-role'
   | 'last-admin'
   | 'unknown-removal'
+  /** The removal is the proof that a device is out, so it stays as it is. */
+  | 'frozen-removal'
+  /** The keeper has not agreed to this. */
+  | 'unapproved-request'
+  /** The newcomer who is to be removed is not in the group yet. */
+  | 'pending-add-unresolved'
   /** A stranger may have a lost device that is still in the group. */
   | 'compromised-removal'
+  /** The owner of the device has lost it. */
+  | 'compromised-device-admission'
+  /** Another person has said that this device is theirs, and lost. */
+  | 'device-person-conflict'
   /** There is no room to note a removal, as none of the noted ones has ended. */
   | 'membership-full'
+  /** There is no room to note another of the person's devices. */
+  | 'revocation-outbox-full'
   /** Relays may already know a request that was meant for a home server alone. */
   | 'storage-outbox-recovery-fenced';
 
