@@ -152,6 +152,9 @@ test('Ann protects her keys, finds them protected after a restart, and can forge
   await ann.clicks('Check MLS device');
   await ann.sees('Valid until');
   expect(await ann.screen()).toContain(CONFIRMED);
+  await unfoldsAll(ann);
+  await ann.clicks('Check retained requests');
+  await ann.sees('No retained device requests are recorded for this account.');
 
   await home.close();
   await clearsKeys(ann);

@@ -15,10 +15,10 @@ export class DatabaseTooNewError extends Error {
   }
 }
 
-/** Opens a database of this origin, and tells the window when a newer program has been there. */
+/** Opens a database of this origin, and tells the window when a newer program has been there. Without a version: as it stands. */
 export async function openDatabase<Schema extends DBSchema | unknown = unknown>(
   name: string,
-  version: number,
+  version: number | undefined,
   callbacks: OpenDBCallbacks<Schema>,
 ): Promise<IDBPDatabase<Schema>> {
   try {

@@ -1,10 +1,17 @@
 import type { Owner } from '../../../lib/flow/attempt.ts';
+import type { Seconds } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
+import { messageOf } from '../../../lib/message-of.ts';
 import type { EnrolmentStatus } from '../../../lib/mls/custody/enrolment.ts';
 import type { ConfirmedState } from '../../../lib/mls/custody/types.ts';
+import { createRevocationOutbox } from '../../../lib/mls/revocation/outbox.ts';
+import type { RevocationRecordView } from '../../../lib/mls/revocation/request-attempts.ts';
 import type { VaultOverview } from '../../../lib/mls/vault/vault.ts';
 import type { SigningScope } from '../../../lib/mls/vault/vault-record.ts';
 import { refused, type VaultResult } from '../../../lib/mls/vault/vault-result.ts';
 import type { EventSigner } from '../../../lib/nostr/event.ts';
+import type { RetainedRequests } from './lost-devices/lost-devices-texts.ts';
+import type { RequestWay } from './lost-devices/request-way.ts';
 import type { WindowCustody } from './window-custody.ts';
 
 /** How things stand after an operation. */
@@ -14,6 +21,9 @@ export type MlsAccountView = {
   readonly check?: ConfirmedState<void>;
   /** The device, if it was looked at. */
   readonly vault?: VaultResult<VaultOverview | null>;
+  /** The person's lost devices, if they were looked at, and why the last request about one may not have gone out. */
+  readonly revocations?: RetainedRequests;
+  readonly revocationError?: string;
 };
 
 /** What a person can do with their keys for private groups, as long as the dialog for that is open. */
@@ -37,6 +47,10 @@ export interface MlsAccount {
   revokeCredential(credentialId: string): Promise<VaultResult<unknown>>;
   approveScope(scope: SigningScope): Promise<VaultResult<unknown>>;
   withdraw(scope: SigningScope): Promise<VaultResult<unknown>>;
+  readonly canSendRevocation: boolean;
+  revocationRecords(): Promise<MlsAccountView>;
+  /** Asks the keeper to take out a lost device. A request that was made since the person has looked is not made again. */
+  sendRevocation(seen: Pick<RevocationRecordView, 'operation' | 'requestRevision'>): Promise<MlsAccountView>;
 }
 
 /** Its message is shown as it is. */
@@ -48,14 +62,19 @@ type MlsAccountNeeds = {
   /** The page's origin: for whom is signed. */
   readonly principal: string;
   readonly owner: Owner;
+  readonly requestWay: RequestWay;
+  readonly lock: Lock;
+  readonly now: () => Seconds;
 };
 
-export function createMlsAccount({ custody, signer, principal, owner }: MlsAccountNeeds): MlsAccount {
+export function createMlsAccount(needs: MlsAccountNeeds): MlsAccount {
+  const { custody, signer, principal, owner, requestWay, lock, now } = needs;
   const { enrolment, coordinator, vault, legacy, tellOthers } = custody;
   const persona = signer.pubkey;
   const current = () => owner.current();
   const context = () => vault.context(principal, persona, owner);
   const status = () => enrolment.status(persona, current);
+  const requests = createRevocationOutbox({ coordinator, context: { persona, current }, lock, now });
 
   /** Other windows close their dialog, also when it failed: something may be saved all the same. */
   const changing = <T>(work: Promise<T>): Promise<T> => work.finally(tellOthers);
@@ -110,5 +129,27 @@ export function createMlsAccount({ custody, signer, principal, owner }: MlsAccou
     revokeCredential: (credentialId) => changing(vault.revokeCredential(context(), credentialId)),
     approveScope: (scope) => changing(vault.approve(context(), scope)),
     withdraw: (scope) => changing(vault.withdraw(context(), scope)),
+
+    get canSendRevocation() {
+      return requestWay.isPossible;
+    },
+    async revocationRecords() {
+      const revocations = await requests.records();
+      return { enrolment: await status(), revocations };
+    },
+    async sendRevocation({ operation, requestRevision }) {
+      const send = async () => {
+        const way = requestWay.open();
+        return requestRevision === 0 ? requests.send(operation, way) : requests.retry(operation, requestRevision, way);
+      };
+      const sent = await changing(send()).catch((error: unknown) => {
+        console.warn('Private groups: a request about a lost device may not have gone out:', error);
+        return { state: 'failed', revocationError: messageOf(error) } as const;
+      });
+      if (sent.state === 'pending' || sent.state === 'fenced') return { enrolment: await status(), revocations: sent };
+      const revocations = await requests.records();
+      const { revocationError } = sent.state === 'failed' ? sent : {};
+      return { enrolment: await status(), revocations, ...(revocationError && { revocationError }) };
+    },
   };
 }

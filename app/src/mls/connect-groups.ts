@@ -56,10 +56,15 @@ export function connectPrivateGroups(
   return {
     openKeys: orSayWhyNot('MLS witness settings could not be opened.', async () => {
       const { life, current } = account;
-      const [{ custody }, { openMlsSettings }] = await Promise.all([load(), import('./settings-dialog.tsx')]);
+      const [{ custody }, { openMlsSettings }, { requestWayOf }] = await Promise.all([
+        load(),
+        import('./settings-dialog.tsx'),
+        import('./lost-devices/request-way.ts'),
+      ]);
       if (!life.current()) return;
       const signer = current?.signer ?? null;
-      openMlsSettings({ window, dialogs, network, custody, life, signer, now: () => nowSeconds(clock) });
+      const now = () => nowSeconds(clock);
+      openMlsSettings({ window, dialogs, network, custody, life, signer, requestWay: requestWayOf(page), lock, now });
     }),
 
     open: orSayWhyNot('Private groups could not be opened.', async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { fromBase64url, toBase64, toBase64url, toHex, utf8 } from '../../../lib/crypto/bytes.ts';
 import { ed25519PublicKeyOf } from '../../../lib/crypto/ed25519.ts';
+import { conversationKey, encryptNip44 } from '../../../lib/crypto/nip44.ts';
 import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
 import type { EngineConfig, TovrelEngine } from '../../../lib/device-link/engine.ts';
 import type { LinkRequest } from '../../../lib/device-link/ports.ts';
@@ -8,6 +9,10 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createLock } from '../../../lib/mls/custody/custody-fixture.ts';
 import * as engine from '../../../lib/mls/engine/coordinator-state.ts';
+import { recordRevocationObservations } from '../../../lib/mls/revocation/observations.ts';
+import type { RevocationRecordView } from '../../../lib/mls/revocation/request-attempts.ts';
+import { id, kay, lostDevice, memberWith } from '../../../lib/mls/revocation/revocation-fixture.ts';
+import type { RequestPublication } from '../../../lib/mls/revocation/send-request.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createNodeKey } from '../../../testing/box.ts';
@@ -16,6 +21,8 @@ import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createWitness, runKeeperCommand } from '../../../testing/witness.ts';
 import { createMlsAccount } from './account.ts';
 import { createKeysModel } from './keys-model.ts';
+import { requestStatus, whyNoRequests } from './lost-devices/lost-devices-texts.ts';
+import type { RequestWay } from './lost-devices/request-way.ts';
 import { standing } from './settings-texts.ts';
 import { createWindowCustody } from './window-custody.ts';
 
@@ -28,7 +35,7 @@ function setUp() {
   const clock = createFakeClock();
   const node = createNodeKey(new Uint8Array(32).fill(7));
   const witness = createWitness(node);
-  const world = { isThere: true, says: true, questions: [] as string[] };
+  const world = { isThere: true, says: true, hasInbox: true, questions: [] as string[] };
   const start = async ({ transportSeed }: EngineConfig) => {
     const writer = toHex(ed25519PublicKeyOf(transportSeed));
     return {
@@ -43,7 +50,22 @@ function setUp() {
       async stop() {},
     } as Partial<TovrelEngine> as TovrelEngine;
   };
-  const signer = localIdentity(newSecretKey());
+  const secretKey = newSecretKey();
+  const signer = localIdentity(secretKey);
+  const published: RequestPublication[] = [];
+  const requestWay: RequestWay = {
+    isPossible: true,
+    open: () => ({
+      signer: {
+        pubkey: signer.pubkey,
+        encrypt: async (reader, text) => encryptNip44(text, conversationKey(secretKey, reader)),
+        signEvent: (event) => signer.signEvent(event),
+      },
+      random: () => 0,
+      relaysOf: async () => (world.hasInbox ? [RELAYS] : []),
+      publish: async (publication) => void published.push(publication),
+    }),
+  };
   const needs = { storage: createMemoryStore(), lock: createLock(), clock, start, engine: async () => engine };
 
   function openWindow() {
@@ -54,8 +76,9 @@ function setUp() {
       world.questions.push(title);
       return world.says;
     };
-    const account = createMlsAccount({ custody, signer, principal: ORIGIN, owner: sheet });
     const now = () => nowSeconds(clock);
+    const { lock } = needs;
+    const account = createMlsAccount({ custody, signer, principal: ORIGIN, owner: sheet, requestWay, lock, now });
     const open = () => custody.open(life, () => void life.close());
     const model = createKeysModel({ sheet, account, principal: ORIGIN, ask, now }, open);
     const settled = () => expect.poll(() => model.isBusy).toBe(false);
@@ -65,7 +88,18 @@ function setUp() {
       work(model.actions);
       await settled();
     };
-    return { model, life, press, settled };
+    /** The keeper of the witness has enrolled this browser. */
+    async function enrol(): Promise<string> {
+      await press(({ prepare }) => prepare());
+      await press(({ pair }) => pair(code(), RELAYS));
+      await press(({ genesis }) => genesis());
+      const enrolled = model.view?.enrolment;
+      if (enrolled?.state !== 'genesis') throw new Error('There is no command.');
+      runKeeperCommand(witness, enrolled.command);
+      await press(({ check }) => check());
+      return enrolled.subject;
+    }
+    return { model, life, press, settled, enrol, custody };
   }
 
   function code(): string {
@@ -74,7 +108,7 @@ function setUp() {
     const whole = { ...told, exp: nowSeconds(clock) + 60, card: toBase64(fromBase64url(card)) };
     return `yarnel:${toBase64url(utf8(JSON.stringify(whole)))}`;
   }
-  return { clock, witness, world, openWindow, code };
+  return { clock, witness, world, openWindow, code, persona: signer.pubkey, published };
 }
 
 const CONFIRMED = 'The witness confirmed this stored state just now.';
@@ -129,15 +163,9 @@ test('Ann prepares this browser, has her keeper enrol it, and gets a device that
 
 test('Ann clears her keys, and begins afresh when the keeper has retired them', async () => {
   expectWarning('the witness could not be reached');
-  const { witness, world, openWindow, code } = setUp();
-  const { model, press } = openWindow();
-  await press(({ prepare }) => prepare());
-  await press(({ pair }) => pair(code(), RELAYS));
-  await press(({ genesis }) => genesis());
-  const enrolled = model.view?.enrolment;
-  if (enrolled?.state !== 'genesis') throw new Error('There is no command.');
-  runKeeperCommand(witness, enrolled.command);
-  await press(({ check }) => check());
+  const { witness, world, openWindow } = setUp();
+  const { model, press, enrol } = openWindow();
+  const subject = await enrol();
 
   await press(({ clear }) => clear());
   expect(world.questions).toEqual(['Clear this account’s MLS keys?']);
@@ -146,11 +174,51 @@ test('Ann clears her keys, and begins afresh when the keeper has retired them', 
   await press(({ check }) => check());
   expect(model.view?.enrolment.state).toBe('fenced');
   world.isThere = true;
-  runKeeperCommand(witness, `yarneld witness retire --subject ${enrolled.subject}`);
+  runKeeperCommand(witness, `yarneld witness retire --subject ${subject}`);
   await press(({ check }) => check());
   expect(model.view?.enrolment.state).toBe('empty');
   await press(({ prepare }) => prepare());
   expect(model.view?.enrolment).toMatchObject({ state: 'prepared' });
+});
+
+test('Ann asks the keeper of a group to take out a device that she has lost, and sees when that did not go out', async () => {
+  expectWarning('may not have gone out');
+  const { clock, world, openWindow, persona, published } = setUp();
+  const { model, press, enrol, custody } = openWindow();
+  await enrol();
+  await press(({ checkLostDevices }) => checkLostDevices());
+  expect(whyNoRequests(model.view?.revocations)).toContain('No retained device requests');
+  const seen = { sender: persona, keeper: kay, session: id(41), members: [memberWith({ identity: persona })] };
+  await custody.coordinator.transact(
+    persona,
+    (turn) => recordRevocationObservations(turn, seen, nowSeconds(clock)),
+    () => true,
+  );
+
+  const shown = (): RevocationRecordView => {
+    const retained = model.view?.revocations;
+    if (retained?.state === 'active' && retained.value[0]) return retained.value[0];
+    throw new Error('No lost device is shown.');
+  };
+  const send = () => press(({ sendRevocation }) => sendRevocation(shown()));
+  await press(({ checkLostDevices }) => checkLostDevices());
+  expect([shown().device, requestStatus(shown())]).toEqual([
+    lostDevice,
+    expect.stringContaining('No current confirmed'),
+  ]);
+  const before = shown();
+  world.hasInbox = false;
+  await send();
+  expect(model.view?.revocationError).toContain('The keeper has no DM relay list.');
+  expect(requestStatus(shown())).toContain('It will not be resent automatically.');
+  world.hasInbox = true;
+  await send();
+  expect(requestStatus(shown())).toContain('Request sent to a keeper relay.');
+  expect(published).toMatchObject([{ relays: [RELAYS], event: { tags: [['p', kay]] } }]);
+
+  // another window had shown the first state
+  await press(({ sendRevocation }) => sendRevocation(before));
+  expect(published).toHaveLength(1);
 });
 
 test('a window whose keys were changed by another one closes, and shows nothing of what it was at', async () => {

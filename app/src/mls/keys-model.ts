@@ -1,6 +1,7 @@
 import { isHexKey } from '../../../lib/check.ts';
 import { runAttempt } from '../../../lib/flow/attempt.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
+import type { RevocationRecordView } from '../../../lib/mls/revocation/request-attempts.ts';
 import type { SigningScope } from '../../../lib/mls/vault/vault-record.ts';
 import type { VaultResult } from '../../../lib/mls/vault/vault-result.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
@@ -14,6 +15,7 @@ export interface KeysModel {
   readonly view: MlsAccountView | null;
   readonly status: string;
   readonly isBusy: boolean;
+  readonly canSendRevocation: boolean;
   readonly actions: KeysActions;
 }
 
@@ -31,6 +33,9 @@ export type KeysActions = {
   withdraw(scope: SigningScope): void;
   clear(): void;
   confirmRetired(subject: string, isSure: boolean): void;
+  checkLostDevices(): void;
+  /** Asks the keeper to take out this device. */
+  sendRevocation(seen: RevocationRecordView): void;
 };
 
 type KeysModelNeeds = {
@@ -150,6 +155,9 @@ export function createKeysModel({ sheet, account, principal, ask, now }: KeysMod
         if (!isHexKey(subject) || !isSure) throw new Refusal(NOT_RETIRED);
         return (await asked(QUESTIONS.retired(subject))) ? account.confirmRetired(subject) : null;
       }),
+
+    checkLostDevices: () => void act((account) => account.revocationRecords()),
+    sendRevocation: (seen) => void act((account) => account.sendRevocation(seen)),
   };
 
   const model: KeysModel = {
@@ -161,6 +169,9 @@ export function createKeysModel({ sheet, account, principal, ask, now }: KeysMod
     },
     get isBusy() {
       return isBusy;
+    },
+    get canSendRevocation() {
+      return account?.canSendRevocation === true;
     },
     actions,
   };

@@ -10,6 +10,7 @@ import { Icon } from '../../../lib/ui/icons.tsx';
 import { PasswordInput } from '../../../lib/ui/password-input.tsx';
 import type { MlsAccountView } from './account.ts';
 import type { KeysActions, KeysModel } from './keys-model.ts';
+import { LostDevices } from './lost-devices/lost-devices-view.tsx';
 import { isConfirmed, METHODS, standing } from './settings-texts.ts';
 
 type PartProps = { readonly actions: KeysActions; readonly isBusy: boolean };
@@ -31,6 +32,18 @@ export function KeysView({ model, persona }: { readonly model: KeysModel; readon
           {overview && <Permissions overview={overview} {...part} />}
           <Keys enrolment={view.enrolment} persona={persona} />
           {view.enrolment.state === 'genesis' && <Command text={view.enrolment.command} />}
+          {view.enrolment.state === 'genesis' && (
+            <Folded title="Lost or compromised devices">
+              <LostDevices
+                retained={view.revocations}
+                failure={view.revocationError}
+                canSend={model.canSendRevocation}
+                isBusy={isBusy}
+                check={actions.checkLostDevices}
+                send={actions.sendRevocation}
+              />
+            </Folded>
+          )}
           {view.enrolment.state !== 'empty' && <Recovery view={view} {...part} />}
         </div>
       )}

@@ -1,4 +1,5 @@
 import type { Seconds } from '../../../lib/flow/clock.ts';
+import type { Lock } from '../../../lib/flow/lock.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import { isAdmin2Build } from '../../../lib/mls/build-profile.ts';
 import type { EventSigner } from '../../../lib/nostr/event.ts';
@@ -10,6 +11,7 @@ import { createMlsAccount, Refusal } from './account.ts';
 import { closeOnChange } from './close-on-change.ts';
 import { createKeysModel } from './keys-model.ts';
 import { KeysView } from './keys-view.tsx';
+import type { RequestWay } from './lost-devices/request-way.ts';
 import { INTRODUCTIONS, isConfirmed, TITLES } from './settings-texts.ts';
 import type { WindowCustody } from './window-custody.ts';
 
@@ -22,6 +24,8 @@ type MlsSettingsNeeds = {
   readonly life: { readonly signal: AbortSignal };
   /** Null when nobody is signed in. */
   readonly signer: EventSigner | null;
+  readonly requestWay: RequestWay;
+  readonly lock: Lock;
   readonly now: () => Seconds;
 };
 
@@ -38,14 +42,15 @@ export const openMlsSettings = (needs: MlsSettingsNeeds): Sheet =>
     view: (sheet) => keysIn(sheet, needs),
   });
 
-function keysIn(sheet: Sheet, { window, dialogs, network, custody, signer, now }: MlsSettingsNeeds) {
+function keysIn(sheet: Sheet, needs: MlsSettingsNeeds) {
+  const { window, dialogs, network, custody, signer, requestWay, lock, now } = needs;
   const { location } = window;
   sheet.dialog.classList.add('wide');
   const build = isAdmin2Build() ? 'admin2' : 'preview';
   const close = closeOnChange(sheet, { window, network });
 
   const principal = location.origin;
-  const account = signer && createMlsAccount({ custody, signer, principal, owner: sheet });
+  const account = signer && createMlsAccount({ custody, signer, principal, owner: sheet, requestWay, lock, now });
   const open = () =>
     custody.open(sheet, close).catch((error: unknown) => {
       throw new Refusal(messageOf(error));

@@ -28,9 +28,9 @@ const STATES: Readonly<Record<EnrolmentStatus['state'], string>> = {
 
 const CONFIRMED = 'The witness confirmed this stored state just now. Every MLS change still needs a fresh check.';
 
-/** The device is only shown when the witness confirms it. */
-export const isConfirmed = ({ check, vault }: MlsAccountView): boolean =>
-  check?.state === 'active' || vault?.ok === true;
+/** The device and requests about lost ones are only shown when the witness confirms them. */
+export const isConfirmed = ({ check, vault, revocations }: MlsAccountView): boolean =>
+  check?.state === 'active' || vault?.ok === true || revocations?.state === 'active';
 
 /** How things stand, in a few words and what follows from them. */
 export function standing(view: MlsAccountView): readonly [title: string, line: string] {

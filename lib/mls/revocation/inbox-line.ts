@@ -19,7 +19,7 @@ export type InboxLine = {
   current(): boolean;
 };
 
-type InboxPage = {
+export type InboxPage = {
   /** The newest first. */
   readonly events: readonly NostrEvent[];
   /** Whether these are all from that time. */
@@ -52,6 +52,10 @@ export async function publishKeeperPermission(line: InboxLine, { event }: Keeper
     );
   }
 }
+
+/** Gives a member's device leave to use the home server, or takes it back. */
+export const publishMemberGrant = (line: InboxLine, event: NostrEvent): Promise<void> =>
+  withLine(line, (client) => client.publish(event));
 
 /** Requests to the keeper from a span of time, in whole seconds. */
 export const readKeeperInboxPage = (line: InboxLine, since: number, until: number): Promise<InboxPage> =>

@@ -1,8 +1,9 @@
 import type { PersonaTransaction } from '../custody/types.ts';
 import type { GroupMember } from '../engine/types.ts';
 import { mustHold } from '../rooms/room-error.ts';
-import { readMembershipJournal, withStorageJournal } from './membership-journal.ts';
+import { withStorageJournal } from './membership-journal.ts';
 import { recordRevocationObservations } from './observations.ts';
+import { recoverStorageOutbox } from './recover-storage-outbox.ts';
 import { type Asker, bindingFor, type StorageTarget, selectStorageRevocationTarget } from './storage-binding.ts';
 import { bindStorageRequest, type Rebind } from './storage-requests.ts';
 
@@ -10,8 +11,8 @@ import { bindStorageRequest, type Rebind } from './storage-requests.ts';
 type SeenIn = { readonly session: string; readonly members: readonly GroupMember[] };
 
 /**
- * Notes a lost device, and the way on which the keeper of its home server will be asked about it. Gives the name of the request. One
- * that may already have gone to relays can't become private any more, and is refused.
+ * Notes a lost device, and the way on which the keeper of its home server will be asked about it. Gives the name of the request. What was
+ * noted of it among requests that may go to relays comes along, and the request is refused where that is not certain to be the same.
  */
 export async function prepareStorageRequest(
   turn: PersonaTransaction,
@@ -24,10 +25,11 @@ export async function prepareStorageRequest(
   const lost = selectStorageRevocationTarget(asker, members, target, now);
   const binding = bindingFor(asker, session, lost, target);
   const { operation, sender, keeper } = binding;
-  const { requests, standalone } = await readMembershipJournal(turn);
-  const isPublic = [...requests, ...(standalone?.observations ?? [])].some((each) => each.operation === operation);
-  mustHold(!isPublic, 'storage-outbox-recovery-fenced');
+  const recover = async () => mustHold(await recoverStorageOutbox(turn, operation), 'storage-outbox-recovery-fenced');
+  await recover();
   await bindStorageRequest(turn, binding, rebind);
+  // a request without a way before has one now
+  await recover();
   await recordRevocationObservations(withStorageJournal(turn), { sender, keeper, session, members: [lost] }, now);
   return operation;
 }

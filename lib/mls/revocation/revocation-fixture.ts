@@ -7,6 +7,7 @@ import type { SealingSigner } from '../../gift-wrap/seal-copy.ts';
 import { signEvent } from '../../nostr/event.ts';
 import type { PersonaTransaction } from '../custody/types.ts';
 import type { GroupMember } from '../engine/types.ts';
+import { type GrantHolder, qmlsGrantTemplate, type SavedQmlsGrant } from './grant-record.ts';
 
 export const T = 1_767_225_600;
 export const WEEK = 604_800;
@@ -39,6 +40,21 @@ export function permissionWith(changes: Readonly<Record<string, string>> = {}, c
     ...changes,
   };
   return signEvent({ kind: GRANT_KIND, created_at: createdAt, tags: Object.entries(tags), content: '' }, repeated(3));
+}
+
+/** Kay lets a device of Ann's use the home server. */
+export function grantFor(device: string, grantId = 'ab'.repeat(16)): SavedQmlsGrant {
+  const holder: GrantHolder = { node, issuer: kay, persona: ann, device, grantId, expiration: T + WEEK };
+  return {
+    ...holder,
+    version: 1,
+    box,
+    rooms: [{ session: id(41), name: 'Garden', leaf: id(5) }],
+    revokeAfter: null,
+    state: 'active',
+    active: signEvent(qmlsGrantTemplate(holder, 'active', T), repeated(3)),
+    revocation: signEvent(qmlsGrantTemplate(holder, 'revoked', T + 1), repeated(3)),
+  };
 }
 
 export const memberWith = (changes: Partial<GroupMember> = {}): GroupMember => ({

@@ -11,6 +11,7 @@ import { hasShape, type Shape } from '../formats/shape.ts';
 import { standaloneRevocationId } from './bindings.ts';
 import { ensure } from './ensure.ts';
 import { isBox } from './keeper-approval.ts';
+import type { PrivateDestination } from './standalone-state.ts';
 
 /**
  * The way of a request to the keeper of a home server. In groups without a keeper, a person asks that keeper to take a lost device of
@@ -70,6 +71,18 @@ export function isWholeBinding(binding: StorageRequestBinding): boolean {
     return false;
   }
 }
+
+/** Whether a request goes the way that was chosen for it. */
+export const leadsTo = (
+  { keeper, node, box, permission, transmitter }: StorageRequestBinding,
+  destination: PrivateDestination | undefined,
+): boolean =>
+  destination?.keeper === keeper &&
+  destination.node === node &&
+  destination.routeId === box.routeId &&
+  destination.eventUrl === box.eventUrl &&
+  destination.permissionId === permission.id &&
+  destination.transmittingDevice === transmitter;
 
 /**
  * The lost device as its group has it. Throws unless it belongs to the asker, and lies where the permission leads: a permission of another

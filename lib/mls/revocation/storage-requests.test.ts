@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import type { PersonaTransaction } from '../custody/types.ts';
 import type { GroupMember } from '../engine/types.ts';
+import { readMembershipJournal, withStorageJournal, writeMembershipJournal } from './membership-journal.ts';
 import { recordRevocationObservations } from './observations.ts';
 import { prepareStorageRequest } from './prepare-storage-request.ts';
 import {
@@ -89,11 +91,45 @@ test('a caller can choose another way only when they have seen the present one',
   });
 });
 
-test('a request that relays may know already does not become private', async () => {
-  const { turn, objects } = createMemoryTurn();
-  await recordRevocationObservations(turn, { sender: ann, keeper: kay, ...group }, T);
+/** Older programs noted all lost devices where requests may go to relays. */
+async function noteAmongOthers(turn: PersonaTransaction, change: Partial<RevocationObservation>) {
+  const another = memberWith({ leafId: id(8), device: kay });
+  await recordRevocationObservations(turn, { sender: ann, keeper: kay, ...group, members: [lost, another] }, T);
+  const journal = await readMembershipJournal(turn);
+  const noted = journal.standalone?.observations ?? [];
+  const observations = noted.map((each) => (each.operation === operation ? { ...each, ...change } : each));
+  await writeMembershipJournal(turn, { ...journal, standalone: { checkedAt: T, observations } });
+  return observations;
+}
+
+const asked = (way: typeof destination): Partial<RevocationObservation> => ({
+  publicAttempted: false,
+  requestRevision: 1,
+  attempt: { revision: 1, createdAt: T, expiration: T + WEEK, confirmed: true, private: way },
+});
+
+test.each<[string, Partial<RevocationObservation>]>([
+  ['noted', {}],
+  ['asked about', asked(destination)],
+])('a lost device that an older program has %s goes the chosen way from then on, and no other', async (_, change) => {
+  const { turn } = createMemoryTurn();
+  const before = await noteAmongOthers(turn, change);
+  expect(await prepareStorageRequest(turn, asker, group, target, T + 9)).toBe(operation);
+
+  const [ordinary, isolated] = await Promise.all([turn, withStorageJournal(turn)].map(readMembershipJournal));
+  expect(isolated?.standalone?.observations).toEqual(before.filter((each) => each.operation === operation));
+  expect(ordinary?.standalone?.observations).toEqual(before.filter((each) => each.operation !== operation));
+});
+
+test.each<[string, Partial<RevocationObservation>]>([
+  ['was seen in another group as well', { sessions: [id(41), id(42)] }],
+  ['lies on another home server', { boxes: [id(9)] }],
+  ['was asked about on another way', asked({ ...destination, routeId: 'away' })],
+])('no way is chosen for a lost device that %s', async (_, change) => {
+  const { turn } = createMemoryTurn();
+  const observations = await noteAmongOthers(turn, change);
   await expect(prepareStorageRequest(turn, asker, group, target, T)).rejects.toThrow('storage-outbox-recovery-fenced');
-  expect(objects.size).toBe(1);
+  expect(await readMembershipJournal(turn)).toMatchObject({ standalone: { observations } });
 });
 
 test('a sent request is kept once, and may only become confirmed', async () => {

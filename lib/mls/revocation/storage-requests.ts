@@ -4,10 +4,10 @@ import { areDistinct, hasShape, listOf, type Shape } from '../formats/shape.ts';
 import { isTime } from './fields.ts';
 import { readMembershipJournal, withStorageJournal } from './membership-journal.ts';
 import { isStandaloneState, type PrivateDestination, type RevocationObservation } from './standalone-state.ts';
-import { BINDING, BINDING_OPTIONAL, isWholeBinding, type StorageRequestBinding } from './storage-binding.ts';
+import { BINDING, BINDING_OPTIONAL, isWholeBinding, leadsTo, type StorageRequestBinding } from './storage-binding.ts';
 
 /** The way that was chosen for each request to the keeper of a home server, and what was sent on it. */
-type StorageRequestRecord = StorageRequestBinding & {
+export type StorageRequestRecord = StorageRequestBinding & {
   /** Counts the ways that were given up. */
   readonly revision: number;
   /** Each request, as it stood when it was made. */
@@ -185,15 +185,7 @@ export async function checkStorageRequestDestination(
 ): Promise<boolean> {
   const record = (await readStorageRequestRecords(view)).find((each) => each.operation === operation);
   if (!record) return false;
-  const { keeper, node, box, permission, transmitter } = record;
-  const isChosen =
-    destination?.keeper === keeper &&
-    destination.node === node &&
-    destination.routeId === box.routeId &&
-    destination.eventUrl === box.eventUrl &&
-    destination.permissionId === permission.id &&
-    destination.transmittingDevice === transmitter;
-  if (isChosen) return true;
+  if (leadsTo(record, destination)) return true;
   throw new Error(
     'Admin2 storage requests require the exact retained private route, permission, transmitting device and ' +
       'independently selected keeper. No public fallback is allowed.',

@@ -1,25 +1,20 @@
 import { expect, test } from 'vitest';
-import { fromHex, toBase64, toBase64url, utf8 } from '../../../../lib/crypto/bytes.ts';
 import type { EngineConfig, TovrelEngine } from '../../../../lib/device-link/engine.ts';
-import type { LinkAnswer } from '../../../../lib/device-link/ports.ts';
-import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { LinkAnswer, LinkListener, LinkSocket } from '../../../../lib/device-link/ports.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
 import { ANN, createLock } from '../../../../lib/mls/custody/custody-fixture.ts';
 import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createRoomEndpoint, type RoomLink } from './endpoint.ts';
 import { createOperationForeground } from './foreground.ts';
-import { createGate, createLockIfFree } from './link-fixture.ts';
+import { cardOf, createGate, createLockIfFree, pairingCodeOf, pairRoute } from './link-fixture.ts';
 
 const KEY = '03a107bff3ce10be1d70dd18e74bc09967e4d6309ba50d5f1ddc8664125531b8';
 const RELAYS = ['wss://link.example/'];
 const UNAVAILABLE = 'The dedicated room endpoint is unavailable in this foreground account.';
 const BEN = 'b'.repeat(64);
 
-const card = new Uint8Array(126);
-card.set(utf8('TVT1'));
-card[4] = 1;
-card.set(fromHex(KEY), 5);
+const card = cardOf(KEY);
 
 /** Windows of one browser, with engines that the test plays. */
 function createBrowser() {
@@ -29,18 +24,13 @@ function createBrowser() {
     isOnline: true,
     answer: async (): Promise<LinkAnswer> => ({ status: 200, body: Uint8Array.of(1) }),
     stop: async () => {},
+    openSocket: async (_listener: LinkListener): Promise<LinkSocket> => ({ sendText() {}, disconnect() {} }),
   };
   const start = async (_config: EngineConfig): Promise<TovrelEngine> => ({
-    pairRoute: async ({ routeId, serverCard }) => ({
-      routeId,
-      card: serverCard,
-      pairedRouteSecret: new Uint8Array(32).fill(2),
-      cardSerial: 7n,
-      cardVerifiedAt: 1n,
-    }),
+    pairRoute,
     removeRoute() {},
     request: () => world.answer(),
-    openSocket: () => Promise.reject(new Error('Nobody opens one.')),
+    openSocket: (_url, _route, listener) => world.openSocket(listener),
     stop: () => world.stop(),
   });
 
@@ -51,9 +41,7 @@ function createBrowser() {
       run(dialog, (operation) => work(endpoint.open(operation, account, () => world.isOnline)));
   }
 
-  const told = { v: 2, yarnel: KEY, secret: '07'.repeat(16), role: 'box', name: 'Home', card: toBase64(card) };
-  const code = `yarnel:${toBase64url(utf8(JSON.stringify({ ...told, exp: nowSeconds(clock) + 600 })))}`;
-  return { openWindow, world, clock, code };
+  return { openWindow, world, clock, code: pairingCodeOf(KEY, clock) };
 }
 
 const ask = (link: RoomLink, routeId: string) =>
@@ -128,4 +116,38 @@ test('a link that does not end stays with its window, which then opens none', as
     await expect(act(use)).rejects.toThrow('close this page before reopening it');
   }
   await expect(elsewhere((link) => link.resume())).rejects.toThrow('open in another tab');
+});
+
+test('a socket carries nothing more once its account may not connect, and closes with its dialog', async () => {
+  const { openWindow, world, code } = createBrowser();
+  const told: string[] = [];
+  let hear = (_text: string) => {};
+  world.openSocket = async ({ onText }) => {
+    hear = onText;
+    return { sendText: (text) => told.push(`sent ${text}`), disconnect: () => told.push('disconnected') };
+  };
+  const listener = { onText: (text: string) => told.push(text), onClosed: (reason = '') => told.push(reason) };
+  const closed = ['disconnected', 'Room connection closed.'];
+  await openWindow()(async (link) => {
+    await link.resume(RELAYS);
+    const { eventUrl, routeId } = await link.pair(code);
+    const open = () => link.openSocket(eventUrl, routeId, listener);
+    const first = await open();
+    hear('hello');
+    first.sendText('hi');
+    expect(told.splice(0)).toEqual(['hello', 'sent hi']);
+    world.isOnline = false;
+    hear('for another account');
+    expect(() => first.sendText('of another account')).toThrow(UNAVAILABLE);
+    expect(told.splice(0)).toEqual(closed);
+
+    world.isOnline = true;
+    const second = await open();
+    world.isOnline = false;
+    expect(() => second.sendText('of another account')).toThrow(UNAVAILABLE);
+    expect(told.splice(0)).toEqual(closed);
+    world.isOnline = true;
+    await open();
+  });
+  expect(told).toEqual(closed);
 });

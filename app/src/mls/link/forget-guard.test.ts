@@ -3,7 +3,7 @@ import { ANN, createLock } from '../../../../lib/mls/custody/custody-fixture.ts'
 import { createPersonaStore } from '../../../../lib/mls/custody/persona-store.ts';
 import { leftOfGroups } from './forget-guard.ts';
 import { createLockIfFree } from './link-fixture.ts';
-import { ROOM_LINK_OWNER, roomLinkDatabaseName } from './link-store.ts';
+import { GRANT_LINK_OWNER, ROOM_LINK_OWNER, roomLinkDatabaseName } from './link-store.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -12,7 +12,9 @@ test('a person who forgets this browser hears of keys that are still here, and o
   const left = () => leftOfGroups(lock, lockIfFree);
   await roomLinkDatabaseName(ANN, lock);
   expect(await left()).toBeNull();
-  expect(await lockIfFree(ROOM_LINK_OWNER, left)).toContain('Close that connection');
+  for (const owner of [ROOM_LINK_OWNER, GRANT_LINK_OWNER]) {
+    expect(await lockIfFree(owner, left)).toContain('Close that connection');
+  }
   await createPersonaStore(lock).withPersona(ANN, (handle) => handle.create());
   expect(await left()).toContain('Clear MLS keys');
 });

@@ -6,13 +6,15 @@ const CONNECTED =
 
 /** What somebody should do before this browser forgets their private groups, or null. Where it finds home servers may go. */
 export async function leftOfGroups(lock: Lock, lockIfFree: LockIfFree): Promise<string | null> {
-  const [{ createPersonaStore }, { ROOM_LINK_OWNER }] = await Promise.all([
+  const [{ createPersonaStore }, { GRANT_LINK_OWNER, ROOM_LINK_OWNER }] = await Promise.all([
     import('../../../../lib/mls/custody/persona-store.ts'),
     import('./link-store.ts'),
   ]);
   const isLeft = createPersonaStore(lock).hasRetainedState();
   // what cannot be looked at must not hold the browser for ever
   if (await isLeft.catch(() => true)) return KEYS_LEFT;
-  const isFree = await lockIfFree(ROOM_LINK_OWNER, async () => true);
-  return isFree ? null : CONNECTED;
+  for (const owner of [ROOM_LINK_OWNER, GRANT_LINK_OWNER]) {
+    if (!(await lockIfFree(owner, async () => true))) return CONNECTED;
+  }
+  return null;
 }

@@ -6,11 +6,15 @@ import { openDatabase } from '../../../../lib/storage/open-database.ts';
 import {
   createSealedRecordStore,
   SEAL_BYTES,
+  type SealedRecordNeeds,
   type SealedRecordStore,
 } from '../../../../lib/storage/sealed-record-store.ts';
 
 /** Begins the names of all databases that say how private groups reach home servers. Held by the window that has the link. */
 export const ROOM_LINK_OWNER = 'quendle-qmls-room-link-v1';
+
+/** The same for a keeper's grants and inboxes. */
+export const GRANT_LINK_OWNER = 'quendle-qmls-grant-link-v1';
 
 /** Holds the key that makes the names of the others: whoever reads the disk does not learn whose they are. */
 const NAMES_DATABASE = `${ROOM_LINK_OWNER}:names`;
@@ -26,17 +30,32 @@ export const roomLinkStore = (account: string, lock: Lock): SealedRecordStore =>
   async inTurn(work) {
     const name = await roomLinkDatabaseName(account, lock);
     const purpose = `quendle.qmls-room-link.v1:${account}`;
-    const store = createSealedRecordStore({ name, purpose, mostBytes: MOST_BYTES + SEAL_BYTES, lock });
-    return store.inTurn(async (record) => {
-      // nothing is built on, or put in the place of, what cannot be read
-      const kept = await readLinkRecord(record).catch((cause: unknown) => {
-        throw new Error('The dedicated room connection storage could not be verified.', { cause });
-      });
-      wipeConfig(kept);
-      return work(record);
-    });
+    const refusal = 'The dedicated room connection storage could not be verified.';
+    return provenStore({ name, purpose, lock }, refusal).inTurn(work);
   },
 });
+
+/** Where this browser keeps how its keeper reaches home servers for grants, and for requests about lost devices. */
+export const grantLinkStore = (lock: Lock): SealedRecordStore =>
+  provenStore(
+    { name: GRANT_LINK_OWNER, purpose: 'quendle.qmls-grant-link.v1', lock },
+    'The dedicated grant connection storage could not be verified.',
+  );
+
+function provenStore(needs: Omit<SealedRecordNeeds, 'mostBytes'>, refusal: string): SealedRecordStore {
+  const store = createSealedRecordStore({ ...needs, mostBytes: MOST_BYTES + SEAL_BYTES });
+  return {
+    inTurn: (work) =>
+      store.inTurn(async (record) => {
+        // nothing is built on, or put in the place of, what cannot be read
+        const kept = await readLinkRecord(record).catch((cause: unknown) => {
+          throw new Error(refusal, { cause });
+        });
+        wipeConfig(kept);
+        return work(record);
+      }),
+  };
+}
 
 export async function roomLinkDatabaseName(account: string, lock: Lock): Promise<string> {
   const key = await lock(NAMES_DATABASE, namesKey).catch((cause: unknown) => {
