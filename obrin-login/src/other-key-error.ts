@@ -1,4 +1,4 @@
-/** A saved sign-in has ended: its signer answers, and speaks for somebody else now. Asking it again is of no use. */
+/** A saved sign-in has ended: its signer answers, and speaks for another account now. Asking it again is of no use. */
 export class OtherKeyError extends Error {
   override readonly name = 'OtherKeyError';
 

@@ -7,7 +7,7 @@ import { readStoredSession } from './stored-session.ts';
 
 /**
  * Signs in again for a script that is no part of the page. Such a script has no screen that waits for an extension: while that is
- * away, the session only says who the person is. A signer that speaks for somebody else gives no session, and an error where the
+ * away, the session only says who the person is. A signer that speaks for another account gives no session, and an error where the
  * script's storage must keep the sign-in.
  */
 export async function restoreForCaller(needs: RestoreNeeds, isRequired: boolean): Promise<SignerSession | null> {

@@ -17,7 +17,7 @@ export type RestoreNeeds = {
 
 /**
  * Signs in again as at the last start. Gives null when that is not possible now, or no longer at all. Fails with an
- * `OtherKeyError` when the signer speaks for somebody else.
+ * `OtherKeyError` when the signer speaks for another account.
  */
 export async function restoreSession(needs: RestoreNeeds): Promise<SignerSession | null> {
   const { storage, clock, remote } = needs;

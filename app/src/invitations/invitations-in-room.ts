@@ -17,7 +17,7 @@ import { sealedLinks } from './sealed-link.ts';
 
 export type InvitationsInRoomNeeds = Pick<RoomConversations, 'note'> & {
   readonly list: Pick<RoomList, 'rooms' | 'add'>;
-  /** Whether the person has chosen to know somebody. */
+  /** Whether the person has chosen to know that account. */
   isContact(pubkey: string): boolean;
   /** Null for whoever is here by name alone: their private chats stand among their rooms. */
   readonly chats: PrivateChats | null;

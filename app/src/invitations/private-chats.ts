@@ -24,7 +24,7 @@ export interface PrivateChats {
   knows(roomId: string): boolean;
   /** What others have sent, and the person has not answered. Those of strangers come last. */
   readonly invitations: readonly Pick<ChatInvitation, 'roomId' | 'sender' | 'sentAt'>[];
-  /** Whether the person has chosen to know somebody, or has written to them. */
+  /** Whether the person has chosen to know that account, or has written to them. */
   isKnown(pubkey: string): boolean;
   /** Some of their own have reached no relay for a while. */
   readonly isLate: boolean;

@@ -10,7 +10,7 @@ export type AskedPairing = {
   readonly appPubkey: string;
   readonly appName: string;
   readonly capabilities: readonly Scope[];
-  /** Of the person, or of somebody for whom they care. */
+  /** Of the person, or of another one for whom they care. */
   readonly directory: 'owner' | 'dependant';
   readonly rendezvousRelay: string;
   readonly t: Seconds;

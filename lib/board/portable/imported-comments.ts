@@ -6,7 +6,7 @@ import type { PortableCard } from './format.ts';
  */
 export type ImportedComment =
   | {
-      /** What somebody said about the card, or did with it. */
+      /** What a member said about the card, or did with it. */
       readonly kind: 'comment' | 'activity';
       /** A public key, or a name from another program. */
       readonly author: string;

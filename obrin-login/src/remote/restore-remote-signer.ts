@@ -15,7 +15,7 @@ export type RemoteRestoreNeeds = Pick<RemoteSignerOptions, 'onStatus' | 'onauth'
   readonly signInRelay?: string | undefined;
 };
 
-/** Null when the signer does not answer: it may at the next start. One that speaks for somebody else ends the sign-in. */
+/** Null when the signer does not answer: it may at the next start. One that speaks for another account ends the sign-in. */
 export async function restoreRemoteSigner(
   stored: StoredSession,
   storage: LoginStorage,
