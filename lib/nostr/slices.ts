@@ -69,7 +69,7 @@ export function createSlices(clock: Pick<Clock, 'steadyMs'>): InSlices {
 }
 
 /** Uses no timer, because timers wait a second each in a hidden page. */
-function nextTask(run: () => void): void {
+export function nextTask(run: () => void): void {
   const { port1, port2 } = new MessageChannel();
   port1.onmessage = () => {
     port1.close();

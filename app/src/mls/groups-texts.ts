@@ -122,6 +122,10 @@ export function nodeHold(answer: Exclude<BoxResult<never>, { readonly state: 'ok
   }
 }
 
+/** Above a group in which one member's change did not reach this device, while the others may have followed it. */
+export const unreadChangeText = (author: string): string =>
+  `A change by ${author} could not be read here. If the others don’t hear you, ask an admin to remove this device and to invite it again.`;
+
 /** Empty for a group that goes on. */
 export function phaseText({ type }: Phase): string {
   if (type === 'Active') return '';

@@ -6,6 +6,8 @@ import { createGroupSteps, type GroupNeeds, type RoundCounts, RoundEnded, type R
  * One pass of a round. It reads the mailboxes, then the commit that was first in the slot, again for each epoch that this opens, and only
  * then sends what waits. So no record goes to a removed member, and no member misses what was written to an old mailbox.
  *
+ * A full mailbox keeps it neither from the slot nor from sending: any member, and one who was removed, can fill it before each round.
+ *
  * Ann adds Cem: her commit goes out, comes back as the first in its slot, and opens an epoch. Cem's Welcome leaves in the same round.
  */
 
@@ -14,7 +16,7 @@ type PassNeeds = GroupNeeds & {
   readonly now: () => number;
   /** The most pages of each mailbox in one pass. */
   readonly maxPages: number;
-  /** The most records that are read, and the most that are sent. */
+  /** The most texts that are read, the most unreadable records of each mailbox, and the most records that are sent. */
   readonly maxRecords: number;
 };
 
@@ -32,8 +34,12 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
   const { client, isLive, now, maxPages, maxRecords } = needs;
   const group = createGroupSteps(needs);
   const counts: RoundCounts = { delivered: 0, processed: 0, held: 0, leafHeld: 0, stalled: false, limited: false };
-  /** Mailboxes in which something was found. */
-  const spoken = new Set<string>();
+  /** How many texts were read. They are read in the order in which they came, through all mailboxes. */
+  let texts = 0;
+  /** The mailboxes in which something was found, each with the number of records that this device could not read. */
+  const found = new Map<string, number>();
+  /** The mailboxes in which texts still wait. */
+  const unread = new Set<string>();
   /** What was to be sent, whether or not it has gone. */
   const tried = new Set<string>();
 
@@ -50,23 +56,28 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
   async function readMailbox({ mailbox, kind }: WatchEntry): Promise<void> {
     const cursors: (string | null)[] = [null];
     for (const after of cursors) {
-      if (counts.processed >= maxRecords) throw new Enough();
       const answer = await askOnLine(() => client.fetch([mailbox], after, isLive));
       if (answer.state !== 'ok') return;
       const { records, next } = answer.value;
       for (const { receipt, envelope } of records) {
-        if (counts.processed >= maxRecords) throw new Enough();
-        spoken.add(mailbox);
-        const { ack } = await group.process({ mailbox, envelope });
+        const unreadable = found.get(mailbox) ?? 0;
+        if (texts === maxRecords) unread.add(mailbox);
+        if (texts === maxRecords || unreadable === maxRecords) return;
+        const { ack, hasChanged } = await group.process({ mailbox, envelope });
         counts.processed++;
+        found.set(mailbox, hasChanged ? unreadable : unreadable + 1);
+        if (hasChanged) texts++;
         if (ack === 'Keep') continue;
         const acked = await group.ask(() => client.ack([{ mailbox, receipt }], isLive));
         if (acked.state !== 'ok') stall();
       }
-      const isDrained = next === null && kind === 'RetainedLeaf' && !spoken.has(mailbox);
+      if (next === null) unread.delete(mailbox);
+      const isDrained = next === null && kind === 'RetainedLeaf' && !found.has(mailbox);
       if (isDrained) await group.drive({ type: 'drained', mailbox });
       // a cursor that comes again would lead in a circle
-      if (next !== null && !cursors.includes(next) && cursors.length < maxPages) cursors.push(next);
+      if (next === null || cursors.includes(next)) return;
+      if (cursors.length < maxPages) cursors.push(next);
+      else unread.add(mailbox);
     }
   }
 
@@ -83,9 +94,16 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
 
   const nextOf = async (isNext: (entry: WatchEntry) => boolean) => (await group.read()).watch.find(isNext);
 
+  /** Whether the next change would end the reading of a mailbox in which texts still wait. The next round goes on there. */
+  const mustReadOn = ({ watch }: DriverState): boolean =>
+    watch.some(
+      (entry) => entry.kind === 'RetainedLeaf' && unread.has(entry.mailbox) && now() < (entry.holdsUntil ?? 0),
+    );
+
   /** Whether it has led on, to a new epoch or another attempt. Without an answer to that, nothing may be sent. */
   async function readSlot(): Promise<boolean> {
-    const slot = (await group.read()).watch.find((entry) => entry.kind === 'CommitSlot');
+    const state = await group.read();
+    const slot = state.watch.find((entry) => entry.kind === 'CommitSlot');
     if (!slot) return false;
     const { mailbox, attempt } = slot;
     const answer = await askOnLine(() => client.slotStatus(mailbox, attempt, isLive));
@@ -94,6 +112,7 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
     if (value.state === 'empty') return false;
     const { signedReceipt: receipt } = value;
     if (value.state === 'filled') {
+      if (mustReadOn(state)) throw new Enough();
       const { hasChanged } = await group.process({ mailbox, envelope: value.envelope, receipt });
       counts.processed++;
       return hasChanged || stall();

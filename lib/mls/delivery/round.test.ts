@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { randomBytes } from '../../crypto/bytes.ts';
 import { createRounds } from './round-fixture.ts';
 
 const HOUR_MS = 3_600_000;
@@ -106,8 +107,8 @@ test('a round has an end, and the next one goes on from there', async () => {
   expect(await ann.round({ maxRecords: 3 })).toMatchObject({ ...DONE, delivered: 3 });
   await ann.round();
   await ben?.say('me too');
-  expect(await ben?.round({ maxRecords: 2 })).toMatchObject({ ...DONE, processed: 2, delivered: 0 });
-  expect(await ben?.round()).toMatchObject({ ...DONE, processed: 3, delivered: 1 });
+  expect(await ben?.round({ maxRecords: 2 })).toMatchObject({ ...DONE, processed: 2, delivered: 1 });
+  expect(await ben?.round()).toMatchObject({ ...DONE, processed: 3, delivered: 0 });
   expect(ben?.heard).toEqual(['0', '1', '2', '3', '4']);
 
   const watched = () => ann.read(({ watchList }) => watchList.map(({ kind }) => kind));
@@ -115,6 +116,44 @@ test('a round has an end, and the next one goes on from there', async () => {
   await clock.pass(2 * HOUR_MS);
   await ann.round();
   expect(await watched()).toEqual(['Leaf', 'CommitSlot']);
+});
+
+test('a member who was removed cannot keep a device from sending, however full its mailboxes are', async () => {
+  const { ann, others, box } = await createGroup(3);
+  const [ben, cem] = others;
+  if (!ben || !cem) throw new Error('They are not there.');
+  await ann.remove(cem);
+  await ann.round();
+  await ben.round();
+  for (const text of ['one', 'two']) {
+    await ann.say(text);
+    for (const { kind, mailbox } of await ben.read(({ watchList }) => watchList)) {
+      if (kind !== 'CommitSlot') for (let count = 0; count < 4; count++) box.deposit(mailbox, randomBytes(40));
+    }
+    await ben.say(text);
+    await ann.update();
+    await ann.round();
+    expect(await ben.round({ maxRecords: 4 })).toMatchObject({ ...DONE, delivered: 1 });
+    await ann.round();
+  }
+  expect(ann.heard).toEqual(['one', 'two']);
+  for (let turn = 0; turn < 3; turn++) await ben.round({ maxRecords: 4 });
+  expect(ben.heard).toEqual(['one', 'two']);
+});
+
+test('a device that comes back late reads all texts in their order, however often the group has changed', async () => {
+  const { ann, others } = await createGroup(2);
+  const [ben] = others;
+  const texts = Array.from({ length: 42 }, (_, number) => `text ${number}`);
+  for (const [number, text] of texts.entries()) {
+    await ann.say(text);
+    if (number % 6 < 5) continue;
+    await ann.round();
+    await ann.update();
+    await ann.round();
+  }
+  for (let turn = 0; turn < texts.length / 3; turn++) await ben?.round({ maxRecords: 3 });
+  expect(ben?.heard).toEqual(texts);
 });
 
 test('a round ends at once when it cannot count on what it has seen', async () => {

@@ -1,4 +1,5 @@
-import type { createMlsBox } from '../../../testing/mls-box.ts';
+import { createNodeKey } from '../../../testing/box.ts';
+import { createMlsBox } from '../../../testing/mls-box.ts';
 import { concatBytes, fromHex, fromUtf8, utf8, wipe } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import { newSecretKey, publicKeyOf, signDigest } from '../../crypto/nostr-keys.ts';
@@ -276,3 +277,24 @@ export async function settle(devices: readonly Device[], world: World, rounds = 
     for (const device of devices) for await (const _ of round(device, world));
   }
 }
+
+const newWorld = (): World => ({
+  now: 1_767_225_600,
+  box: createMlsBox(createNodeKey(new Uint8Array(32).fill(7))),
+});
+
+/** Ann has made the group and is its admin, and the others are in. */
+export async function groupOf(size: 2 | 3 | 4) {
+  const world = newWorld();
+  const all = Array.from({ length: size }, () => new Device(world));
+  const [ann, ...others] = all as [Device, ...Device[]];
+  await ann.create();
+  await ann.add(...others);
+  await settle(all, world, 1);
+  const leafIds = await Promise.all(all.map((device) => device.read(({ ownLeafId }) => ownLeafId)));
+  return { world, all, leafIds, rounds: (...who: readonly Device[]) => settle(who.length ? who : all, world) };
+}
+
+export const membersOf = (device: Device) =>
+  device.read(({ members }) => members.map(({ identity }) => identity).sort());
+export const personas = (...devices: readonly Device[]) => devices.map(({ persona }) => persona).sort();

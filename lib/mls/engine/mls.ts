@@ -21,9 +21,11 @@ import {
   processPrivateMessage,
 } from 'ts-mls';
 import { defaultClientConfig } from 'ts-mls/clientConfig.js';
+import { ValidationError } from 'ts-mls/mlsError.js';
 import { decryptSenderData } from 'ts-mls/privateMessage.js';
 import { bindingOf, isSoundCredential } from './leaf.ts';
 import { ADMINS_EXTENSION, adminsExtension, mayChange, mayRenew } from './roles.ts';
+import { stepAhead } from './step-ahead.ts';
 import { isSoundChange } from './tree-rules.ts';
 import { type Joined, openWelcome } from './welcome.ts';
 import { numberBytes, readNumber } from './witness-messages.ts';
@@ -119,30 +121,49 @@ export async function makeCommit(
   };
 }
 
-type TakenCommit = { readonly isAccepted: boolean; readonly state: ClientState };
+type TakenCommit = {
+  readonly isAccepted: boolean;
+  readonly state: ClientState;
+  /**
+   * The leaf of the author, when perhaps this device alone could not read the commit. The secrets of the next epoch are sealed to several
+   * keys, and an author can spoil them for one member.
+   */
+  readonly unreadFrom: string | null;
+};
 
 /** Takes another member's commit. One that the rules forbid, or that no member can read, leaves the group in its epoch. */
 export async function takeCommit(state: ClientState, envelope: Uint8Array): Promise<TakenCommit> {
-  const refused = { isAccepted: false, state };
+  const refused = { isAccepted: false, state, unreadFrom: null };
   const message = readPrivate(state, envelope);
   if (message?.contentType !== 'commit' || message.authenticatedData.length !== 8) return refused;
   const at = Number(readNumber(message.authenticatedData, 0));
+  const suite = await loadSuite();
   let sender = -1;
-  const result = await processPrivateMessage(state, message, emptyPskIndex, await loadSuite(), (incoming) => {
-    if (incoming.kind !== 'commit' || incoming.senderLeafIndex === undefined) return 'reject';
-    sender = incoming.senderLeafIndex;
-    const proposals = incoming.proposals.map(({ proposal }) => proposal);
-    return mayChange(state, sender, proposals, at) ? 'accept' : 'reject';
-  }).catch(() => null);
-  if (result?.kind !== 'newState') return refused;
-  // a refused commit has moved its author's chain of keys, though not the epoch
-  if (result.actionTaken === 'reject') return { isAccepted: false, state: result.newState };
-  const [from, to] = [state, result.newState].map((each) => each.ratchetTree[2 * sender]);
-  if (from?.nodeType !== 'leaf' || to?.nodeType !== 'leaf') return refused;
-  const holds =
-    mayRenew(from.leaf.credential, to.leaf.credential, at) &&
-    (await isSoundChange(state.ratchetTree, result.newState.ratchetTree, await loadSuite()));
-  return holds ? { isAccepted: true, state: result.newState } : refused;
+  let unreadFrom: string | null = null;
+  try {
+    const ready = await withSender(state, message);
+    if (!ready) return refused;
+    const result = await processPrivateMessage(ready.state, message, emptyPskIndex, suite, (incoming) => {
+      if (incoming.kind !== 'commit' || incoming.senderLeafIndex === undefined) return 'reject';
+      sender = incoming.senderLeafIndex;
+      const proposals = incoming.proposals.map(({ proposal }) => proposal);
+      if (!mayChange(state, sender, proposals, at)) return 'reject';
+      unreadFrom = ready.leafId;
+      return 'accept';
+    });
+    if (result.kind !== 'newState') return refused;
+    // a refused commit has moved its author's chain of keys, though not the epoch
+    if (result.actionTaken === 'reject') return { ...refused, state: result.newState };
+    const [from, to] = [state, result.newState].map((each) => each.ratchetTree[2 * sender]);
+    if (from?.nodeType !== 'leaf' || to?.nodeType !== 'leaf') return refused;
+    const holds =
+      mayRenew(from.leaf.credential, to.leaf.credential, at) &&
+      (await isSoundChange(state.ratchetTree, result.newState.ratchetTree, suite));
+    return holds ? { isAccepted: true, state: result.newState, unreadFrom: null } : refused;
+  } catch (error) {
+    // all members make these checks, and refuse the commit as this device does
+    return error instanceof ValidationError ? refused : { ...refused, unreadFrom };
+  }
 }
 
 /** Lets a group read in its newer epochs what was written in an old one. `old` has the chains of keys as they are now. */
@@ -182,24 +203,40 @@ type ReadText = {
 export async function decryptText(state: ClientState, envelope: Uint8Array): Promise<ReadText | null> {
   const message = readPrivate(state, envelope);
   if (message?.contentType !== 'application') return null;
-  const { epoch } = message;
-  const { senderDataSecret, ratchetTree } =
-    epoch === state.groupContext.epoch
-      ? { ...state.keySchedule, ratchetTree: state.ratchetTree }
-      : (state.historicalReceiverData.get(epoch) ?? {});
-  if (!senderDataSecret || !ratchetTree) return null;
   try {
-    const cipherSuite = await loadSuite();
-    const result = await processPrivateMessage(state, message, emptyPskIndex, cipherSuite);
-    // the library has checked the signature against this very leaf, and does not say which it was
-    const sender = await decryptSenderData(message, senderDataSecret, cipherSuite);
-    const leaf = sender && ratchetTree[2 * sender.leafIndex];
-    if (result.kind !== 'applicationMessage' || leaf?.nodeType !== 'leaf') return null;
-    const { leafId } = bindingOf(leaf.leaf.credential);
-    return { state: result.newState, leafId, epoch, content: result.message };
+    const ready = await withSender(state, message);
+    if (!ready) return null;
+    const result = await processPrivateMessage(ready.state, message, emptyPskIndex, await loadSuite());
+    if (result.kind !== 'applicationMessage') return null;
+    return { state: result.newState, leafId: ready.leafId, epoch: message.epoch, content: result.message };
   } catch {
     return null;
   }
+}
+
+/**
+ * Who seems to have sent a message, and the state in which it can be opened at once. The library then checks the signature against this very
+ * leaf, and does not say which it was.
+ */
+async function withSender(
+  state: ClientState,
+  message: PrivateMessage,
+): Promise<{ readonly state: ClientState; readonly leafId: string } | null> {
+  const { epoch, contentType } = message;
+  const old = state.historicalReceiverData.get(epoch);
+  const isPresent = epoch === state.groupContext.epoch;
+  const keys = isPresent ? { ...state, senderDataSecret: state.keySchedule.senderDataSecret } : old;
+  if (!keys) return null;
+  const sender = await decryptSenderData(message, keys.senderDataSecret, await loadSuite());
+  const node = keys.ratchetTree[2 * (sender?.leafIndex ?? -1)];
+  if (!sender || node?.nodeType !== 'leaf') return null;
+
+  const chain = contentType === 'application' ? 'application' : 'handshake';
+  const secretTree = await stepAhead(keys.secretTree, sender, chain, CONFIG.keyRetentionConfig);
+  const { leafId } = bindingOf(node.leaf.credential);
+  if (isPresent || !old) return { state: { ...state, secretTree }, leafId };
+  const historicalReceiverData = new Map(state.historicalReceiverData).set(epoch, { ...old, secretTree });
+  return { state: { ...state, historicalReceiverData }, leafId };
 }
 
 /**

@@ -48,7 +48,10 @@ export async function settleSlot(group: Group, envelope: Uint8Array, now: number
 
   const taken = await takeCommit(state, envelope);
   if (!taken.isAccepted) {
-    return { group: nextAttempt({ ...group, state: taken.state }), isAccepted: false, events: redeposited(group) };
+    const { unreadFrom: leafId } = taken;
+    const unread = leafId ? [{ type: 'ChangeUnread', leafId, epoch: state.groupContext.epoch } as const] : [];
+    const events = [...redeposited(group), ...unread];
+    return { group: nextAttempt({ ...group, state: taken.state }), isAccepted: false, events };
   }
   if (taken.state.groupActiveState.kind !== 'active') {
     return { group: null, isAccepted: true, events: [{ type: 'Removed' }] };
@@ -120,9 +123,12 @@ function proposalsFor(state: ClientState, change: Change, now: number): readonly
       });
     }
     case 'Remove': {
-      const [removed] = [...leavesOf(state.ratchetTree)].find(([, { leafId }]) => leafId === change.leafId) ?? [];
-      if (removed === undefined || removed === state.privatePath.leafIndex) return null;
-      return [{ proposalType: 'remove', remove: { removed } }];
+      const leaves = [...leavesOf(state.ratchetTree)];
+      const [at, { device } = {}] = leaves.find(([, { leafId }]) => leafId === change.leafId) ?? [];
+      if (at === undefined || at === state.privatePath.leafIndex) return null;
+      // a device that was invited twice has two places
+      const places = leaves.filter(([place, each]) => each.device === device && place !== state.privatePath.leafIndex);
+      return places.map(([removed]) => ({ proposalType: 'remove', remove: { removed } }));
     }
     case 'Roles': {
       if (adminSetCommitment(adminsOf(state)) !== change.commitment) return null;

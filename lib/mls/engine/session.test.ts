@@ -1,45 +1,13 @@
-import { type Capabilities, type CiphersuiteImpl, createCommit, type Extension, type Proposal } from 'ts-mls';
-import { getCiphersuiteFromName } from 'ts-mls/crypto/ciphersuite.js';
-import { getCiphersuiteImpl } from 'ts-mls/crypto/getCiphersuiteImpl.js';
-import { encodeKeyPackage, signKeyPackage } from 'ts-mls/keyPackage.js';
-import { signLeafNodeKeyPackage } from 'ts-mls/leafNode.js';
 import { expect, test } from 'vitest';
-import { createNodeKey } from '../../../testing/box.ts';
-import { createMlsBox } from '../../../testing/mls-box.ts';
 import { toHex } from '../../crypto/bytes.ts';
-import { signedLeafBinding } from '../formats/leaf-binding.ts';
-import { requestBinding } from './binding-request.ts';
-import { altered, Device, engine, settle, type World } from './engine-fixture.ts';
-import type { Group } from './group.ts';
-import { ownLeafOf } from './leaf.ts';
-import { envelopeOf } from './mls.ts';
-import { slotOf } from './outbox.ts';
-import { ADMINS_EXTENSION, adminsExtension } from './roles.ts';
-import { decodeSnapshot } from './snapshot.ts';
+import { altered, Device, engine, groupOf, membersOf, personas, settle } from './engine-fixture.ts';
 import { withNumber } from './texts.ts';
 import type { Delivery } from './types.ts';
-import { numberBytes } from './witness-messages.ts';
 
 const T = 1_767_225_600;
 const DAY = 86_400;
 const refused = (code: string) => expect.objectContaining({ kind: 'engine', code });
 
-const newWorld = (): World => ({ now: T, box: createMlsBox(createNodeKey(new Uint8Array(32).fill(7))) });
-
-/** Ann has made the group and is its admin, and the others are in. */
-async function groupOf(size: 2 | 3 | 4) {
-  const world = newWorld();
-  const all = Array.from({ length: size }, () => new Device(world));
-  const [ann, ...others] = all as [Device, ...Device[]];
-  await ann.create();
-  await ann.add(...others);
-  await settle(all, world, 1);
-  const leafIds = await Promise.all(all.map((device) => device.read(({ ownLeafId }) => ownLeafId)));
-  return { world, all, leafIds, rounds: (...who: readonly Device[]) => settle(who.length ? who : all, world) };
-}
-
-const membersOf = (device: Device) => device.read(({ members }) => members.map(({ identity }) => identity).sort());
-const personas = (...devices: readonly Device[]) => devices.map(({ persona }) => persona).sort();
 const changesOf = ({ events }: Device) => events.filter(({ type }) => type.startsWith('Commit'));
 
 test('a removed member reads nothing that was written after, not even before the others heard of the removal', async () => {
@@ -162,138 +130,6 @@ test('a group keeps an admin, and only admins change who is in', async () => {
   const roles = await ben.read((session) => session.getCurrentAdminRolesV1());
   expect(roles).toMatchObject({ adminLeafIds: [leafIds[1]], ownIsAdmin: true, epoch: 3n });
   expect(await membersOf(cem)).toEqual(personas(ben, cem));
-});
-
-type Forging = {
-  readonly ann: Device;
-  readonly ben: Device;
-  readonly world: World;
-  readonly leafIds: readonly string[];
-};
-type Forged = {
-  readonly proposals?: Proposal[];
-  readonly identity?: Uint8Array;
-  readonly capabilities?: Partial<Capabilities>;
-  readonly extensions?: Extension[];
-  /** The key with which others encrypt for this leaf from then on. */
-  readonly encryptionKey?: Uint8Array;
-};
-
-/** What an altered engine could send. The commit is right in itself. */
-async function forge(device: Device, world: World, forged: Forged): Promise<void> {
-  const { proposals = [], identity, capabilities, extensions, encryptionKey } = forged;
-  const { state, places, attempt } = groupOn(device);
-  const at = 2 * state.privatePath.leafIndex;
-  const node = state.ratchetTree[at];
-  if (node?.nodeType !== 'leaf') throw new Error('This device has no leaf.');
-  const { leaf } = node;
-  const credential = identity ? ({ credentialType: 'basic', identity } as const) : leaf.credential;
-  const told = { capabilities: { ...leaf.capabilities, ...capabilities }, extensions: extensions ?? leaf.extensions };
-  state.ratchetTree[at] = { nodeType: 'leaf', leaf: { ...leaf, ...told, credential } };
-  const cipherSuite = await suiteThatGives(encryptionKey);
-  const options = { extraProposals: proposals, authenticatedData: numberBytes(BigInt(world.now)) };
-  const { commit } = await createCommit({ state, cipherSuite }, options);
-  world.box.depositSlot(slotOf(places), attempt, envelopeOf(commit));
-}
-
-function groupOn(device: Device): Group {
-  const { group } = decodeSnapshot(device.stored?.plaintext.slice() ?? new Uint8Array());
-  if (!group) throw new Error('This device is in no group.');
-  return group;
-}
-
-/** The first key that a commit makes is that of its author's leaf. */
-async function suiteThatGives(key?: Uint8Array): Promise<CiphersuiteImpl> {
-  const suite = await getCiphersuiteImpl(getCiphersuiteFromName('MLS_128_DHKEMX25519_AES128GCM_SHA256_Ed25519'));
-  const { hpke } = suite;
-  let isFirst = true;
-  const deriveKeyPair = async (secret: Uint8Array) => {
-    const pair = await hpke.deriveKeyPair(secret);
-    if (!key || !isFirst) return pair;
-    isFirst = false;
-    return { ...pair, publicKey: await hpke.importPublicKey(key) };
-  };
-  return { ...suite, hpke: { ...hpke, deriveKeyPair } };
-}
-
-const encryptionKeyOf = (device: Device): Uint8Array => {
-  const { state } = groupOn(device);
-  const node = state.ratchetTree[2 * state.privatePath.leafIndex];
-  return node?.nodeType === 'leaf' ? node.leaf.hpkePublicKey : new Uint8Array();
-};
-
-/** A binding that `signer` vouches for, over the keys of another device's leaf. */
-async function bindingFor(leaf: Device, signer: Device, leafId?: string): Promise<Uint8Array> {
-  const own = await leaf.read(({ ownLeafId }) => ownLeafId);
-  const signatureKey = ownLeafOf(groupOn(leaf).state)?.signatureKey ?? '';
-  const request = requestBinding(T, await signer.terms(), leafId ?? own, signatureKey);
-  return signedLeafBinding(request.body, signer.sign(request));
-}
-
-test.each([
-  ['a member removes the admin', async () => ({ proposals: [{ proposalType: 'remove', remove: { removed: 0 } }] })],
-  [
-    'a member makes itself an admin',
-    async ({ leafIds }) => {
-      const extensions = [adminsExtension(leafIds)];
-      return { proposals: [{ proposalType: 'group_context_extensions', groupContextExtensions: { extensions } }] };
-    },
-  ],
-  [
-    'a member goes on as another person',
-    async ({ ben, world }) => ({ identity: await bindingFor(ben, new Device(world)) }),
-  ],
-  [
-    'a member takes the leaf id of the admin',
-    async ({ ben, leafIds }) => ({ identity: await bindingFor(ben, ben, leafIds[0]) }),
-  ],
-  [
-    'a member renews with what has run out',
-    async ({ ben, world }) => {
-      const identity = await bindingFor(ben, ben);
-      world.now += 8 * DAY;
-      return { identity };
-    },
-  ],
-  ['a member takes the key of the admin', async ({ ann }) => ({ encryptionKey: encryptionKeyOf(ann) })],
-  ['a member has a key with which nobody can agree', async () => ({ encryptionKey: new Uint8Array(32) })],
-  ['a member says that it cannot read what all are', async () => ({ capabilities: { credentials: [] } })],
-  [
-    'a member fills the tree',
-    async () => ({
-      capabilities: { extensions: [ADMINS_EXTENSION, 0xf000] },
-      extensions: [{ extensionType: 0xf000, extensionData: new Uint8Array(900_000) }],
-    }),
-  ],
-] satisfies [string, (group: Forging) => Promise<Forged>][])(
-  'no member follows when %s, and the next change holds',
-  async (_, forged) => {
-    const { world, all, leafIds, rounds } = await groupOf(4);
-    const [ann, ben, cem, dan] = all as [Device, Device, Device, Device];
-    await ann.remove(dan);
-    await forge(ben, world, await forged({ ann, ben, world, leafIds }));
-    await rounds(ann, cem);
-    const [again, held] = changesOf(ann).slice(-2);
-    expect([again, held]).toMatchObject([{ type: 'CommitRedeposited', attempt: 1 }, { type: 'CommitAccepted' }]);
-    for (const device of [ann, cem]) expect(await membersOf(device)).toEqual(personas(ann, ben, cem));
-  },
-);
-
-test('a guest is not added whose package the others would refuse: the admin would be alone from then on', async () => {
-  const { world, all } = await groupOf(3);
-  const [ann, guest] = [all[0] as Device, new Device(world)];
-  const capability = await ann.invite(guest);
-  const { joining } = decodeSnapshot(guest.stored?.plaintext.slice() ?? new Uint8Array());
-  if (!joining) throw new Error('The guest does not wait for a Welcome.');
-  const { leafNode, ...told } = joining.keyPackage;
-  const { signaturePrivateKey: key } = joining.keys;
-  const { signature } = await suiteThatGives();
-  const unable = { ...leafNode, capabilities: { ...leafNode.capabilities, credentials: [] } };
-  const changed = { ...told, leafNode: await signLeafNodeKeyPackage(unable, key, signature) };
-  const keyPackage = encodeKeyPackage(await signKeyPackage(changed, key, signature));
-  const adding = ann.step((session) => session.add(T, [{ ...capability, keyPackage }]));
-  await expect(adding).rejects.toEqual(refused('NotAllowed'));
-  await ann.step((session) => session.add(T, [capability]));
 });
 
 test('members can read messages weeks later, and one whose binding has run out keeps no guest from joining', async () => {

@@ -7,6 +7,7 @@ import type { Change, Group, SessionState } from './group.ts';
 import { requestInvitation, withInvitation, withoutExpired, withResponse } from './invitation.ts';
 import { joinWithWelcome } from './join.ts';
 import { leavesOf, ownLeafOf } from './leaf.ts';
+import { EPOCHS_KEPT } from './mls.ts';
 import { changesIn, mailboxOf, outboxOf, queueText, slotOf, withoutDelivered } from './outbox.ts';
 import { nextAttempt, proposeChange, redeposited, settleSlot } from './pending-commit.ts';
 import { adminSetCommitment, adminsOf } from './roles.ts';
@@ -37,6 +38,8 @@ type OpenedSession = {
 const NOT_JOINED = '0'.repeat(64);
 /** How long after its end an epoch is still written into: another member's round may be under way. */
 const STILL_WRITTEN_SECONDS = 3600;
+/** How long the texts of an old epoch hold up the change that would end their reading. A member can write there without end. */
+const HELD_SECONDS = 604_800;
 const NOTHING: Step = { snapshot: null, events: [], outbound: [] };
 
 /** The one who knows all parts of a group: each call takes the state through one of them, and gives what to store. */
@@ -177,7 +180,8 @@ export function createSession(opened: OpenedSession): MlsSession {
       const entry = watched(state).find(({ mailbox }) => mailbox === delivery.mailbox);
       if (!group || !entry) return refused('Keep');
       if (entry.kind === 'CommitSlot') return processSlot(group, now, envelope, delivery.receipt);
-      const read = await receiveText(group, now, envelope);
+      // whatever is wrong with one record, it may not keep this device from those that come after
+      const read = await receiveText(group, now, envelope).catch(() => null);
       return read ? accepted(stepTo(read.group, read.events)) : refused('Now');
     },
 
@@ -280,7 +284,15 @@ function watched({ joining, group, homeBox, ownLeafId }: SessionState): readonly
   if (!group) return [];
   const { ended, places, attempt, isBehind } = group;
   return [
-    ...ended.map(({ mailbox }) => ({ kind: 'RetainedLeaf', mailbox, homeBox }) as const),
+    ...ended.map(({ mailbox, endedAt }, at) => {
+      const isNextToGo = at === 0 && ended.length === EPOCHS_KEPT;
+      return {
+        kind: 'RetainedLeaf',
+        mailbox,
+        homeBox,
+        holdsUntil: isNextToGo ? endedAt + HELD_SECONDS : null,
+      } as const;
+    }),
     { kind: 'Leaf', mailbox: mailboxOf(places, ownLeafId), homeBox },
     ...(isBehind ? [] : [{ kind: 'CommitSlot', mailbox: slotOf(places), attempt, homeBox } as const]),
   ];

@@ -40,6 +40,8 @@ export async function receiveText(
 export function withNumber(seen: SeenNumbers = { highest: 0, mask: 0n }, number: number): SeenNumbers | null {
   const behind = seen.highest - number;
   if (behind < 0) return { highest: number, mask: ((seen.mask << BigInt(Math.min(-behind, NUMBERS_KEPT))) | 1n) & ALL };
+  // the sender chooses the number: a shift by so many bits could end in an error
+  if (behind >= NUMBERS_KEPT) return null;
   const bit = 1n << BigInt(behind);
-  return behind >= NUMBERS_KEPT || seen.mask & bit ? null : { ...seen, mask: seen.mask | bit };
+  return seen.mask & bit ? null : { ...seen, mask: seen.mask | bit };
 }

@@ -307,7 +307,9 @@ export type AdminRoles = {
 };
 
 export type WatchEntry = { readonly mailbox: string; readonly homeBox: string } & (
-  | { readonly kind: 'Welcome' | 'Leaf' | 'RetainedLeaf' }
+  | { readonly kind: 'Welcome' | 'Leaf' }
+  /** The mailbox of an old epoch. Until the time in `holdsUntil`, no change may take it away while texts still wait there. */
+  | { readonly kind: 'RetainedLeaf'; readonly holdsUntil: number | null }
   | { readonly kind: 'CommitSlot'; readonly attempt: number }
 );
 
@@ -367,6 +369,8 @@ export type GroupEvent =
   | { readonly type: 'Joined' | 'Removed' }
   | { readonly type: 'MemberAdded'; readonly leafId: string; readonly identity: string; readonly device: string }
   | { readonly type: 'MemberRemoved'; readonly leafId: string }
+  /** This device could not read a change that this member was allowed to make. The others may have followed it out of this epoch. */
+  | { readonly type: 'ChangeUnread'; readonly leafId: string; readonly epoch: bigint }
   /** This device's own change holds from this epoch on. */
   | { readonly type: 'CommitAccepted'; readonly kind: ChangeKind; readonly epoch: bigint }
   /** The member whose commit came first had no right to make it. This device's commit is in the outbox again, for the next attempt. */

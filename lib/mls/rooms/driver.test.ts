@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fromUtf8, toHex, utf8 } from '../../crypto/bytes.ts';
-import { PersonaStorageError } from '../custody/types.ts';
+import { PersonaStorageError, type PersonaView } from '../custody/types.ts';
+import { encryptionKeyOf, forgeCommit, forgeTexts } from '../engine/altered-program-fixture.ts';
 import { activeValue, approve, createWorld, refused } from './rooms-fixture.ts';
 
 const DAY = 86_400;
@@ -270,4 +271,41 @@ test('the longest history gives way when there is no room left', async () => {
   const { history } = await ann.view();
   expect(history.length).toBeLessThan(9);
   expect(history.at(-1)?.body).toEqual(utf8('the last one'));
+});
+
+/** What a person's device has stored of the group, for a program that keeps none of the rules. */
+async function storedBy({ coordinator, persona, session: id, custody }: Pair['ann']) {
+  const read = async (view: PersonaView) => {
+    const { generation, snapshot } = (await view.readSession(id)) ?? {};
+    return generation && snapshot ? { id, generation, plaintext: snapshot.slice() } : null;
+  };
+  const found = await coordinator.transact(persona, read, custody().current);
+  return { stored: found.state === 'active' ? found.value : null };
+}
+
+test('a person reads whose change their device alone could not read, until they hear another member', async () => {
+  const { ann, ben, newPerson, add, box, now } = await createPair();
+  const cem = await newPerson();
+  activeValue(await add(ann, cem));
+  for (const each of [ann, cem, ben]) await each.round();
+
+  const leftOut = encryptionKeyOf(await storedBy(cem));
+  await forgeCommit(await storedBy(ben), { box, now: now() }, { leftOut });
+  await forgeTexts(await storedBy(ben), { box }, [[100n, 'all is well']]);
+  await cem.round();
+  expect(await cem.view()).toMatchObject({ phase: { type: 'Active' }, unreadChangeBy: await ben.leafId() });
+  expect(await ann.view()).toMatchObject({ unreadChangeBy: null });
+  await forgeTexts(await storedBy(ann), { box }, [[100n, 'still here']]);
+  await cem.round();
+  expect(await cem.view()).toMatchObject({ unreadChangeBy: null });
+  expect(await cem.heard()).toEqual(['all is well', 'still here']);
+});
+
+test('a text that is longer than people write keeps no older words out of the history', async () => {
+  const { ann, ben } = await createPair();
+  const longest = '字'.repeat(4096);
+  for (const text of ['before', longest, `${longest}.`, 'x'.repeat(999_000), 'after']) activeValue(await ann.say(text));
+  await ann.round();
+  await ben.round();
+  expect(await ben.heard()).toEqual(['before', longest, 'too long', 'too long', 'after']);
 });

@@ -1,10 +1,16 @@
-import { toHex } from '../../crypto/bytes.ts';
+import { toHex, utf8 } from '../../crypto/bytes.ts';
 import { sha256 } from '../../crypto/hash.ts';
 import type { ProcessStep } from '../engine/types.ts';
 import { mustBeExpected } from './expectation.ts';
 import { type RoomCalls, withValue } from './room-calls.ts';
 import { appendRoomHistory, installationOf, withNewcomer } from './room-record.ts';
 import type { DrivenRooms } from './types.ts';
+import { followUnreadChange } from './unread-changes.ts';
+
+/** People write 4096 characters at most, of three bytes each. */
+const LONGEST_TEXT_BYTES = 12_288;
+/** Stands for a longer text, which would push the words of others out of the history. */
+const TOO_LONG = utf8('too long');
 
 /** Takes in what lay in a mailbox or a commit slot of the group. */
 export const createRoomProcessing = (rooms: RoomCalls): Pick<DrivenRooms, 'process'> => ({
@@ -27,9 +33,15 @@ export const createRoomProcessing = (rooms: RoomCalls): Pick<DrivenRooms, 'proce
           return events.reduce((after, event) => {
             if (event.type === 'MemberAdded') return withNewcomer(after, event.leafId);
             if (event.type !== 'Message') return after;
-            const { leafId: leaf, epoch, body } = event;
+            const { leafId: leaf, epoch } = event;
+            const body = event.body.length > LONGEST_TEXT_BYTES ? TOO_LONG : event.body;
             return appendRoomHistory(after, { id: received, direction: 'received', leaf, epoch, body });
           }, bound);
+        },
+        keepBeside(turn, { outcome, events }) {
+          const isOwn = events.some(({ type }) => type === 'CommitAccepted');
+          const hasFollowed = delivery.receipt !== undefined && outcome.type === 'Accepted' && !isOwn;
+          return followUnreadChange(turn, id, events, hasFollowed);
         },
       });
       return withValue(result, ({ step: { ack, outcome }, ...report }) => ({ ...report, ack, outcome }));

@@ -5,6 +5,7 @@ import { listMlsRooms, readMlsRoom } from './room-list.ts';
 import { installationOf, type MlsRoomRecord, messagesOf, type RoomMessage } from './room-record.ts';
 import { readWitnessed } from './session-table.ts';
 import type { DrivenRooms, DriverOutcome, RoomCustody } from './types.ts';
+import { unreadChangeIn } from './unread-changes.ts';
 
 /** What a person sees of a group. */
 export type RoomView = {
@@ -18,6 +19,11 @@ export type RoomView = {
   readonly adminRoles: AdminRoles | null;
   readonly join: MlsRoomRecord['join'] | null;
   readonly history: readonly RoomMessage[];
+  /**
+   * The leaf of the member whose change this device could not read. The others may have followed it, and then hear this device no more. Null
+   * again once this device has heard another one, or has followed a later change.
+   */
+  readonly unreadChangeBy: string | null;
   /** How many records have still to go out. */
   readonly waiting: number;
 };
@@ -30,7 +36,7 @@ export interface RoomReading extends Pick<DrivenRooms, 'driverState' | 'confirmT
 export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
   read: (custody, id) =>
     rooms.call(custody, (call) =>
-      rooms.look(call, id, ({ session, record }) => {
+      rooms.look(call, id, async ({ session, record }, view) => {
         const { generation, phase, members, outbox } = session;
         return {
           name: record.name,
@@ -42,6 +48,7 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
           adminRoles: phase.type === 'Active' ? session.getCurrentAdminRolesV1() : null,
           join: record.join ?? null,
           history: messagesOf(record),
+          unreadChangeBy: await unreadChangeIn(view, id),
           waiting: outbox.length,
         };
       }),

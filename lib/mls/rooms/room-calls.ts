@@ -3,7 +3,12 @@ import { toBase64 } from '../../crypto/bytes.ts';
 import type { Lock } from '../../flow/lock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { profileMatchesBuild } from '../build-profile.ts';
-import { InvalidVaultError, type PersonaCoordinator, type PersonaView } from '../custody/types.ts';
+import {
+  InvalidVaultError,
+  type PersonaCoordinator,
+  type PersonaTransaction,
+  type PersonaView,
+} from '../custody/types.ts';
 import { Ended, pending } from '../custody/witnessed-coordinator.ts';
 import type { Capability, EngineError, GroupEngine, MlsSession, SignRequest, Step } from '../engine/types.ts';
 import type { AskConsent } from '../vault/consent.ts';
@@ -52,6 +57,8 @@ export type RoomStep<S extends Step> = {
   take(room: OpenRoom, view: PersonaView): Promise<S>;
   /** Changes the record after the step, beyond the changes that follow from every step. */
   keep?(record: MlsRoomRecord, session: MlsSession, step: S): MlsRoomRecord;
+  /** Stores what else follows from the step. */
+  keepBeside?(turn: PersonaTransaction, step: S): Promise<void>;
   /** The envelope that the step has read. */
   readonly envelope?: Uint8Array;
   /** The home server for which the device must be allowed to sign. */
@@ -69,7 +76,11 @@ export interface RoomCalls extends DriverNeeds {
   ): Promise<DriverOutcome<T>>;
   /** Every call that is under way ends as "stale". */
   invalidate(): void;
-  look<T>(call: RoomCall, session: string, work: (room: OpenRoom) => Promise<T> | T): Promise<DriverOutcome<T>>;
+  look<T>(
+    call: RoomCall,
+    session: string,
+    work: (room: OpenRoom, view: PersonaView) => Promise<T> | T,
+  ): Promise<DriverOutcome<T>>;
   step<S extends Step>(
     call: RoomCall,
     session: string,
@@ -151,9 +162,9 @@ export function createRoomCalls(needs: DriverNeeds): RoomCalls {
       coordinator.invalidate();
     },
 
-    look: (call, id, work) => table.read(call, id, async (session, view) => work(await openRoom(session, view))),
+    look: (call, id, work) => table.read(call, id, async (session, view) => work(await openRoom(session, view), view)),
 
-    async step(call, id, { take, keep = (record) => record, envelope = null, homeBox }) {
+    async step(call, id, { take, keep = (record) => record, keepBeside, envelope = null, homeBox }) {
       let generation = 0n;
       let room: OpenRoom | null = null;
       const result = await table.step(call, id, {
@@ -167,6 +178,7 @@ export function createRoomCalls(needs: DriverNeeds): RoomCalls {
         async keep(session, turn, step) {
           generation = session.generation;
           if (room) await writeMlsRoom(turn, keep(followStep(room.record, session, step, envelope), session, step));
+          await keepBeside?.(turn, step);
         },
       });
       if (result.state !== 'active') return result;

@@ -1,0 +1,103 @@
+import { type Capabilities, type CiphersuiteImpl, createCommit, type Extension, type Proposal } from 'ts-mls';
+import { ratchetUntil } from 'ts-mls/secretTree.js';
+import { concatBytes, isSameBytes, utf8 } from '../../crypto/bytes.ts';
+import type { Device, World } from './engine-fixture.ts';
+import type { Group } from './group.ts';
+import { othersIn } from './leaf.ts';
+import { CONFIG, encryptText, envelopeOf } from './mls.ts';
+import { mailboxOf, slotOf } from './outbox.ts';
+import { decodeSnapshot } from './snapshot.ts';
+import { suite } from './welcome-fixture.ts';
+import { numberBytes } from './witness-messages.ts';
+
+/** What a member with an altered program can send. It is right in itself, and keeps none of this program's rules. */
+
+/** What a device has stored of its group. */
+type Member = Pick<Device, 'stored'>;
+
+export function groupOn({ stored }: Member): Group {
+  const { group } = decodeSnapshot(stored?.plaintext.slice() ?? new Uint8Array());
+  if (!group) throw new Error('This device is in no group.');
+  return group;
+}
+
+export type Forged = {
+  readonly proposals?: Proposal[];
+  readonly identity?: Uint8Array;
+  readonly capabilities?: Partial<Capabilities>;
+  readonly extensions?: Extension[];
+  /** The key with which others encrypt for this leaf from then on. */
+  readonly encryptionKey?: Uint8Array;
+  /** The leaf key of a member for whom the secrets of the next epoch are sealed to another key. */
+  readonly leftOut?: Uint8Array;
+};
+
+/** Puts a commit into the slot of the member's epoch. */
+export async function forgeCommit(member: Member, { box, now }: Pick<World, 'box' | 'now'>, forged: Forged) {
+  const { proposals = [], identity, capabilities, extensions } = forged;
+  const { state, places, attempt } = groupOn(member);
+  const at = 2 * state.privatePath.leafIndex;
+  const node = state.ratchetTree[at];
+  if (node?.nodeType !== 'leaf') throw new Error('This device has no leaf.');
+  const { leaf } = node;
+  const credential = identity ? ({ credentialType: 'basic', identity } as const) : leaf.credential;
+  const told = { capabilities: { ...leaf.capabilities, ...capabilities }, extensions: extensions ?? leaf.extensions };
+  state.ratchetTree[at] = { nodeType: 'leaf', leaf: { ...leaf, ...told, credential } };
+  const options = { extraProposals: proposals, authenticatedData: numberBytes(BigInt(now)) };
+  const { commit } = await createCommit({ state, cipherSuite: alteredSuite(forged) }, options);
+  box.depositSlot(slotOf(places), attempt, envelopeOf(commit));
+}
+
+function alteredSuite({ encryptionKey, leftOut }: Forged): CiphersuiteImpl {
+  const { hpke } = suite;
+  let isFirst = true;
+  return {
+    ...suite,
+    hpke: {
+      ...hpke,
+      /** The first key that a commit makes is that of its author's leaf. */
+      async deriveKeyPair(secret) {
+        const pair = await hpke.deriveKeyPair(secret);
+        if (!encryptionKey || !isFirst) return pair;
+        isFirst = false;
+        return { ...pair, publicKey: await hpke.importPublicKey(encryptionKey) };
+      },
+      async importPublicKey(key) {
+        if (!leftOut || !isSameBytes(key, leftOut)) return hpke.importPublicKey(key);
+        return (await hpke.deriveKeyPair(new Uint8Array(32))).publicKey;
+      },
+    },
+  };
+}
+
+export function encryptionKeyOf(member: Member): Uint8Array {
+  const { state } = groupOn(member);
+  const node = state.ratchetTree[2 * state.privatePath.leafIndex];
+  return node?.nodeType === 'leaf' ? node.leaf.hpkePublicKey : new Uint8Array();
+}
+
+/** Writes texts to all others, each under a number of the author's choice. The first one takes the key that lies so many steps ahead. */
+export async function forgeTexts(
+  member: Member,
+  { box }: Pick<World, 'box'>,
+  texts: readonly (readonly [number: bigint, text: string])[],
+  stepsAhead = 0,
+): Promise<void> {
+  const { state: present, places } = groupOn(member);
+  const at = 2 * present.privatePath.leafIndex;
+  const node = present.secretTree[at];
+  if (!node) throw new Error('This device has no keys.');
+  const retention = { ...CONFIG.keyRetentionConfig, retainKeysForGenerations: 1 };
+  const [application] = await ratchetUntil(
+    node.application,
+    node.application.generation + stepsAhead,
+    retention,
+    suite.kdf,
+  );
+  let state = { ...present, secretTree: present.secretTree.with(at, { ...node, application }) };
+  for (const [number, text] of texts) {
+    const sealed = await encryptText(state, concatBytes(numberBytes(number), utf8(text)));
+    state = sealed.state;
+    for (const leafId of othersIn(state)) box.deposit(mailboxOf(places, leafId), sealed.envelope);
+  }
+}
