@@ -18,7 +18,7 @@ export type PrivateGroups = {
 export function connectPrivateGroups(
   page: Page,
   account: AccountContext,
-  known: Pick<KnownPeople, 'nameOf'>,
+  known: Pick<KnownPeople, 'nameOf' | 'inRooms'>,
 ): PrivateGroups {
   const { window, clock, store, lock, lockIfFree, dialogs, network, showStatus } = page;
   let groups: WindowGroups | null = null;

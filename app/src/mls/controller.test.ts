@@ -4,11 +4,12 @@ import { createLife } from '../../../lib/flow/life.ts';
 import { expectWarning } from '../../../testing/expect-warning.ts';
 import { groupsOf } from './ceremonies/ceremony.ts';
 import { createGroup } from './ceremonies/create.ts';
-import { queueText, readGroup, updateLeaf } from './ceremonies/in-group.ts';
+import { protectedSnapshot, queueText, updateLeaf } from './ceremonies/in-group.ts';
 import { acceptInvitation, issueInvitation, ownDetails, useResponse } from './ceremonies/invite.ts';
+import { nodeHealth } from './ceremonies/node-health.ts';
 import { registerPackage } from './ceremonies/register-package.ts';
 import { runRound } from './ceremonies/round.ts';
-import { createGroupsWorld, RELAYS } from './groups-fixture.ts';
+import { createGroupsWorld, ORIGIN, RELAYS } from './groups-fixture.ts';
 import { HOLDS, TOLD } from './groups-texts.ts';
 
 const HOUR = 3600;
@@ -29,7 +30,7 @@ const pair = ({ pairingCode }: World, { run }: Person) =>
   });
 
 const textsIn = async (person: Person, session: string) => {
-  const { history } = await person.run((ceremony) => readGroup(ceremony, session));
+  const { history } = await person.run((ceremony) => protectedSnapshot(ceremony, session));
   return history.map(({ direction, body }) => `${direction} ${fromUtf8(body)}`).sort();
 };
 
@@ -133,6 +134,38 @@ test('after five weeks away a device reads what is stored, and writes again once
   await ann.run((ceremony) => runRound(ceremony, session, routeId));
   await say();
   expect(await textsIn(ann, session)).toEqual(['sent back again', 'sent hello']);
+});
+
+test('a device whose credential was made while the clock was ahead writes again after an update', async () => {
+  const { world, ann, routeId, session } = await withGroup();
+  const { vault } = ann.groups.custody;
+  world.clock.setBack(-20 * DAY * 1000);
+  const renewed = await vault.renew(vault.context(ORIGIN, ann.persona, ann.life), ann.signer);
+  expect(renewed.ok).toBe(true);
+  world.clock.setBack(20 * DAY * 1000);
+  await world.clock.pass(8 * DAY * 1000);
+  await expect(ann.run((ceremony) => queueText(ceremony, session, 'late'))).rejects.toThrow();
+  await ann.run((ceremony) => updateLeaf(ceremony, session));
+  await ann.run((ceremony) => runRound(ceremony, session, routeId));
+  await ann.run((ceremony) => queueText(ceremony, session, 'here again'));
+  expect(await textsIn(ann, session)).toEqual(['sent here again']);
+});
+
+test('a person learns what is missing between their device and the home server of a group', async () => {
+  const { world, ann, routeId, session } = await withGroup();
+  const health = ({ run }: Pick<Person, 'run'> = ann, of = session) =>
+    run((ceremony) => nodeHealth(ceremony, routeId, of));
+  expect(await health()).toEqual({ deviceReady: true, capabilitiesState: 'ok', installationMatches: true });
+  expect(await health(ann, 'a'.repeat(64))).toEqual({ deviceReady: true, savedRoomReady: false });
+
+  const answer = vi.spyOn(world.box, 'capabilities');
+  answer.mockReturnValue(Uint8Array.of(1, ...new Uint8Array(32)));
+  expect(await health()).toMatchObject({ installationMatches: false });
+  answer.mockReturnValue(Uint8Array.of(2));
+  expect(await health()).toMatchObject({ state: 'held', nodeAuthentication: { state: 'malformed' } });
+
+  await world.clock.pass(31 * DAY * 1000);
+  expect(await health()).toEqual({ deviceReady: false, refusal: 'expired' });
 });
 
 test('an extension hands out the key as well, which no other takes the place of while a group goes by it', async () => {

@@ -4,7 +4,7 @@ import { seededRandom } from '../../../testing/moody-relay.ts';
 import { Refusal } from './account.ts';
 import { type Ceremony, groupsOf } from './ceremonies/ceremony.ts';
 import { createGroup } from './ceremonies/create.ts';
-import { changeRole, queueText, readGroup, removeMember } from './ceremonies/in-group.ts';
+import { changeRole, protectedSnapshot, queueText, removeMember } from './ceremonies/in-group.ts';
 import { acceptInvitation, issueInvitation, ownDetails, useResponse } from './ceremonies/invite.ts';
 import { registerPackage } from './ceremonies/register-package.ts';
 import { runRound } from './ceremonies/round.ts';
@@ -63,12 +63,12 @@ async function newMember(world: World, random: () => number) {
         if (member.ends === ends || !(error instanceof Refusal)) throw error;
       });
     },
-    view: () => gets((ceremony) => readGroup(ceremony, member.session)),
+    view: () => gets((ceremony) => protectedSnapshot(ceremony, member.session)),
     round: () => gets((ceremony) => runRound(ceremony, member.session, routeId)),
     /** Whoever comes back looks first whether the text is there. */
     say: (text: string) =>
       gets(async (ceremony) => {
-        const { history } = await readGroup(ceremony, member.session);
+        const { history } = await protectedSnapshot(ceremony, member.session);
         if (!history.some(({ body }) => fromUtf8(body) === text)) await queueText(ceremony, member.session, text);
       }),
   };

@@ -22,7 +22,7 @@ type GroupsDialogNeeds = {
   readonly dialogs: Pick<DialogQueue, 'confirmInRoom'>;
   readonly network: Pick<AccountNetwork, 'listen'>;
   readonly groups: WindowGroups;
-  readonly known: Pick<KnownPeople, 'nameOf'>;
+  readonly known: Pick<KnownPeople, 'nameOf' | 'inRooms'>;
   /** Of the account as it stands now. */
   readonly life: { readonly signal: AbortSignal };
   /** Null when nobody is signed in. */

@@ -179,8 +179,8 @@ export function createGroupsWorld() {
         waiting() {},
       });
     if (hasChild) await provision('0');
-    return { persona, world, provision, startProgram, ...first };
+    return { persona, signer, world, provision, startProgram, ...first };
   }
 
-  return { clock, now, line, pairingCode, newPerson };
+  return { clock, now, line, box, pairingCode, newPerson };
 }

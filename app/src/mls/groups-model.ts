@@ -10,7 +10,7 @@ import type { Sheet } from '../../../lib/ui/sheet.ts';
 import { Refusal } from './account.ts';
 import { type Ceremony, groupsOf } from './ceremonies/ceremony.ts';
 import { createGroup } from './ceremonies/create.ts';
-import { changeRole, queueText, readGroup, removeMember, updateLeaf } from './ceremonies/in-group.ts';
+import { changeRole, protectedSnapshot, queueText, removeMember, updateLeaf } from './ceremonies/in-group.ts';
 import {
   acceptInvitation,
   exportInvitation,
@@ -148,7 +148,7 @@ export function createGroupsModel(
       if (!room) throw new Refusal(HOLDS.noRoom);
       const { session } = room;
       await work(ceremony, session);
-      room = await readGroup(ceremony, session);
+      room = await protectedSnapshot(ceremony, session);
       return savedText(session);
     });
 
@@ -195,13 +195,13 @@ export function createGroupsModel(
           return roundText(await runRound(ceremony, session, routeId));
         } finally {
           // also one that was cut off may have brought something
-          if (room?.session === session && sheet.current()) room = await readGroup(ceremony, session);
+          if (room?.session === session && sheet.current()) room = await protectedSnapshot(ceremony, session);
         }
       }),
 
     open: (session) =>
       void act(async (ceremony) => {
-        room = await readGroup(ceremony, session);
+        room = await protectedSnapshot(ceremony, session);
         return '';
       }),
 

@@ -127,13 +127,30 @@ export const unreadChangeText = (author: string): string =>
   `A change by ${author} could not be read here. If the others don’t hear you, ask an admin to remove this device and to invite it again.`;
 
 /** Empty for a group that goes on. */
-export function phaseText({ type }: Phase): string {
-  if (type === 'Active') return '';
-  if (type === 'PendingJoin')
-    return 'This join is still pending. Run manual rounds until the inviter’s change has come.';
-  if (type === 'Removed') return 'This device is no longer in the group.';
-  return `This room is held in ${type}. Retained state requires explicit recovery.`;
+export function phaseText(phase: Phase): string {
+  switch (phase.type) {
+    case 'Active':
+      return '';
+    case 'PendingJoin':
+      return 'This join is still pending. Run manual rounds until the inviter’s change has come.';
+    case 'Removed':
+      return 'This device is no longer in the group.';
+    case 'NeedsRecovery':
+      return STOPPED[phase.reason];
+  }
 }
+
+const INVITED_AGAIN = 'To go on, ask an admin to remove this device from the group and to invite it again.';
+const COPIED = `This group was copied or restored from another place, so its keys can’t be used here. ${INVITED_AGAIN}`;
+
+const STOPPED: Readonly<Record<Extract<Phase, { readonly type: 'NeedsRecovery' }>['reason'], string>> = {
+  Gap: `This device has missed a change of the group, which the home server no longer has. ${INVITED_AGAIN}`,
+  Installation:
+    'The home server was set up anew, and no longer has this group. Ask its keeper to restore the earlier installation, or create a new group.',
+  DetectedImport: COPIED,
+  DetectedClone: COPIED,
+  DetectedStateLoss: `This browser has lost the mark by which it knows that it alone has the keys of this group, so they can’t be used any more. ${INVITED_AGAIN}`,
+};
 
 type RoundCounts = {
   readonly delivered: number;

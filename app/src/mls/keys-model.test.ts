@@ -35,7 +35,7 @@ function setUp() {
   const clock = createFakeClock();
   const node = createNodeKey(new Uint8Array(32).fill(7));
   const witness = createWitness(node);
-  const world = { isThere: true, says: true, hasInbox: true, questions: [] as string[] };
+  const world = { isThere: true, says: true, hasInbox: true, questions: [] as string[], message: '' };
   const start = async ({ transportSeed }: EngineConfig) => {
     const writer = toHex(ed25519PublicKeyOf(transportSeed));
     return {
@@ -72,8 +72,9 @@ function setUp() {
     const custody = createWindowCustody(needs);
     const life = createLife();
     const sheet = { ...life, redraw() {}, stayOpenFor: <T>(work: Promise<T>) => work };
-    const ask = async (_owner: unknown, { title }: { readonly title: string }) => {
+    const ask = async (_owner: unknown, { title, message }: { readonly title: string; readonly message: string }) => {
       world.questions.push(title);
+      world.message = message;
       return world.says;
     };
     const now = () => nowSeconds(clock);
@@ -159,6 +160,34 @@ test('Ann prepares this browser, has her keeper enrol it, and gets a device that
   expect(device()?.device).toBe(first?.device);
   expect(device()?.credentialExpiresAt).toBeGreaterThan((first?.credentialExpiresAt ?? 0) + 20 * 86_400);
   expect(approved()).toHaveLength(1);
+});
+
+test('a credential that a wrong clock has made for later is renewed, and what ends all groups says so before', async () => {
+  const { clock, witness, world, openWindow, code } = setUp();
+  const { model, press } = openWindow();
+  await press(({ prepare }) => prepare());
+  await press(({ pair }) => pair(code(), RELAYS));
+  await press(({ genesis }) => genesis());
+  const enrolled = model.view?.enrolment;
+  if (enrolled?.state !== 'genesis') throw new Error('There is no command.');
+  runKeeperCommand(witness, enrolled.command);
+  clock.setBack(-60 * DAY);
+  await press(({ newDevice }) => newDevice());
+  clock.setBack(60 * DAY);
+  const overview = () => (model.view?.vault?.ok ? model.view.vault.value : null);
+  const before = overview()?.device;
+  await press(({ checkDevice }) => checkDevice());
+  expect(world.questions.at(-1)).toBe('Renew device credential');
+  expect(overview()).toMatchObject({ isValidNow: true, device: { device: before?.device } });
+  const asked = world.questions.length;
+  await press(({ checkDevice }) => checkDevice());
+  expect(world.questions).toHaveLength(asked);
+
+  world.says = false;
+  for (const end of ['replaceDevice', 'revokeDevice', 'clear'] as const) {
+    await press((actions) => actions[end]());
+    expect(world.message, end).toContain('This device then leaves all private groups.');
+  }
 });
 
 test('Ann clears her keys, and begins afresh when the keeper has retired them', async () => {

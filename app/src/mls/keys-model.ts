@@ -105,8 +105,9 @@ export function createKeysModel({ sheet, account, principal, ask, now }: KeysMod
   async function checkDevice(account: MlsAccount): Promise<MlsAccountView> {
     const seen = await account.vaultState();
     const overview = seen.vault?.ok ? seen.vault.value : null;
-    const endsSoon = overview && overview.device.credentialExpiresAt < now() + RENEWED_BEFORE_SECONDS;
-    if (!endsSoon || overview.revoked || !(await asked(QUESTIONS.renewDevice))) return seen;
+    if (!overview) return seen;
+    const endsSoon = overview.device.credentialExpiresAt < now() + RENEWED_BEFORE_SECONDS;
+    if ((overview.isValidNow && !endsSoon) || overview.revoked || !(await asked(QUESTIONS.renewDevice))) return seen;
     return changed(account, account.renewDevice());
   }
 

@@ -167,7 +167,10 @@ function deviceLine(overview: VaultOverview | null | undefined): string {
   if (overview === undefined) return 'Device not checked in this view.';
   if (!overview)
     return `No coordinated device exists. Choose ${mayMigrate() ? 'migration or ' : ''}a new device below.`;
-  return overview.revoked ? 'Credential revoked.' : `Valid until ${formatDate(overview.device.credentialExpiresAt)}`;
+  if (overview.revoked) return 'Credential revoked.';
+  return overview.isValidNow
+    ? `Valid until ${formatDate(overview.device.credentialExpiresAt)}`
+    : 'The credential is not valid at this time. Choose Check MLS device to renew it.';
 }
 
 /** All of it stands in the question before a permission is withdrawn. */

@@ -2,14 +2,27 @@ import { render } from 'preact';
 import { expect, test } from 'vitest';
 import { utf8 } from '../../../lib/crypto/bytes.ts';
 import type { RoomView } from '../../../lib/mls/rooms/read.ts';
+import { lookOf } from '../../../lib/room/name-look.ts';
 import { shortNpub } from '../account/short-npub.ts';
 import type { GroupsModel } from './groups-model.ts';
 import { RoomPage } from './room-page.tsx';
 
-const [BEN, STRANGER, GONE] = ['b', 'c', 'd'].map((digit) => digit.repeat(64)) as [string, string, string];
+const [ANN, BEN, MALLORY, STRANGER, GONE] = ['a', 'b', 'c', 'd', 'e'].map((digit) => digit.repeat(64)) as [
+  string,
+  string,
+  string,
+  string,
+  string,
+];
 
-test('people have the names by which the person knows them, and whatever they write is text', () => {
-  const members = [BEN, STRANGER].map((identity) => ({
+/** The messages and the members of a group as the page shows them, with the names by which the reader knows people. */
+function show(
+  people: readonly string[],
+  names: Readonly<Record<string, string>>,
+  phase: RoomView['phase'] = { type: 'Active' },
+  unreadChangeBy: string | null = null,
+) {
+  const members = people.map((identity) => ({
     leafId: identity,
     identity,
     device: identity,
@@ -18,27 +31,63 @@ test('people have the names by which the person knows them, and whatever they wr
     own: false,
     pending: false,
   }));
-  const history = [BEN, STRANGER, GONE].map((leaf) => ({
-    id: leaf,
-    leaf,
+  const history = [...people, GONE].map((author) => ({
+    id: author,
+    leaf: author,
+    author: author === GONE ? null : author,
     direction: 'received' as const,
     epoch: 1n,
     body: utf8('<b>hello</b>'),
   }));
-  const room: Partial<RoomView> = { session: BEN, phase: { type: 'Active' }, members, history, adminRoles: null };
+  const room: Partial<RoomView> = { session: BEN, phase, members, history, adminRoles: null, unreadChangeBy };
   const model: Partial<GroupsModel> = { isBusy: false, rooms: [], routes: [] };
-  const known = { nameOf: (pubkey: string) => (pubkey === BEN ? '<i>Ben</i>' : null) };
-  render(<RoomPage model={model as GroupsModel} room={room as RoomView} known={known} />, document.body);
+  const nameOf = (pubkey: string) => names[pubkey] ?? null;
+  const known = () => ({
+    nameOf,
+    isOfAnother: (seen: string, pubkey: string) => pubkey !== ANN && seen === lookOf('Ann').seen,
+  });
+  const inRooms = { known, has: () => false, onChange: () => () => {}, opened: Promise.resolve() };
+  const page = document.createElement('div');
+  render(<RoomPage model={model as GroupsModel} room={room as RoomView} known={{ nameOf, inRooms }} />, page);
+  const rowsOf = (list: string) => [...page.querySelectorAll(`[aria-label="${list}"] li`)];
+  return {
+    said: rowsOf('Messages').map((each) => [...each.children].map(({ textContent }) => textContent)),
+    hint: page.querySelector('.hint')?.textContent,
+    members: rowsOf('Members').map((each) => each.textContent),
+  };
+}
 
-  const said = [...document.querySelectorAll('[aria-label="Messages"] li')].map((each) =>
-    [...each.children].map(({ textContent }) => textContent),
-  );
+test('members have the names by which the reader knows them, and everything that they write is text', () => {
+  const { said, members } = show([BEN, STRANGER], { [BEN]: '<i>Ben</i>' });
   expect(said).toEqual([
     ['<b>hello</b>', '<i>Ben</i>'],
     ['<b>hello</b>', shortNpub(STRANGER)],
-    ['<b>hello</b>', 'Device dddddddddddd…'],
+    ['<b>hello</b>', 'Device eeeeeeeeeeee…'],
   ]);
-  const [ben, stranger] = [...document.querySelectorAll('[aria-label="Members"] li')].map((each) => each.textContent);
-  expect(ben).toBe(`<i>Ben</i>${shortNpub(BEN)} · Device bbbbbbbbbbbb…`);
-  expect(stranger).toBe(`${shortNpub(STRANGER)}Device cccccccccccc…`);
+  expect(members).toEqual([
+    `<i>Ben</i>${shortNpub(BEN)} · Device bbbbbbbbbbbb…`,
+    `${shortNpub(STRANGER)}Device dddddddddddd…`,
+  ]);
+});
+
+test('a member who calls herself like another person whom the reader knows, or “You”, is shown with her key', () => {
+  for (const name of ['Ann', 'Аnn', 'You', 'Ben']) {
+    const { said, members } = show([MALLORY, BEN], { [BEN]: 'Ben', [MALLORY]: name });
+    expect(said[0]?.[1]).toBe(`${name} (${shortNpub(MALLORY)})`);
+    expect(members[0]).toBe(`${name} (${shortNpub(MALLORY)})Device cccccccccccc…`);
+  }
+});
+
+test('a member whose device can’t go on in a group reads who can help', () => {
+  const hintFor = (reason: 'Gap' | 'DetectedClone' | 'Installation') =>
+    show([BEN], {}, { type: 'NeedsRecovery', reason }).hint;
+  const again = 'ask an admin to remove this device from the group and to invite it again.';
+  for (const reason of ['Gap', 'DetectedClone'] as const) expect(hintFor(reason)).toContain(again);
+  expect(hintFor('Installation')).toContain('Ask its keeper to restore');
+});
+
+test('a member reads whose change did not reach this device, and who can help', () => {
+  const { hint } = show([BEN, MALLORY], { [BEN]: 'Ben', [MALLORY]: 'Ben' }, { type: 'Active' }, MALLORY);
+  expect(hint).toContain(`A change by Ben (${shortNpub(MALLORY)}) could not be read here.`);
+  expect(hint).toContain('ask an admin to remove this device and to invite it again');
 });

@@ -1,32 +1,34 @@
 import { fromUtf8 } from '../../../lib/crypto/bytes.ts';
-import type { RoomView } from '../../../lib/mls/rooms/read.ts';
+import type { AuthoredMessage, RoomView } from '../../../lib/mls/rooms/read.ts';
 import { formatFullTime } from '../../../lib/ui/dates.ts';
 import { shortNpub } from '../account/short-npub.ts';
+import { labelPeople, type PersonLabel } from '../conversation/log/person-label.ts';
 import type { KnownPeople } from '../people/known-people.ts';
 import { GroupForm, Input } from './groups-fields.tsx';
 import { type GroupsModel, routeOf } from './groups-model.ts';
-import { ADMINS, phaseText } from './groups-texts.ts';
+import { ADMINS, phaseText, unreadChangeText } from './groups-texts.ts';
 
 type RoomPageProps = {
   readonly model: GroupsModel;
-  readonly known: Pick<KnownPeople, 'nameOf'>;
+  readonly known: Pick<KnownPeople, 'nameOf' | 'inRooms'>;
   readonly room: RoomView;
 };
 
 /** Who is in a group, and what was said there. All of it is shown as text. */
 export function RoomPage({ model, known, room }: RoomPageProps) {
   const { isBusy, actions, rooms, routes } = model;
-  const { session, members, history } = room;
+  const { session, members, history, unreadChangeBy } = room;
   const own = members.find((member) => member.own);
   const route = routeOf(
     rooms?.find((each) => each.session === session),
     routes,
   );
-  const nameOf = (leaf: string): string => {
-    const member = members.find(({ leafId }) => leafId === leaf);
-    // whoever was removed has no name here any more
-    return member ? (known.nameOf(member.identity) ?? shortNpub(member.identity)) : `Device ${leaf.slice(0, 12)}…`;
+  const nameOf = labelsIn(room, known);
+  const authorOf = ({ direction, leaf, author }: AuthoredMessage): string => {
+    if (direction === 'sent' || (own && author === own.identity)) return 'You';
+    return author ? nameOf(author) : `Device ${leaf.slice(0, 12)}…`;
   };
+  const changedBy = members.find(({ leafId }) => leafId === unreadChangeBy);
   const button = (label: string, press: () => void) => (
     <button type="button" disabled={isBusy} onClick={press}>
       {label}
@@ -35,12 +37,13 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
   return (
     <>
       {phaseText(room.phase) && <p class="hint">{phaseText(room.phase)}</p>}
+      {changedBy && <p class="hint">{unreadChangeText(nameOf(changedBy.identity))}</p>}
       <ul class="rows" aria-label="Messages">
-        {history.map(({ id, direction, leaf, body }) => (
-          <li key={id} class="setting">
-            <p dir="auto">{textOf(body)}</p>
+        {history.map((message) => (
+          <li key={message.id} class="setting">
+            <p dir="auto">{textOf(message.body)}</p>
             <p class="hint" dir="auto">
-              {direction === 'sent' ? 'You' : nameOf(leaf)}
+              {authorOf(message)}
             </p>
           </li>
         ))}
@@ -59,7 +62,7 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
       >
         <Input name="mlsMessage" label="Message" maxLength={4096} />
       </GroupForm>
-      <Members room={room} known={known} model={model} />
+      {members.length > 0 && <Members room={room} label={nameOf} model={model} />}
       {own && (
         <div class="folded-body">
           <p class="hint">
@@ -74,7 +77,19 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
   );
 }
 
-function Members({ room: { members, adminRoles }, known, model: { isBusy, actions } }: RoomPageProps) {
+/** The names of present and former members, as the reader knows them. */
+function labelsIn({ members, history }: RoomView, { nameOf, inRooms }: RoomPageProps['known']): PersonLabel {
+  const identities = new Set([
+    ...members.map(({ identity }) => identity),
+    ...history.flatMap((each) => each.author ?? []),
+  ]);
+  const people = Array.from(identities, (participant) => ({ participant, name: nameOf(participant) }));
+  return labelPeople(people, undefined, inRooms.known);
+}
+
+type MembersProps = Pick<RoomPageProps, 'model' | 'room'> & { readonly label: PersonLabel };
+
+function Members({ room: { members, adminRoles }, label, model: { isBusy, actions } }: MembersProps) {
   const isAdmin = (leafId: string) => adminRoles?.adminLeafIds.includes(leafId) === true;
   return (
     <ul class="rows" aria-label="Members">
@@ -82,11 +97,11 @@ function Members({ room: { members, adminRoles }, known, model: { isBusy, action
         <li key={leafId} class="setting">
           <div>
             <p>
-              <bdi>{known.nameOf(identity) ?? shortNpub(identity)}</bdi>
+              <bdi>{label(identity)}</bdi>
               {own && ' (you)'}
             </p>
             <p class="hint">
-              {known.nameOf(identity) && `${shortNpub(identity)} · `}
+              {!label(identity).includes(shortNpub(identity)) && `${shortNpub(identity)} · `}
               {isAdmin(leafId) ? 'Admin device' : 'Device'} {leafId.slice(0, 12)}…{pending && ', not told yet'}
             </p>
           </div>

@@ -115,6 +115,9 @@ const asked = (title: string, message: string, danger = false): Question => ({
   danger,
 });
 
+const LEAVES_GROUPS =
+  'This device then leaves all private groups. An admin of each group has to invite it again, so first make another device an admin where this one is the only admin.';
+
 /** What is asked before something is done. */
 export const QUESTIONS = {
   newDevice: asked(
@@ -127,26 +130,31 @@ export const QUESTIONS = {
   ),
   renewDevice: asked(
     'Renew device credential',
-    'This device’s credential ends soon. Renew it for up to 30 days, signed by this account. The device and its permissions stay.',
+    'This device’s credential ends soon, or is not valid at this time. Renew it for up to 30 days, signed by this account. The device and its permissions stay.',
   ),
   replaceDevice: (device: string) =>
     asked(
       'Replace MLS device',
-      `Retire device ${device} and create a new device with a 30-day credential. Its old signing permissions will not transfer.`,
+      `Retire device ${device} and create a new device with a 30-day credential. Its old signing permissions will not transfer.
+
+${LEAVES_GROUPS}`,
       true,
     ),
   revokeDevice: (credentialId: string) =>
     asked(
       'Revoke device credential',
-      `Revoke this credential: ${credentialId}. This device will no longer sign MLS requests.`,
+      `Revoke this credential: ${credentialId}. This device will no longer sign MLS requests.
+
+${LEAVES_GROUPS}`,
       true,
     ),
   allow: (scope: SigningScope) => asked('Allow MLS signing?', scopeText(scope)),
   withdraw: (scope: SigningScope) => asked('Withdraw permission', scopeText(scope), true),
   clear: {
     title: 'Clear this account’s MLS keys?',
-    message:
-      'This destroys local MLS messages and keys for this installation. It cannot be undone. The keeper may need to retire its subject on Yarnel before you can prepare a replacement.',
+    message: `This destroys local MLS messages and keys for this installation. It cannot be undone. The keeper may need to retire its subject on Yarnel before you can prepare a replacement.
+
+${LEAVES_GROUPS}`,
     confirmLabel: 'Clear MLS keys',
     danger: true,
   },

@@ -54,7 +54,11 @@ export async function settleSlot(group: Group, envelope: Uint8Array, now: number
     return { group: nextAttempt({ ...group, state: taken.state }), isAccepted: false, events };
   }
   if (taken.state.groupActiveState.kind !== 'active') {
-    return { group: null, isAccepted: true, events: [{ type: 'Removed' }] };
+    return {
+      group: null,
+      isAccepted: true,
+      events: [{ type: 'Removed' }, ...[...byLeafId(state).values()].map(memberRemoved)],
+    };
   }
   const next = await enterEpoch(group, taken.state, now);
   const events = whoChanged(state, next.state);
@@ -151,15 +155,24 @@ function withBinding(state: ClientState, binding: Uint8Array, now: number): Clie
 
 function whoChanged(before: ClientState, after: ClientState): readonly GroupEvent[] {
   const [old, present] = [byLeafId(before), byLeafId(after)];
-  const added = [...present.values()].filter(({ leafId }) => !old.has(leafId));
-  const removed = [...old.keys()].filter((leafId) => !present.has(leafId));
+  // one commit may remove a member and give their leaf id to a newcomer
+  const notIn = (members: typeof old) => (binding: LeafBinding) =>
+    members.get(binding.leafId)?.device !== binding.device;
+  const added = [...present.values()].filter(notIn(old));
+  const removed = [...old.values()].filter(notIn(present));
   return [
     ...added.map(({ leafId, device, credential }): GroupEvent => {
       return { type: 'MemberAdded', leafId, identity: credential.pubkey, device };
     }),
-    ...removed.map((leafId): GroupEvent => ({ type: 'MemberRemoved', leafId })),
+    ...removed.map(memberRemoved),
   ];
 }
+
+const memberRemoved = ({ leafId, credential }: LeafBinding): GroupEvent => ({
+  type: 'MemberRemoved',
+  leafId,
+  identity: credential.pubkey,
+});
 
 const byLeafId = ({ ratchetTree }: ClientState): ReadonlyMap<string, LeafBinding> =>
   new Map(Array.from(leavesOf(ratchetTree).values(), (binding) => [binding.leafId, binding]));

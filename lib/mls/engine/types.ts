@@ -368,7 +368,8 @@ export type GroupEvent =
   | { readonly type: 'Message'; readonly leafId: string; readonly epoch: bigint; readonly body: Uint8Array }
   | { readonly type: 'Joined' | 'Removed' }
   | { readonly type: 'MemberAdded'; readonly leafId: string; readonly identity: string; readonly device: string }
-  | { readonly type: 'MemberRemoved'; readonly leafId: string }
+  /** Comes for every member when this device itself was removed. */
+  | { readonly type: 'MemberRemoved'; readonly leafId: string; readonly identity: string }
   /** This device could not read a change that this member was allowed to make. The others may have followed it out of this epoch. */
   | { readonly type: 'ChangeUnread'; readonly leafId: string; readonly epoch: bigint }
   /** This device's own change holds from this epoch on. */

@@ -4,9 +4,10 @@ import { createRoomDriving } from './drive.ts';
 import { createRoomInvitations, type RoomInvitations } from './invitations.ts';
 import { createRoomProcessing } from './process.ts';
 import { createRoomReading, type RoomReading } from './read.ts';
+import { createRoomRenaming, type RoomRenaming } from './rename.ts';
 import { createRoomCalls, type DriverNeeds } from './room-calls.ts';
 import { createRoomSending, type RoomSending } from './send.ts';
-import type { DrivenRooms } from './types.ts';
+import type { DrivenRooms, DriverOutcome } from './types.ts';
 import { createRoomUpdating, type RoomUpdating } from './update.ts';
 
 /**
@@ -19,9 +20,12 @@ export interface MlsRoomDriver
     RoomReading,
     RoomCreation,
     RoomSending,
+    RoomRenaming,
     RoomUpdating,
     RoomInvitations,
     AdminActions {
+  /** Joins a group without named admins. Every build that has private groups refuses that. */
+  join(): Promise<DriverOutcome<never>>;
   /** Every call that is under way ends as "stale". Later ones are not concerned. */
   invalidate(): void;
 }
@@ -29,7 +33,8 @@ export interface MlsRoomDriver
 export function createMlsRoomDriver(needs: DriverNeeds): MlsRoomDriver {
   const rooms = createRoomCalls(needs);
   const { create } = createRoomCreation(rooms);
-  const { read, driverState, confirmTransport } = createRoomReading(rooms);
+  const { read, groupId, findJoin, driverState, confirmTransport } = createRoomReading(rooms);
+  const { rename } = createRoomRenaming(rooms);
   const { send } = createRoomSending(rooms);
   const { drive } = createRoomDriving(rooms);
   const { process } = createRoomProcessing(rooms);
@@ -40,7 +45,11 @@ export function createMlsRoomDriver(needs: DriverNeeds): MlsRoomDriver {
   return {
     invalidate: rooms.invalidate,
     create,
+    join: async () => ({ state: 'refused', reason: 'wrong-profile' }),
     read,
+    groupId,
+    findJoin,
+    rename,
     driverState,
     confirmTransport,
     send,

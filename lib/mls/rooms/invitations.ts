@@ -10,8 +10,8 @@ import { adoptRoom } from './adopt-room.ts';
 import { isRoomName } from './fields.ts';
 import { granted, type RoomCall, type RoomCalls, withValue } from './room-calls.ts';
 import { MlsRoomError, mustHold } from './room-error.ts';
-import { listMlsRooms, readMlsRoom } from './room-list.ts';
-import { withIssued } from './room-record.ts';
+import { findMlsRoom } from './room-list.ts';
+import { type MlsRoomRecord, withIssued } from './room-record.ts';
 import { readWitnessed } from './session-table.ts';
 import type { AskInvitation } from './sign-invitation.ts';
 import type { DriverOutcome, RoomCustody, StepReport } from './types.ts';
@@ -128,13 +128,8 @@ export function createRoomInvitations(rooms: RoomCalls): RoomInvitations {
 
   /** The group that this person has joined by an invitation. */
   async function adoptedBy(call: RoomCall, context: string): Promise<string | null> {
-    const found = await readWitnessed(rooms.coordinator, call, async (view) => {
-      for (const session of await listMlsRooms(view)) {
-        if ((await readMlsRoom(view, session)).invitation?.context === context) return session;
-      }
-      return null;
-    });
-    if (found.state === 'active') return found.value;
+    const found = await readWitnessed(rooms.coordinator, call, (view) => findMlsRoom(view, isOf(context)));
+    if (found.state === 'active') return found.value?.session ?? null;
     throw new Ended(found);
   }
 
@@ -176,10 +171,7 @@ export function createRoomInvitations(rooms: RoomCalls): RoomInvitations {
           join: { operation: digest, adderRz, introductionBox, counter: '0', expiresAt: context.expiresAt },
         },
         async (turn) => {
-          for (const session of await listMlsRooms(turn)) {
-            const { invitation } = await readMlsRoom(turn, session);
-            mustHold(invitation?.context !== digest, 'invitation-already-adopted');
-          }
+          mustHold(!(await findMlsRoom(turn, isOf(digest))), 'invitation-already-adopted');
         },
       );
     } finally {
@@ -205,14 +197,15 @@ export function createRoomInvitations(rooms: RoomCalls): RoomInvitations {
           const method = 'signAdminInvitationV2/1';
           const asked = { v: 1, method, session: id, operation, body: toBase64(body), digest } as const;
           const signing = { ...asked, expires_at: request.expiresAt };
-          const reply = granted(await rooms.invitationSigning.signAdminInvitationV2(custody.vault, signing, approve));
-          const { signature } = granted(rooms.invitationSigning.acceptAdminInvitationReply(signing, reply));
+          const { signAdminInvitationV2, checkAdminInvitationReply } = rooms.invitationSigning;
+          const reply = granted(await signAdminInvitationV2(custody.vault, signing, approve));
 
           const { invitationId } = request.context;
           const issued = await rooms.step(call, id, {
-            async take({ session }) {
+            async take({ session }, view) {
               // another window went on while the person was asked
               if (session.generation !== generation) throw pending('stale');
+              const { signature } = granted(await checkAdminInvitationReply(view, custody.vault, signing, reply));
               return session.completeAdminInvitation(now(), request, signature);
             },
             keep: (record, session) =>
@@ -290,6 +283,11 @@ export function createRoomInvitations(rooms: RoomCalls): RoomInvitations {
       }),
   };
 }
+
+const isOf =
+  (context: string) =>
+  ({ invitation }: MlsRoomRecord): boolean =>
+    invitation?.context === context;
 
 async function withSecret<T>(
   agree: AgreeOnKey,

@@ -1,7 +1,8 @@
 import type { AdminRoles, GroupMember, Phase } from '../engine/types.ts';
+import { formerMembersOf } from './former-members.ts';
 import type { RoomCalls } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
-import { listMlsRooms, readMlsRoom } from './room-list.ts';
+import { findMlsRoom, listMlsRooms, readMlsRoom } from './room-list.ts';
 import { installationOf, type MlsRoomRecord, messagesOf, type RoomMessage } from './room-record.ts';
 import { readWitnessed } from './session-table.ts';
 import type { DrivenRooms, DriverOutcome, RoomCustody } from './types.ts';
@@ -18,7 +19,7 @@ export type RoomView = {
   /** Null while this device is not in the group. */
   readonly adminRoles: AdminRoles | null;
   readonly join: MlsRoomRecord['join'] | null;
-  readonly history: readonly RoomMessage[];
+  readonly history: readonly AuthoredMessage[];
   /**
    * The leaf of the member whose change this device could not read. The others may have followed it, and then hear this device no more. Null
    * again once this device has heard another one, or has followed a later change.
@@ -28,9 +29,18 @@ export type RoomView = {
   readonly waiting: number;
 };
 
+/** The author is null when this device does not know who held the leaf. */
+export type AuthoredMessage = RoomMessage & { readonly author: string | null };
+
 export interface RoomReading extends Pick<DrivenRooms, 'driverState' | 'confirmTransport'> {
   /** Reads a group, also for a device that may no longer sign. */
   read(custody: RoomCustody, session: string): Promise<DriverOutcome<RoomView>>;
+  groupId(custody: RoomCustody, session: string): Promise<DriverOutcome<string>>;
+  /**
+   * The session of the group that this device has joined by that operation: for an invitation, the digest of its context. Null when there
+   * is none.
+   */
+  findJoin(custody: RoomCustody, operation: string): Promise<DriverOutcome<string | null>>;
 }
 
 export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
@@ -38,6 +48,10 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
     rooms.call(custody, (call) =>
       rooms.look(call, id, async ({ session, record }, view) => {
         const { generation, phase, members, outbox } = session;
+        const authors = new Map([
+          ...(await formerMembersOf(view, id)),
+          ...members.map(({ leafId, identity }) => [leafId, identity] as const),
+        ]);
         return {
           name: record.name,
           session: id,
@@ -47,10 +61,24 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
           members,
           adminRoles: phase.type === 'Active' ? session.getCurrentAdminRolesV1() : null,
           join: record.join ?? null,
-          history: messagesOf(record),
+          history: messagesOf(record).map((message) => ({ ...message, author: authors.get(message.leaf) ?? null })),
           unreadChangeBy: await unreadChangeIn(view, id),
           waiting: outbox.length,
         };
+      }),
+    ),
+
+  groupId: (custody, id) => rooms.call(custody, (call) => rooms.look(call, id, ({ session }) => session.groupId)),
+
+  findJoin: (custody, operation) =>
+    rooms.call(custody, (call) =>
+      readWitnessed(rooms.coordinator, call, async (view) => {
+        const found = await findMlsRoom(view, ({ join }) => join?.operation === operation);
+        if (!found) return null;
+        const { device, credentialId, rendezvousKey } = found.binding;
+        mustHold(rendezvousKey === custody.rendezvousKey, 'stale-device');
+        await rooms.mustBeRoomDevice(call, view, { device, credentialId });
+        return found.session;
       }),
     ),
 

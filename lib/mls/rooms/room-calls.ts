@@ -15,6 +15,7 @@ import type { AskConsent } from '../vault/consent.ts';
 import type { CoordinatedVault, RoomDevice } from '../vault/vault.ts';
 import type { VaultDevice } from '../vault/vault-record.ts';
 import type { VaultResult } from '../vault/vault-result.ts';
+import { noteFormerMembers } from './former-members.ts';
 import { type AnchorStorage, restartClassOf } from './local-anchor.ts';
 import { followAdds } from './pending-adds.ts';
 import { MlsRoomError, mustHold } from './room-error.ts';
@@ -177,7 +178,10 @@ export function createRoomCalls(needs: DriverNeeds): RoomCalls {
         },
         async keep(session, turn, step) {
           generation = session.generation;
-          if (room) await writeMlsRoom(turn, keep(followStep(room.record, session, step, envelope), session, step));
+          if (!room) return;
+          const record = keep(followStep(room.record, session, step, envelope), session, step);
+          await writeMlsRoom(turn, record);
+          await noteFormerMembers(turn, record, step.events);
           await keepBeside?.(turn, step);
         },
       });

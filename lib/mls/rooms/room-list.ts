@@ -38,6 +38,18 @@ export async function readMlsRoom(view: PersonaView, session: string): Promise<M
   return record;
 }
 
+/** Null when no group of this person is meant. */
+export async function findMlsRoom(
+  view: PersonaView,
+  isMeant: (record: MlsRoomRecord) => boolean,
+): Promise<MlsRoomRecord | null> {
+  for (const session of await listMlsRooms(view)) {
+    const record = await readMlsRoom(view, session);
+    if (isMeant(record)) return record;
+  }
+  return null;
+}
+
 const damaged = () => new InvalidVaultError('Invalid MLS room record');
 
 export async function writeMlsRoom(turn: PersonaTransaction, record: MlsRoomRecord): Promise<void> {

@@ -1,4 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { fromBinary, fromHex, toBase64, toHex } from '../../crypto/bytes.ts';
+import { CanonicalReader } from '../formats/canonical-reader.ts';
+import { encodeCanonical, fields } from '../formats/canonical-writer.ts';
+import { invitationAuthorizationDigest } from '../formats/invitation-context.ts';
+import { addMlsRoom, readMlsRoom, writeMlsRoom } from './room-list.ts';
 import { createWorld } from './rooms-fixture.ts';
 import type { InvitationPrompt, InvitationSignRequest } from './sign-invitation.ts';
 
@@ -73,4 +78,65 @@ test('only invitations to a group of this device are signed, and only in time', 
   await clock.pass(601_000);
   expect(await sign(good)).toEqual(refused('expired'));
   expect(asked).toHaveLength(1);
+});
+
+test('a group in which every member may invite has invitations of its own, which count while the group is as they say', async () => {
+  const { ann, asked, issue, sign } = await setUp();
+  const { coordinator, persona, custody, rendezvousKey, device, invitationSigning } = ann;
+  const admins = await issue();
+  const session = id('7');
+  async function inTurn<T>(work: Parameters<typeof coordinator.transact<T>>[1]): Promise<T> {
+    const done = await coordinator.transact(persona, work, () => true);
+    if (done.state === 'active') return done.value;
+    throw new Error(done.state);
+  }
+  const room = await inTurn(async (turn) => {
+    const { invitation, profile: _, ...rest } = await readMlsRoom(turn, ann.session);
+    if (!invitation) throw new Error('The group has no invitations.');
+    const { adminSetCommitment: __, ...plain } = invitation;
+    const made = { ...rest, session, profile: 'Invitation1', invitation: plain } as const;
+    await addMlsRoom(turn, made);
+    return made;
+  });
+  const { binding, invitation } = room;
+
+  const authorization = new CanonicalReader(fromBinary(atob(admins.body)));
+  authorization.map(3);
+  authorization.field(1).uint();
+  authorization.field(2).bytesUpTo(1024);
+  const signedBinding = authorization.field(3).bytesUpTo(8192);
+  const inviter = [id('4'), persona, device, rendezvousKey];
+  const group = [invitation.groupId, binding.homeBox, binding.installation ?? '', binding.homeBox];
+  const keys = [...inviter, id('1'), id('2'), id('3'), ...group].map(fromHex);
+  const expiresAt = admins.expires_at + 60;
+  const context = encodeCanonical(fields(1, 'Quimsel/invitation/1', 1, ...keys, fields(1), expiresAt));
+  const body = encodeCanonical(fields(1, context, signedBinding));
+  const request: InvitationSignRequest = {
+    ...admins,
+    method: 'signInvitationV1/1',
+    session,
+    operation: id('5'),
+    body: toBase64(body),
+    digest: toHex(invitationAuthorizationDigest(body)),
+  };
+
+  const { signInvitationV1, acceptInvitationReply, checkInvitationReply } = invitationSigning;
+  const ask = async (prompt: InvitationPrompt) => {
+    asked.push(prompt);
+    return 'approve' as const;
+  };
+  const signed = await signInvitationV1(custody().vault, request, ask);
+  if (!signed.ok) throw new Error(signed.refusal);
+  expect(asked.at(-1)).toMatchObject({ method: 'signInvitationV1/1', context: { joinerPersona: id('1') } });
+  expect(acceptInvitationReply(request, signed.value)).toEqual(signed);
+  const check = () => inTurn((turn) => checkInvitationReply(turn, custody().vault, request, signed.value));
+  expect(await check()).toEqual(signed);
+
+  // neither version signs for the other's groups
+  expect(await sign(request)).toEqual(refused('malformed'));
+  const elsewhere = { ...request, session: ann.session, operation: id('6') };
+  expect(await signInvitationV1(custody().vault, elsewhere, ask)).toEqual(refused('unauthorised'));
+
+  await inTurn((turn) => writeMlsRoom(turn, { ...room, invitation: { ...invitation, groupId: id('9') } }));
+  expect(await check()).toEqual(refused('stale'));
 });

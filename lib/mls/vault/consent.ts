@@ -1,5 +1,5 @@
 import { isHexKey } from '../../check.ts';
-import { type RecordAccess, type VaultContext, withUsableDevice } from './record-access.ts';
+import { type VaultAccess, type VaultContext, withUsableDevice } from './record-access.ts';
 import {
   type ConsentPolicy,
   isSameScope,
@@ -22,7 +22,7 @@ export interface Consent {
   revokeCredential(context: VaultContext, credentialId: string): Promise<VaultResult<void>>;
 }
 
-export function createConsent(access: RecordAccess, now: () => number): Consent {
+export function createConsent(access: VaultAccess, now: () => number): Consent {
   return {
     async approve(context, given) {
       const scope = readScope(given, context);

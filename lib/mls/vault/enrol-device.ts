@@ -3,7 +3,7 @@ import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
 import type { EventSigner, NostrEvent } from '../../nostr/event.ts';
 import { issuePersonCredential } from '../../room/credentials/person-credential.ts';
 import { checkPersonCredential } from '../formats/person-credential.ts';
-import type { RecordAccess, VaultContext } from './record-access.ts';
+import type { VaultAccess, VaultContext } from './record-access.ts';
 import {
   type DeviceCustody,
   MOST_RETIRED,
@@ -29,7 +29,7 @@ export interface Enrolment {
 
 type Vouched = Pick<DeviceCustody, 'credential' | 'credentialId' | 'credentialExpiresAt'>;
 
-export function createEnrolment(access: RecordAccess, now: () => number): Enrolment {
+export function createEnrolment(access: VaultAccess, now: () => number): Enrolment {
   async function vouch(
     { persona, current }: VaultContext,
     identity: EventSigner,

@@ -33,22 +33,28 @@ export type VaultNeeds = {
   readonly signal: RevisionSignal;
 };
 
-type RecordTurn = {
+export type RecordTurn = {
   readonly installation: string;
-  /** The person's other objects, as they are in this turn. */
-  readonly view: PersonaTransaction;
   write(record: TypedVaultRecord): Promise<void>;
 };
+
+/** `view` has the person's other objects, as they are in this turn. */
+type PersonaTurn = RecordTurn & { readonly view: PersonaTransaction };
 
 /** A step on the record as the witness confirms it. The device's secret key is wiped when the step ends. */
 export type Step<Turn, T> = (record: TypedVaultRecord | null, turn: Turn) => VaultResult<T> | Promise<VaultResult<T>>;
 
-export interface RecordAccess {
+/** The way to the record, wherever it is kept. */
+export interface VaultAccess {
   context(principal: string, persona: string, owner: Owner): VaultContext;
   /** Ends every other context, in every window. Null when this context has ended itself. */
   renew(context: VaultContext): VaultContext | null;
-  /** Runs a step after the witness has confirmed the record. */
   transact<T>(context: VaultContext, step: Step<RecordTurn, T>): Promise<VaultResult<T>>;
+}
+
+export interface RecordAccess extends VaultAccess {
+  /** Runs a step after the witness has confirmed the record. */
+  transact<T>(context: VaultContext, step: Step<PersonaTurn, T>): Promise<VaultResult<T>>;
   /** Runs a step without asking the witness. Gives "witness-pending" until another call has asked it. */
   readConfirmed<T>(context: VaultContext, step: Step<null, T>): Promise<VaultResult<T>>;
 }
@@ -58,7 +64,8 @@ const RECORD_ID = toHex(utf8('quendle.typed-vault.v1'));
 /** Reasons after which the vault can never be used again. */
 const LOST: readonly string[] = ['seal-lost', 'missing-record', 'invalid'];
 
-export function createRecordAccess({ coordinator, signal }: Omit<VaultNeeds, 'now'>): RecordAccess {
+/** Makes the contexts of one vault object. */
+export function createContexts(signal: RevisionSignal): VaultAccess['context'] {
   const names = new WeakMap<Owner, string>();
 
   function revisionOf(owner: Owner): string {
@@ -67,11 +74,15 @@ export function createRecordAccess({ coordinator, signal }: Omit<VaultNeeds, 'no
     return `${name}:${signal.current()}`;
   }
 
-  function context(principal: string, persona: string, owner: Owner): VaultContext {
+  return (principal, persona, owner) => {
     const revision = revisionOf(owner);
     const current = () => owner.current() && revisionOf(owner) === revision;
     return Object.freeze({ principal, persona, owner, revision, current });
-  }
+  };
+}
+
+export function createRecordAccess({ coordinator, signal }: Omit<VaultNeeds, 'now'>): RecordAccess {
+  const context = createContexts(signal);
 
   async function run<T>(
     { principal, persona, current }: VaultContext,
@@ -139,7 +150,7 @@ export async function withRecord<T>(
   }
 }
 
-const recordTurn = (turn: PersonaTransaction, persona: string): RecordTurn => ({
+const recordTurn = (turn: PersonaTransaction, persona: string): PersonaTurn => ({
   installation: turn.installation,
   view: turn,
   async write(record) {

@@ -5,7 +5,7 @@ import { verifyDigest } from '../../crypto/nostr-keys.ts';
 import { checkLeafBinding, leafBindingDigest, parseLeafBinding } from '../formats/leaf-binding.ts';
 import { type AskConsent, isApproved, isConsented } from './consent.ts';
 import { createPendingReplies } from './pending-replies.ts';
-import { type RecordAccess, type VaultContext, withUsableDevice } from './record-access.ts';
+import { type VaultAccess, type VaultContext, withUsableDevice } from './record-access.ts';
 import {
   decodeBody,
   entryFor,
@@ -59,7 +59,7 @@ const REQUEST_FIELDS = ['v', 'operation', 'body', 'digest', 'expires_at'];
 /** The longest body: that of the longest binding in base64. */
 const LONGEST_BODY = 10_836;
 
-export function createLeafBindingSigning(access: RecordAccess, now: () => number): LeafBindingSigning {
+export function createLeafBindingSigning(access: VaultAccess, now: () => number): LeafBindingSigning {
   const replies = createPendingReplies<LeafBindingSignature>(now);
 
   return {

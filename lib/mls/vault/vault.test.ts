@@ -28,7 +28,7 @@ test('a device is made once, and replaced only by a caller who has seen it', asy
   if (!first.ok) throw new Error(first.refusal);
   expect(await vault.overview(context())).toEqual({
     ok: true,
-    value: { device: first.value, approved: [], revoked: false },
+    value: { device: first.value, approved: [], revoked: false, isValidNow: true },
   });
   await vault.approve(context(), scopeFor(first.value.device));
   signEvent.mockClear();

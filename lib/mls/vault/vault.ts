@@ -2,6 +2,7 @@ import { isHexKey } from '../../check.ts';
 import type { Owner } from '../../flow/attempt.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { ConfirmedState, PersonaView } from '../custody/types.ts';
+import { checkPersonCredential } from '../formats/person-credential.ts';
 import { type Consent, createConsent, isApproved } from './consent.ts';
 import { createEnrolment, type Enrolment, viewOf } from './enrol-device.ts';
 import { createMigration, type Migration } from './migrate-device.ts';
@@ -21,6 +22,8 @@ export type VaultOverview = {
   readonly device: VaultDevice;
   readonly approved: readonly SigningScope[];
   readonly revoked: boolean;
+  /** Whether other members take the person's credential for the device at this time: a wrong clock may have made it for later. */
+  readonly isValidNow: boolean;
 };
 
 /** The device that `checkRoomDevice` looks for, and the home box for which it must be allowed to sign. */
@@ -70,6 +73,7 @@ export function createCoordinatedVault({ coordinator, now, signal }: VaultNeeds)
           device: viewOf(device),
           approved: policy.approved.filter(({ principal }) => principal === context.principal),
           revoked: policy.revoked.includes(device.credentialId),
+          isValidNow: isValidAt(device.credential, now()),
         });
       }),
 
@@ -102,4 +106,13 @@ export function createCoordinatedVault({ coordinator, now, signal }: VaultNeeds)
       return coordinator.clear(context.persona, renewed.current, installation);
     },
   };
+}
+
+function isValidAt(credential: NostrEvent, now: number): boolean {
+  try {
+    checkPersonCredential(credential, { now, revoked: [] });
+    return true;
+  } catch {
+    return false;
+  }
 }

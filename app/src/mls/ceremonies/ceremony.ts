@@ -60,11 +60,18 @@ export async function ownDevice({ groups, context }: Ceremony): Promise<VaultDev
   throw new Refusal(found.refusal === 'unauthorised' ? HOLDS.noDevice : refusedReason(found.refusal));
 }
 
-/** Everything is asked of the home server in the name of this operation, and nothing is under way any more when that has ended. */
 export async function connectHome(ceremony: Ceremony, routeId: string): Promise<Home> {
-  const { groups, operation, context, consent, link } = ceremony;
-  if (!routeId) throw new Refusal(HOLDS.noRoute);
   const device = await ownDevice(ceremony);
+  const { client, box } = await openHome(ceremony, routeId);
+  return { client, box, installation: await installationOf(client), device };
+}
+
+/** Everything is asked of the home server in the name of this operation, and nothing is under way any more when that has ended. */
+export async function openHome(
+  { groups, operation, context, consent, link }: Ceremony,
+  routeId: string,
+): Promise<Pick<Home, 'client' | 'box'>> {
+  if (!routeId) throw new Refusal(HOLDS.noRoute);
   await link.resume();
   const route = await link.route(routeId);
   const box = nodeOf(route);
@@ -83,7 +90,7 @@ export async function connectHome(ceremony: Ceremony, routeId: string): Promise<
     client.invalidate();
     return client.settled();
   });
-  return { client, box, installation: await installationOf(client), device };
+  return { client, box };
 }
 
 /** The one that the home server names now. */

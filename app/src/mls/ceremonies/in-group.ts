@@ -14,7 +14,7 @@ async function custodyIn(ceremony: Ceremony, session: string) {
   return custodyOf(ceremony, binding.rendezvousKey);
 }
 
-export const readGroup = async (ceremony: Ceremony, session: string): Promise<RoomView> =>
+export const protectedSnapshot = async (ceremony: Ceremony, session: string): Promise<RoomView> =>
   activeOr(await ceremony.groups.driver.read(await custodyIn(ceremony, session), session));
 
 export async function queueText(ceremony: Ceremony, session: string, text: string): Promise<void> {
@@ -36,8 +36,7 @@ export async function updateLeaf(ceremony: Ceremony, session: string): Promise<v
   if (!seen.ok) throw new Refusal(refusedReason(seen.refusal));
   if (!seen.value) throw new Refusal(HOLDS.noDevice);
   let { credentialExpiresAt } = seen.value.device;
-  // also one that has run out
-  if (credentialExpiresAt < now() + UPDATE_SECONDS) {
+  if (!seen.value.isValidNow || credentialExpiresAt < now() + UPDATE_SECONDS) {
     const renewed = await vault.renew(context(), signer).finally(tellOthers);
     if (!renewed.ok) throw new Refusal(refusedReason(renewed.refusal));
     credentialExpiresAt = renewed.value.credentialExpiresAt;
