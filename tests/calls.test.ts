@@ -169,6 +169,27 @@ test('with text of any size, a small window shows the call and the room’s name
   }
 });
 
+test('a caller who writes goes on writing when the pictures of another one come', async () => {
+  const [ann, ben] = await Promise.all([person(), person()]);
+  await ann.startsRoom('Ann', 'Choir');
+  await ben.joins(await ann.invites(), 'Ben');
+  await ann.clicks('Start call');
+  await ben.clicks('Join call');
+  await ben.sees('On the call with Ann.');
+  // a small window with large text has no room for both
+  const size = { width: 900, height: 640, deviceScaleFactor: 1, mobile: false };
+  await ann.shell.page().send('Emulation.setDeviceMetricsOverride', size);
+  await ann.evaluate(`void (document.documentElement.style.fontSize = '150%')`);
+  await ann.fills('Message', 'Who has ');
+  await ben.clicks('Camera');
+  await expect.poll(() => ann.evaluate('document.documentElement.dataset.callPane')).toBe('live');
+  await ann.types('the notes?');
+  await ann.clicks('Send');
+  await ben.sees('Who has the notes?');
+  await ann.clicks('Return');
+  await expect.poll(() => picturesOf(ann)).toBe(1);
+});
+
 test('a caller whose program was killed is on the call again at one press', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-call-'));
   onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));

@@ -263,7 +263,8 @@ export function showCall(
       if (place === chatPlace) return;
       chatPlace = place;
       chat?.end();
-      const needs = { root, session, onChange: redraw };
+      const isWriting = workspace.querySelector('.composer textarea:focus:not(:placeholder-shown)') !== null;
+      const needs = { root, session, isWriting, onChange: redraw };
       if (place === 'beside') chat = openChatBeside({ ...needs, store });
       else chat = place && openChatInstead(needs);
     }

@@ -1,6 +1,12 @@
 import { createLife, type Life } from '../../../lib/flow/life.ts';
 import type { OpenRoom } from './open-room.ts';
 
+/** Where the person looks: at the rooms, or at settings, people or boards. */
+const placeIn = (document: Document) => document.getElementById('shell')?.dataset.destination ?? 'chats';
+
+export const isInSight = (room: OpenRoom): boolean =>
+  room.page.stage.shown === room && placeIn(room.page.window.document) === 'chats';
+
 /**
  * Runs `show` each time that the room itself comes into sight: it is on screen, and neither settings, people nor boards stand in
  * front of it. What `show` registers ends as the person turns from the room.
@@ -24,7 +30,7 @@ export function whileInSight(room: OpenRoom, show: (inSight: Life) => void): voi
     const onPlace = ({ detail }: DocumentEventMap['shell:destination']) => follow(detail.destination);
     document.addEventListener('shell:destination', onPlace, { signal: shown.signal });
     shown.onClose(end);
-    follow(document.getElementById('shell')?.dataset.destination ?? 'chats');
+    follow(placeIn(document));
   });
 }
 

@@ -17,10 +17,12 @@ export type CallChat = {
 export type CallChatNeeds = {
   readonly root: HTMLElement;
   readonly session: Pick<RoomSession, 'participant' | 'participants' | 'chat'>;
+  /** The person is in the middle of a message: the chat begins open. */
+  readonly isWriting: boolean;
   onChange(): void;
 };
 
-type OpenChatNeeds = Omit<CallChatNeeds, 'root'> & {
+type OpenChatNeeds = Omit<CallChatNeeds, 'root' | 'isWriting'> & {
   readonly isOpen: boolean;
   show(isOpen: boolean): void;
 };
@@ -49,11 +51,11 @@ export function followCallChat({ session, onChange, show, ...begin }: OpenChatNe
 }
 
 /** On a phone the call or the chat fills the room, and one press leads from one to the other. */
-export function openChatInstead({ root, session, onChange }: CallChatNeeds): CallChat {
+export function openChatInstead({ root, session, isWriting, onChange }: CallChatNeeds): CallChat {
   const chat = followCallChat({
     session,
     onChange,
-    isOpen: false,
+    isOpen: isWriting,
     show(isOpen) {
       root.dataset.mobileView = isOpen ? 'chat' : 'call';
     },

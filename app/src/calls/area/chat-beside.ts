@@ -15,6 +15,7 @@ export function openChatBeside({
   root,
   store,
   session,
+  isWriting,
   onChange,
 }: CallChatNeeds & { readonly store: KeyValueStore }): CallChat {
   const choice = keptChoice(store, 'quendle.call-chat-panel', ['open', 'closed']);
@@ -26,7 +27,7 @@ export function openChatBeside({
   const chat = followCallChat({
     session,
     onChange,
-    isOpen: choice.read() === 'open',
+    isOpen: isWriting || choice.read() === 'open',
     show(isOpen) {
       root.dataset.callChat = isOpen ? 'open' : 'closed';
     },

@@ -13,6 +13,11 @@ import { createStatusLine } from '../../shell/status-line.ts';
 const { documentElement: root } = document;
 const find = (selector: string) => document.querySelector<HTMLElement>(selector) as HTMLElement;
 
+/** Cards that have just come take no press yet. */
+function endAnimations(): void {
+  for (const animation of document.getAnimations()) animation.cancel();
+}
+
 function isInSight(element: HTMLElement): boolean {
   const { x, y, width, height } = element.getBoundingClientRect();
   return width > 0 && element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
@@ -43,6 +48,7 @@ test.each([
   const isSaid = isInSight(find('#status'));
   for (const id of ['knocks', 'approvals'])
     find(`#${id}`).innerHTML = '<div class="knock"><button>Let in</button></div>';
+  endAnimations();
   const found = ['#knocks button', '#approvals button', '#status'].map((each) => isInSight(find(each)));
   expect([isSaid, ...found]).toEqual([true, true, true, true]);
 });
@@ -60,7 +66,10 @@ test.each([
     find('#callDock').innerHTML =
       '<h3 id="callDockText">On a call</h3><div class="dock-buttons"><button>End</button></div>';
     find('#callElsewhere').innerHTML = '<section class="call-ring in-call"><button>Join call</button></section>';
+    // the places of the program
+    find('.rail').style.height = '4rem';
     find('#shell').dataset.detail = '';
+    endAnimations();
     const seen = ['chats', 'people', 'boards', 'settings'].map((destination) => {
       find('#shell').dataset.destination = destination;
       say({ kind: 'done', text: 'Microphone off' });
@@ -73,3 +82,15 @@ test.each([
     expect(seen).toEqual([['chats'], people, ['boards'], ['settings']]);
   },
 );
+
+test('a member who has just let a guest in does not let in the next one by a second press', async () => {
+  find('#knocks').innerHTML = ['Bob', 'Eve']
+    .map((name) => `<div class="knock"><button>${name}</button></div>`)
+    .join('');
+  const last = () => find('.knock:last-child button');
+  expect(isInSight(last())).toBe(false);
+  await expect.poll(() => isInSight(last())).toBe(true);
+  find('.knock').remove();
+  expect(isInSight(last())).toBe(false);
+  await expect.poll(() => isInSight(last())).toBe(true);
+});

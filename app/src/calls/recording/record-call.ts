@@ -69,6 +69,8 @@ export function createCallRecording(room: OpenRoom, needs: CallRecordingNeeds): 
     changes.tell();
     try {
       const file = await kept.finish(session.roomId, work, copy);
+      // a room that is forgotten has taken it along
+      if (!file && !room.current()) return;
       page.showStatus({ kind: 'done', text: stoppedText(file && formatFileSize(file.size), reason) });
     } catch (error) {
       console.error('A recording could not be put into a file:', error);
@@ -84,8 +86,8 @@ export function createCallRecording(room: OpenRoom, needs: CallRecordingNeeds): 
   }
 
   document.addEventListener('visibilitychange', pauseHidden, { signal: room.signal });
-  // the file is there later than the room has closed
-  room.onClose(() => void stop());
+  // the file is there later than the room has closed. At once: a room that is forgotten takes along what is being finished
+  room.signal.addEventListener('abort', () => void stop());
   return {
     get running() {
       return running;

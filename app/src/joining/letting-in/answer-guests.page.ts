@@ -52,6 +52,7 @@ function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Bef
   const [element, elsewhere] = twoPlaces();
   const room = createRoomContext('link', 'Choir');
   const letIn = vi.fn();
+  const say = vi.fn();
   const messages = wrote.map((each, index) => ({ id: `${index}`, sentAt: index, text: 'Hello', ...each }));
   const session = {
     letIn,
@@ -67,7 +68,7 @@ function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Bef
     session,
     person: { records: personInMemory() },
     page: { clock, stage, window },
-    say() {},
+    say,
   };
   const answered = vi.fn();
   const knocked = vi.fn(() => answered);
@@ -81,7 +82,7 @@ function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Bef
     blocked: { has: (participant) => participant === DOT },
   });
   const { tell: asks } = room.unknownGuests;
-  return { clock, element, elsewhere, room, stage, letIn, knocked, answered, asks };
+  return { clock, element, elsewhere, room, stage, say, letIn, knocked, answered, asks };
 }
 
 test('a guest who has the room’s secret without being let in gets newer keys once a member agrees', async () => {
@@ -165,6 +166,20 @@ test('a guest at the door of a room that waits in the dock has a card that names
   await page.getByRole('button', { name: 'Let in' }).click();
   await expect.poll(() => letIn.mock.calls).toEqual([[BOB]]);
   expect(said()).toEqual([undefined, undefined]);
+  stage.show(null);
+});
+
+test('the status line names the card above the conversation only while the member has that in sight', () => {
+  const { stage, say, asks } = openRoomWithUnknown();
+  const shell = document.body.appendChild(document.createElement('div'));
+  shell.id = 'shell';
+  const saidIn = (destination: string, participant: string) => {
+    shell.dataset.destination = destination;
+    asks({ participant, device: 'ab'.repeat(32) });
+    return say.mock.calls.splice(0).length;
+  };
+  expect([saidIn('settings', ANN), saidIn('chats', BOB)]).toEqual([0, 1]);
+  shell.remove();
   stage.show(null);
 });
 

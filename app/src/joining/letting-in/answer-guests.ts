@@ -5,6 +5,7 @@ import type { BlockList } from '../../../../lib/session/session-options.ts';
 import { shortNpub } from '../../account/short-npub.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
+import { isInSight } from '../../open/out-of-sight.ts';
 import type { UnknownGuest } from '../../open/room-context.ts';
 import type { MetInRoom } from '../../people/pane/host.ts';
 import type { ApprovedRooms } from '../../records/approved-rooms.ts';
@@ -59,7 +60,8 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     const guest = introduce(asking);
     const { name } = guest;
     const text = `${name} wants to join. Let them in from the card above the conversation.`;
-    say({ kind: 'progress', text });
+    // elsewhere the card stands over something else, and says it all
+    if (isInSight(room)) say({ kind: 'progress', text });
     const heard = knocked(name);
     const isLetIn = await knocks.ask(guest);
     heard();
