@@ -1,3 +1,4 @@
+import type { Clock } from '../lib/flow/clock.ts';
 import type { Filter, NostrEvent } from '../lib/nostr/event.ts';
 import { RelayPool } from '../lib/nostr/relay-pool.ts';
 import type { FakeClock } from './fake-clock.ts';
@@ -52,7 +53,8 @@ export function createAbsentRelays(clock: FakeClock) {
 
   return {
     relays,
-    connect: (random: () => number) => new RelayPool(URLS, { clock, random, openSocket }),
+    /** The device's own clock may be wrong. */
+    connect: (random: () => number, own: Clock = clock) => new RelayPool(URLS, { clock: own, random, openSocket }),
     bring(event: NostrEvent, to: readonly AbsentRelay[]) {
       for (const relay of to) {
         relay.take(event);

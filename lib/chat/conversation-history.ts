@@ -156,7 +156,7 @@ export function createConversationHistory(
       if (count > 0) needs.onChange();
       return count;
     },
-    readPast: createPastReader(context, { kept: readOlder, show: needs.show }),
+    readPast: createPastReader(context, { kept: readOlder, isWhole: known.isWhole, show: needs.show }),
     keep(event, source, message) {
       const { id = '', epoch } = streams.of(event) ?? {};
       let looked: Promise<boolean> | null = null;

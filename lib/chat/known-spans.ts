@@ -9,6 +9,8 @@ export type KnownSpans = {
   check(pages: KeptPages): void;
   /** The time from which relays may have new events. Null when they have to be asked for everything. */
   newSince(stream: ChatStream, page: KeptPage | undefined, now: Seconds): Seconds | null;
+  /** Whether the archive has everything since then, under all keys. */
+  isWhole(since: Seconds): boolean;
   /** The time from which a relay may have new events that had given everything by `askedAt`. */
   newSinceAnswer(askedAt: Seconds): Seconds;
   /** A message was refused, but may be valid when more is known of the room. So relays have to send it again. */
@@ -61,6 +63,7 @@ export function createKnownSpans(
       }
     },
     newSince: (stream, page, now) => (page ? newSince(spanOf(stream), page, now) : null),
+    isWhole: (since) => streams.list.every((stream) => (spanOf(stream)?.from ?? Number.POSITIVE_INFINITY) <= since),
     newSinceAnswer: (askedAt) => newestFromOthers(streams.list, askedAt) - ASKED_AGAIN_SECONDS,
     leftOut: (stream) => void withLeftOut.add(stream),
     forgetLeftOut: () => withLeftOut.clear(),

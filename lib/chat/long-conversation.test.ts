@@ -162,3 +162,31 @@ test('after a night without a connection, all messages from that time are kept',
   await room.clock.pass(20_000);
   expect(archive.kept.size).toBe(601);
 });
+
+test('a search finds what was said while the device was away for longer than a log goes back', async () => {
+  const room = createRoom();
+  const { clock } = room;
+  const archive = createMemoryArchive();
+  const ben = openLog(room, { writer: createWriter(clock, 3, 'Ben') });
+  const first = openLog(room, { archive });
+  for (const [text, days] of [
+    ['before', 10],
+    ['while away', 40],
+    ['now', 0],
+  ] as const) {
+    await ben.send(text);
+    await clock.pass(5000);
+    first.close();
+    await clock.pass(days * DAY * 1000);
+  }
+  const log = openLog(room, { archive });
+  await clock.pass(60_000);
+  expect(texts(log)).toEqual(['now']);
+  const found: string[] = [];
+  for (let until: number | null | undefined; until !== null; ) {
+    const page = await log.readPast(until);
+    found.push(...page.messages.map(({ text }) => text));
+    until = page.next;
+  }
+  expect(found).toContain('while away');
+});

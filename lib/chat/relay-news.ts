@@ -96,7 +96,12 @@ export function createRelayNews(context: ConversationContext, needs: RelayNewsNe
         void closeGaps(questions, wholeSince);
         needs.onAnswer();
       },
-      { onMostAnswered: needs.onMostAnswered, newSince },
+      {
+        onMostAnswered: needs.onMostAnswered,
+        newSince,
+        // without an archive, relays send everything each time
+        onGap: newSince && (({ since, until }) => void missed.fetch(since, until)),
+      },
     );
     endPrevious(); // only now, so that no event falls between the two subscriptions
   }

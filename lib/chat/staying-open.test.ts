@@ -5,10 +5,10 @@ import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
 import { seeds } from '../../testing/seeds.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
-import { nowSeconds } from '../flow/clock.ts';
+import { type Clock, nowSeconds } from '../flow/clock.ts';
 import type { ArchivePort } from './archive-port.ts';
 import { createConversationLog } from './conversation-log.ts';
-import { type clockAhead, createWriter, DAY, epoch, roomId, texts } from './conversation-log-fixture.ts';
+import { createWriter, DAY, epoch, roomId, texts } from './conversation-log-fixture.ts';
 import { sealChatMessage } from './envelope.ts';
 
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
@@ -31,19 +31,19 @@ function createTalk(random: () => number) {
   }));
   let count = 0;
 
-  function write(to: readonly AbsentRelay[] = world.relays, lateMs = 0): void {
+  function write(to: readonly AbsentRelay[] = world.relays, lateMs = 0, moreAhead = 0): void {
     const { credential, deviceSk, ahead } = people[count % people.length] as (typeof people)[number];
     const text = `${count++}`;
     const who = { credential, participant: credential.pubkey, device: publicKeyOf(deviceSk) };
     const event = sealChatMessage(
-      { ...who, id: text, text, sentAt: nowSeconds(clock) + ahead },
+      { ...who, id: text, text, sentAt: nowSeconds(clock) + ahead + moreAhead },
       { stream: epoch, deviceSk },
     );
     clock.later(() => world.bring(event, to), lateMs);
   }
 
-  function open(archive: ArchivePort, own = clock as Parameters<typeof clockAhead>[0]) {
-    const pool = world.connect(random);
+  function open(archive: ArchivePort, own: Clock = clock) {
+    const pool = world.connect(random, own);
     const log = createConversationLog({ transport: pool, clock: own, archive, roomId, epoch, isMember: () => true });
     const close = () => {
       log.close();
@@ -97,6 +97,43 @@ test.each(seeds(process.env.HISTORY_FIRST_RUN, 15))(
     mine.close();
   },
 );
+
+test('what only one relay has comes as a whole when that relay is back, however few events it returns at once', async () => {
+  const { clock, relays, write, open } = createTalk(seededRandom(1));
+  const { log, close } = open(createMemoryArchive());
+  write();
+  await clock.pass(HOUR_MS);
+  const [first] = relays as [AbsentRelay];
+  first.isAway = true;
+  first.cut();
+  for (let count = 0; count < 3 * first.mostAtOnce; count++) {
+    write([first]);
+    await clock.pass(60_000);
+  }
+  first.isAway = false;
+  await clock.pass(SETTLED_MS);
+  expect(texts(log)).toHaveLength(1 + 3 * first.mostAtOnce);
+  close();
+});
+
+test('once a clock is right that was weeks ahead, a message from another such clock hides nothing', async () => {
+  const { clock, relays, write, open } = createTalk(seededRandom(1));
+  let ahead = 20 * DAY;
+  const { log, close } = open(createMemoryArchive(), { ...clock, nowMs: () => clock.nowMs() + ahead * 1000 });
+  write(relays, 0, 19 * DAY);
+  for (const isRight of [false, true]) {
+    await clock.pass(HOUR_MS);
+    if (isRight) ahead = 0;
+    for (const relay of relays) relay.isAway = true;
+    for (const relay of relays) relay.cut();
+    write();
+    await clock.pass(HOUR_MS);
+    for (const relay of relays) relay.isAway = false;
+  }
+  await clock.pass(SETTLED_MS);
+  expect(texts(log)).toHaveLength(3);
+  close();
+});
 
 test('after a night, a relay sends again what it may have received since, and not the weeks before', async () => {
   const { clock, relays, write, open } = createTalk(seededRandom(1));

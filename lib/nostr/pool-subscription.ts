@@ -19,7 +19,7 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   readonly onStoredEnd: OnStoredEnd | undefined;
   /** Since when the relay has been out of reach, in steady milliseconds. Null while it is connected, or not wanted. */
   awaySince(url: string): number | null;
-} & Pick<PoolSubscriptionTerms, 'wants' | 'onMostAnswered' | 'newSince' | 'onLine'>;
+} & Pick<PoolSubscriptionTerms, 'wants' | 'onMostAnswered' | 'newSince' | 'onGap' | 'onLine'>;
 
 export type PoolSubscriptionTerms = SubscriptionTerms & {
   readonly onLine?: OnLine | undefined;
@@ -159,7 +159,9 @@ export class PoolSubscription {
           },
         );
       },
-      onAnswered: (isWhole) => {
+      onAnswered: (isWhole, gap) => {
+        // what a relay leaves out of its first answer belongs to the end of the stored events, which is still to be reported
+        const isLater = this.#given.has(url) || this.#toldWhole;
         const answer = this.#answers.get(url);
         if (answer && isWhole) {
           answer.isOver = true;
@@ -168,7 +170,9 @@ export class PoolSubscription {
         // after the events that still wait
         inSlices(() => {
           this.#answered(url);
-          if (!this.#ended) this.#needs.onLine?.(url, isWhole);
+          if (this.#ended) return;
+          if (gap && isLater) this.#needs.onGap?.(gap);
+          this.#needs.onLine?.(url, isWhole);
         });
       },
     });

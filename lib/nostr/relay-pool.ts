@@ -207,7 +207,7 @@ export class RelayPool implements Transport {
     filters: readonly Filter[],
     onEvent: (event: NostrEvent, source: string, isStored: boolean) => void,
     onStoredEnd?: OnStoredEnd,
-    { urgency, history, wants, onMostAnswered, newSince, onLine }: PoolSubscriptionTerms = {},
+    { urgency, history, wants, onMostAnswered, newSince, onGap, onLine }: PoolSubscriptionTerms = {},
   ): () => void {
     this.#mustBeOpen();
     if (history) checkHistory(history);
@@ -219,6 +219,7 @@ export class RelayPool implements Transport {
       wants,
       onMostAnswered,
       newSince,
+      onGap,
       onLine,
       urgency: () => urgency ?? this.#needs.urgency?.() ?? 'room',
       random: this.#needs.random,

@@ -1,10 +1,11 @@
-import type { Clock, Seconds } from '../flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from './event.ts';
 import { backoffDelay } from './relay-backoff.ts';
 import { MOST_FILTERS } from './relay-client.ts';
 import type { RelayLink } from './relay-link.ts';
 import { isRateLimited, type ReadEvidence, readEvidenceOf, refusesForGood } from './relay-texts.ts';
 import type { Urgency } from './relay-turns.ts';
+import { type Gap, StoredAnswer } from './stored-answer.ts';
 import type { NewSince } from './transport.ts';
 
 export type StandingRequestNeeds = {
@@ -20,8 +21,11 @@ export type StandingRequestNeeds = {
   hasIdentity(): boolean;
   /** `isStored`: the event belongs to the relay's answer, and was not published just now. */
   onEvent(event: NostrEvent, isStored: boolean): void;
-  /** Called when nothing more will come: the relay has sent all stored events (`isWhole`), or it ended the request. */
-  onAnswered(isWhole: boolean): void;
+  /**
+   * Called when nothing more will come: the relay has sent all stored events (`isWhole`), or it ended the request. `gap` is what
+   * it may have left out, because it returns only so many at once.
+   */
+  onAnswered(isWhole: boolean, gap: Gap | null): void;
 };
 
 /** A relay that stays silent for this long may have lost the request. */
@@ -69,12 +73,11 @@ export class StandingRequest {
   #caughtUpAt = 0;
   /** Before this time it is enough to request new events. */
   #wholeDue = Number.NEGATIVE_INFINITY;
-  /** What is requested as a whole. Everything before that has come from this relay. */
-  #whole: readonly Filter[];
+  /** For each filter, the second from which on the relay may have something new. */
+  #newSince: readonly (Seconds | undefined)[] = [];
 
   constructor(needs: StandingRequestNeeds) {
     this.#needs = needs;
-    this.#whole = needs.filters;
   }
 
   /** Whether a connection to the relay would be useful. */
@@ -120,12 +123,14 @@ export class StandingRequest {
       this.#endTurn(false);
       return;
     }
-    const { clock, onEvent, onAnswered } = this.#needs;
+    const { clock, filters, onEvent, onAnswered } = this.#needs;
     const startedAt = clock.steadyMs();
     const first = unansweredFrom ?? startedAt;
-    // uses the present time of day, because the person may have corrected it since
-    const caughtUp = Math.floor((clock.nowMs() - (startedAt - this.#caughtUpAt)) / 1000);
-    const narrowed = startedAt < this.#wholeDue && narrowFilters(this.#whole, caughtUp - OVERLAP_SECONDS);
+    const whole = filters.map((filter, index) => moveOn(filter, nowSeconds(clock), this.#newSince[index]));
+    const caughtUp = this.#dateOf(this.#caughtUpAt);
+    const narrowed = startedAt < this.#wholeDue && narrowFilters(whole, caughtUp - OVERLAP_SECONDS);
+    const asked = narrowed || whole;
+    const answer = new StoredAnswer(asked);
     const endPrevious = this.#endRequest;
     let heardAt = startedAt;
     let isStored = true;
@@ -138,9 +143,10 @@ export class StandingRequest {
     };
     this.#later(watch, SILENCE_MS);
 
-    this.#endRequest = client.request(narrowed || this.#whole, {
+    this.#endRequest = client.request(asked, {
       onEvent: (event) => {
         heardAt = clock.steadyMs();
+        if (isStored) answer.add(event);
         onEvent(event, isStored);
       },
       onStoredEnd: () => {
@@ -155,27 +161,32 @@ export class StandingRequest {
           if (!narrowed) this.#hasAll(startedAt);
         }
         if (narrowed) this.#later(() => this.ask(link), this.#wholeDue - clock.steadyMs());
-        onAnswered(true);
+        onAnswered(true, answer.gap);
       },
       onClosed: (reason) => {
         this.#stopTimer();
         this.#endTurn(false);
         if (reason !== undefined) this.#refused(link, reason);
-        onAnswered(false);
+        onAnswered(false, null);
       },
     });
     endPrevious(); // only now, so that no event falls between the two requests
   }
 
-  /** The relay has given everything that it had at that time. */
+  /** The relay has answered a request for everything that began at that time. */
   #hasAll(startedAt: number): void {
-    const { clock, random, filters, newSince, afterEvents } = this.#needs;
+    const { random, newSince, afterEvents } = this.#needs;
     this.#wholeDue = startedAt + WHOLE_AFTER_MS + random() * WHOLE_SPREAD_MS;
-    const askedAt = Math.floor((clock.nowMs() - (clock.steadyMs() - startedAt)) / 1000);
+    const askedAt = this.#dateOf(startedAt);
     afterEvents(() => {
-      const since = newSince?.(askedAt) ?? [];
-      this.#whole = filters.map((filter, index) => moveOn(filter, since[index]));
+      this.#newSince = newSince?.(askedAt) ?? [];
     });
+  }
+
+  /** Uses the present time of day, because the person may have corrected it since. */
+  #dateOf(steadyMs: number): Seconds {
+    const { clock } = this.#needs;
+    return Math.floor((clock.nowMs() - (clock.steadyMs() - steadyMs)) / 1000);
   }
 
   #refused(link: RelayLink, reason: string): void {
@@ -211,8 +222,9 @@ export class StandingRequest {
 export const resubscribeDelay = (failures: number, fraction: number): number =>
   Math.round(backoffDelay(failures, FIRST_RETRY_MS, LONGEST_RETRY_MS) * (0.8 + 0.4 * fraction));
 
-const moveOn = (filter: Filter, since: Seconds = 0): Filter =>
-  since > (filter.since ?? 0) ? { ...filter, since } : filter;
+/** A date that lies ahead comes from a time when this computer's clock was wrong, and would leave out what is new. */
+const moveOn = (filter: Filter, now: Seconds, since: Seconds = 0): Filter =>
+  since > (filter.since ?? 0) && since <= now ? { ...filter, since } : filter;
 
 /**
  * After a short interruption only new events are requested. Relays apply `since` to new events too, and a message that was

@@ -5,6 +5,8 @@ import { matchesAny } from './filter.ts';
 /** A relay that returns fewer events than this has returned all it has. */
 const SMALLEST_PAGE = 100;
 
+export type Gap = { readonly since: Seconds; readonly until: Seconds };
+
 /** The stored events that one relay returns, newest first. */
 export class StoredAnswer {
   /** The relay has said that it returns no more at once. */
@@ -34,5 +36,19 @@ export class StoredAnswer {
     return this.#parts.map(({ filter: { limit = SMALLEST_PAGE }, since, count, oldest }) =>
       limit > 0 && count >= Math.min(limit, SMALLEST_PAGE) ? oldest : since,
     );
+  }
+
+  /** Between these two seconds the relay may have more events than it has returned. Null when it has returned all. */
+  get gap(): Gap | null {
+    const { wholeSince } = this;
+    const parts = this.#parts.flatMap(({ since }, index) => {
+      const until = wholeSince[index] ?? since;
+      return until > since ? [{ since, until }] : [];
+    });
+    if (parts.length === 0) return null;
+    return {
+      since: Math.min(...parts.map(({ since }) => since)),
+      until: Math.max(...parts.map(({ until }) => until)),
+    };
   }
 }

@@ -1,6 +1,7 @@
 import type { Seconds } from '../flow/clock.ts';
 import type { Filter, NostrEvent } from './event.ts';
 import type { Urgency } from './relay-turns.ts';
+import type { Gap } from './stored-answer.ts';
 
 export type RelayDescription = {
   readonly url: string;
@@ -40,6 +41,11 @@ export type SubscriptionTerms = {
    * events has to bring the new ones, which may have an old date.
    */
   readonly newSince?: NewSince | undefined;
+  /**
+   * Called after the end of the stored events, when a relay has come back and may have returned only the newest of what it has. The
+   * subscriber has to ask for the rest.
+   */
+  readonly onGap?: ((gap: Gap) => void) | undefined;
 };
 
 /** A key that a room had until that second. */

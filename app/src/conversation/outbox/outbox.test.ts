@@ -407,12 +407,23 @@ test('A window leaves alone what another one is sending', async () => {
   expect(await right.outbox.takeOver(false)).toEqual([]);
   await device.clock.pass(10_000);
   expect([await right.outbox.takeOver(false), left.acknowledged]).toEqual([[], ['one']]);
+
+  // the files of this one are in the memory of the window that sends it
+  const held = { bring: () => Promise.reject(new NotYetError('later')), drop() {} };
+  await left.outbox.add({ ...compose(device.clock, 'two'), storage: true, held });
+  for (let look = 0; look < 3; look++) {
+    await device.clock.pass(MINUTE);
+    expect(await right.outbox.takeOver(false)).toEqual([]);
+  }
 });
 
 test('Saved messages that cannot be read are neither sent nor overwritten', async () => {
   const { outbox, clock, kept } = openWindow();
   kept.set(KEY, '{"broken');
   await expect(outbox.restore()).rejects.toThrow('pending-message storage is unreadable');
+  // the person has read this by now, and need not read it again each minute
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+  expect(await outbox.takeOver(false)).toEqual([]);
   await expect(outbox.add(compose(clock, 'one'))).rejects.toThrow('pending-message storage is unreadable');
   expect(kept.get(KEY)).toBe('{"broken');
 });

@@ -189,8 +189,14 @@ export function createOutbox({ saved, ...needs }: OutboxNeeds): Outbox {
     },
 
     async takeOver(hasOneLeft) {
-      const left = await entries.read(MOST_PENDING - byId.size, !hasOneLeft);
-      return isClosed ? [] : left;
+      try {
+        const left = await entries.read(MOST_PENDING - byId.size, !hasOneLeft);
+        return isClosed ? [] : left;
+      } catch (error) {
+        // the person has read it when the room was opened, and would read it again each minute
+        console.warn('What other windows have not sent could not be read:', error);
+        return [];
+      }
     },
 
     resume(id, way) {

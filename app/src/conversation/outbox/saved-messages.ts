@@ -28,7 +28,7 @@ type SavedState = (typeof SAVED_STATES)[number];
 export type SavedMessages = {
   /**
    * Reads messages for which this window did not answer yet, and does from now on. With `areAtRest`, only those that no window
-   * has changed since this one looked last.
+   * has changed since this one looked last, and that any window can send.
    */
   read(most: number, others?: OtherWindows, areAtRest?: boolean): Promise<readonly SavedMessage[]>;
   /**
@@ -91,6 +91,8 @@ export function createSavedMessages(store: PersonStore, lock: Lock, roomId: stri
           // What this version cannot read stays where it is, for the version that wrote it.
           const message = readSavedMessage(parseJson(text));
           if (!message || found.length >= most) continue;
+          // only the window that sends it has its files
+          if (areAtRest && message.storage) continue;
           known.set(id, text);
           found.push(message);
           others?.left(message);

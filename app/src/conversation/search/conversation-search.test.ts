@@ -114,5 +114,14 @@ test('a person stops a search, changes it and tries it again', async () => {
   search.goOn();
   await settle();
   expect(search.picture.state).toBe('done');
+
+  // a new question begins with nothing found, also while the one before still reads
+  room.keepPast(yearOf(['one', 'two', 'two', 'three'], 0));
+  search.ask('one');
+  await settle();
+  search.goOn();
+  search.ask('two');
+  await settle();
+  expect([textsOf(search.picture.hits), search.picture.state]).toEqual([['two'], 'paused']);
   warn.mockRestore();
 });

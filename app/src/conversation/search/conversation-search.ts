@@ -64,6 +64,8 @@ export function searchConversation(
   /** Where the next page begins: undefined at the log, null when there is nothing older. */
   let next: Seconds | null | undefined;
   let isReading = false;
+  /** Relays are asked until there are more hits than these. */
+  let found = 0;
   /** Each search, and each stop, ends what was read before. */
   let turn = 0;
 
@@ -93,8 +95,7 @@ export function searchConversation(
     return next === null ? 'done' : null;
   }
 
-  /** Relays are asked until there are more hits than these. */
-  async function goBack(found: number): Promise<void> {
+  async function goBack(): Promise<void> {
     const own = ++turn;
     const end = endOf();
     show({ state: end ?? 'loading' });
@@ -115,7 +116,7 @@ export function searchConversation(
     } finally {
       isReading = false;
     }
-    if (own !== turn && picture.state === 'loading') void goBack(found);
+    if (own !== turn && picture.state === 'loading') void goBack();
   }
 
   const stopListening = chat.onChange(find);
@@ -127,10 +128,14 @@ export function searchConversation(
       past = [];
       next = undefined;
       picture = { query, hits: [], state: 'idle', since: null };
+      found = 0;
       find();
-      void goBack(0);
+      void goBack();
     },
-    goOn: () => void goBack(picture.hits.length),
+    goOn() {
+      found = picture.hits.length;
+      void goBack();
+    },
     stop() {
       turn++;
       show({ state: 'paused' });

@@ -5,6 +5,7 @@ import type { AccountNetwork } from '../../account/network/account-network.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { AccountRooms } from './account-rooms.ts';
+import { isForgottenByAccount } from './bookmark-store.ts';
 import type { ReadPositions } from './read-position-record.ts';
 import { createReadPositionSync, type ReadPositionSync } from './read-positions.ts';
 import { createRoomBookmarks, type RoomBookmarks } from './room-bookmarks.ts';
@@ -41,7 +42,13 @@ export function startAccountRoomSync(needs: AccountRoomSyncNeeds): AccountRoomSy
   const encrypting = nip44 && { pubkey: signer.pubkey, nip44, signEvent: signer.signEvent.bind(signer) };
   const reads =
     transport && encrypting
-      ? createReadPositionSync({ signer: encrypting, transport, clock, onRemoteAhead: onRead })
+      ? createReadPositionSync({
+          signer: encrypting,
+          transport,
+          clock,
+          isForgotten: (roomId) => isForgottenByAccount(records, roomId, signer.pubkey),
+          onRemoteAhead: onRead,
+        })
       : null;
   bookmarks.start();
   return {

@@ -56,7 +56,7 @@ type Needs = {
 function startProgram({ clock, transport, kept }: Needs) {
   const keep = (roomId: string, read: ReadPositions) =>
     void kept.set(roomId, mergePositions(kept.get(roomId) ?? new Map(), read).merged);
-  const sync = createReadPositionSync({ signer, transport, clock, onRemoteAhead: keep });
+  const sync = createReadPositionSync({ signer, transport, clock, isForgotten: () => false, onRemoteAhead: keep });
   for (const room of ROOMS) sync.follow(room, kept.get(room.roomId) ?? new Map());
   return {
     reads({ roomId }: Room, read: ReadPositions) {

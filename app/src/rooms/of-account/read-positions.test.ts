@@ -15,11 +15,22 @@ const relay = createMemoryRelay();
 const clock = createFakeClock();
 beforeEach(relay.forget);
 
-function device(transport: ReadPositionNeeds['transport'] = relay.connect(), sk = '3') {
-  const { nip44, ...signer } = createLocalSignerFromNsec(sk.padStart(64, '0'));
+function device(
+  transport: ReadPositionNeeds['transport'] = relay.connect(),
+  sk = '3',
+  change: { readonly forgotten?: readonly string[]; readonly decrypt?: () => Promise<string> } = {},
+) {
+  const { nip44: own, ...signer } = createLocalSignerFromNsec(sk.padStart(64, '0'));
+  const nip44 = own && { ...own, ...(change.decrypt && { decrypt: change.decrypt }) };
   if (!nip44) throw new Error('a local signer encrypts');
   const onRemoteAhead = vi.fn();
-  const sync = createReadPositionSync({ signer: { ...signer, nip44 }, transport, clock, onRemoteAhead });
+  const sync = createReadPositionSync({
+    signer: { ...signer, nip44 },
+    transport,
+    clock,
+    isForgotten: (roomId) => change.forgotten?.includes(roomId) ?? false,
+    onRemoteAhead,
+  });
   onTestFinished(sync.close);
   return { ...sync, onRemoteAhead };
 }
@@ -136,4 +147,31 @@ test('a quiet room leaves nothing on relays, also what an older program has writ
   phone.note(room.roomId, read(200));
   await clock.pass(100_000);
   expect(relay.events.slice(1).map(({ kind, tags }) => [kind, tags[0]])).toEqual([[5, ['e', written?.id]]]);
+});
+
+test('of a room that the account has forgotten nothing stays on relays', async () => {
+  const [forgotten, kept] = [room, deriveRoom(secret(9))];
+  const phone = device();
+  for (const each of [forgotten, kept]) phone.follow(each, read(100));
+  await clock.pass(10_000);
+  phone.close();
+  const laptop = device(relay.connect(), '3', { forgotten: [forgotten.roomId] });
+  // the laptop has another room, and hears of all
+  laptop.follow(deriveRoom(secret(20)), read(0));
+  await clock.pass(100_000);
+  const [first] = relay.events;
+  expect(relay.events.slice(2).map(({ kind, tags }) => [kind, tags[0]])).toEqual([[5, ['e', first?.id]]]);
+});
+
+test('a signer that refuses to open records does not leave a new one of each room at each start', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const rooms = [1, 2, 3, 4].map((first) => deriveRoom(secret(first)));
+  for (let start = 0; start < 4; start++) {
+    const phone = device(relay.connect(), '3', { decrypt: () => Promise.reject(new Error('refused')) });
+    for (const each of rooms) phone.follow(each, read(100));
+    await clock.pass(100_000);
+    phone.close();
+  }
+  expect(relay.events).toHaveLength(rooms.length);
+  vi.restoreAllMocks();
 });

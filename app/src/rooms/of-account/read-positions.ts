@@ -44,6 +44,8 @@ export type ReadPositionNeeds = {
   readonly signer: Pick<Signer, 'pubkey' | 'signEvent'> & Required<Pick<Signer, 'nip44'>>;
   readonly transport: Pick<Transport, 'publish' | 'subscribe'>;
   readonly clock: Clock;
+  /** Whether the account has forgotten the room, on any of its devices. */
+  isForgotten(roomId: string): boolean;
   /** Called when the person has read further on another device. */
   onRemoteAhead(roomId: string, positions: ReadPositions): void;
 };
@@ -90,10 +92,14 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
   let isAnswered = false;
   /** They have sent all that they hold. */
   let isWhole = false;
+  /** The signer opens nothing, so that no room's record is known. */
+  let isRefused = false;
   const opener = createEventOpener({
     decrypt: (content) => nip44.decrypt(pubkey, content),
     onOpened: take,
-    onRefused() {},
+    onRefused() {
+      isRefused = true;
+    },
     onIdle: sendLost,
   });
 
@@ -127,6 +133,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     stopAsking = null;
     const endPrevious = stopListening;
     isWhole = false;
+    isRefused = false;
     opener.forgetFailures();
     for (const room of rooms.values()) room.isSeen = false;
     stopListening = followEvents({
@@ -170,7 +177,10 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     const room = roomOf(read.roomId);
     const { merged, ahead } = mergePositions(room.positions, read.positions);
     room.positions = merged;
-    if (!room.isFollowed) room.endsAt ??= Number(tagValue(event, 'expiration')) || undefined;
+    if (!room.isFollowed) {
+      room.endsAt ??= Number(tagValue(event, 'expiration')) || undefined;
+      room.isWithdrawn ||= needs.isForgotten(room.roomId);
+    }
     if (ahead && room.isFollowed) needs.onRemoteAhead(room.roomId, merged);
     stand(room, event, read.positions);
     // another device was quicker
@@ -199,6 +209,8 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
 
   function publishNow(room: Room): void {
     stopWaiting(room);
+    // a second record beside the room's own would stay there
+    if (room.place === null && isRefused) return;
     // the room's record may still be on its way
     if (room.place === null && (!isAnswered || opener.isBusy)) {
       publishSoon(room);

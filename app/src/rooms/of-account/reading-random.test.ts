@@ -99,6 +99,7 @@ function createDevice({ clock: time, random, openSocket, marks, seen }: World) {
     const reads = createReadPositionSync({
       signer,
       clock: own,
+      isForgotten: () => false,
       onRemoteAhead: reading.heard,
       transport: {
         async publish(event) {
