@@ -62,6 +62,11 @@ export type ConversationLog = Pick<
   readPast(until?: Seconds): Promise<PastPage>;
   /** The message in an event of this conversation. The event may not have been sent yet. */
   read(event: NostrEvent): ChatMessage | null;
+  /**
+   * Whether this device says a message of its own again, because the room had left the key under which it was sent: true once a relay has
+   * it, null before. False for all other messages.
+   */
+  isSaidAgain(event: NostrEvent): boolean | null;
   /** Whether other members accept a message of this conversation, by the room's present keys and members. */
   readonly counts: LateWords['counts'];
   /**
@@ -316,6 +321,12 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       return message && !isHidden(message) ? message : null;
     },
     counts,
+    isSaidAgain(event) {
+      const sent = read(event);
+      const here = sent && held.list.find(({ id }) => id === sent.id);
+      if (!here || (here.stream === sent.stream && !again.isDue(here))) return false;
+      return again.isDue(here) || !here.lane ? null : true;
+    },
     setCredential: writing.setCredential,
     setDisplayName: writing.setDisplayName,
     rekey(epoch, past) {

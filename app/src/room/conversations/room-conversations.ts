@@ -264,8 +264,12 @@ function conversationOf(
     connection: transport,
     ensureAccess: session.ensureCredential,
     publish: session.publish,
-    // no member reads what was sent under a key that the room had left
-    isKept: async (event) => log.read(event) !== null && isKeptByRelays(transport, event),
+    async isKept(event) {
+      const isSaidAgain = log.isSaidAgain(event);
+      if (isSaidAgain !== false) return isSaidAgain;
+      // no member reads what was sent under a key that the room had left
+      return log.read(event) !== null && isKeptByRelays(transport, event);
+    },
     life: room,
     limit: room.access?.policy?.quiet ? QUIET_TEXT : undefined,
   };
