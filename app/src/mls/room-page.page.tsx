@@ -86,8 +86,10 @@ test('a member whose device can’t go on in a group reads who can help', () => 
   expect(hintFor('Installation')).toContain('Ask its keeper to restore');
 });
 
-test('a member reads whose change did not reach this device, and who can help', () => {
-  const { hint } = show([BEN, MALLORY], { [BEN]: 'Ben', [MALLORY]: 'Ben' }, { type: 'Active' }, MALLORY);
-  expect(hint).toContain(`A change by Ben (${shortNpub(MALLORY)}) could not be read here.`);
-  expect(hint).toContain('ask an admin to remove this device and to invite it again');
+test('a member reads whose change did not reach this device, and who can help, also once the author was removed here', () => {
+  for (const members of [[BEN, MALLORY], [BEN]]) {
+    const { hint } = show(members, { [BEN]: 'Ben', [MALLORY]: 'Ben' }, { type: 'Active' }, MALLORY);
+    expect(hint).toContain(`A change by Ben (${shortNpub(MALLORY)}) could not be read here.`);
+    expect(hint).toContain('ask an admin to remove this device and to invite it again');
+  }
 });

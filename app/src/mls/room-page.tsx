@@ -28,7 +28,6 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
     if (direction === 'sent' || (own && author === own.identity)) return 'You';
     return author ? nameOf(author) : `Device ${leaf.slice(0, 12)}…`;
   };
-  const changedBy = members.find(({ leafId }) => leafId === unreadChangeBy);
   const button = (label: string, press: () => void) => (
     <button type="button" disabled={isBusy} onClick={press}>
       {label}
@@ -37,7 +36,7 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
   return (
     <>
       {phaseText(room.phase) && <p class="hint">{phaseText(room.phase)}</p>}
-      {changedBy && <p class="hint">{unreadChangeText(nameOf(changedBy.identity))}</p>}
+      {unreadChangeBy && <p class="hint">{unreadChangeText(nameOf(unreadChangeBy))}</p>}
       <ul class="rows" aria-label="Messages">
         {history.map((message) => (
           <li key={message.id} class="setting">
@@ -78,10 +77,14 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
 }
 
 /** The names of present and former members, as the reader knows them. */
-function labelsIn({ members, history }: RoomView, { nameOf, inRooms }: RoomPageProps['known']): PersonLabel {
+function labelsIn(
+  { members, history, unreadChangeBy }: RoomView,
+  { nameOf, inRooms }: RoomPageProps['known'],
+): PersonLabel {
   const identities = new Set([
     ...members.map(({ identity }) => identity),
     ...history.flatMap((each) => each.author ?? []),
+    ...(unreadChangeBy ? [unreadChangeBy] : []),
   ]);
   const people = Array.from(identities, (participant) => ({ participant, name: nameOf(participant) }));
   return labelPeople(people, undefined, inRooms.known);

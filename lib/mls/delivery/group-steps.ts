@@ -42,6 +42,15 @@ export type RoundCounts = {
   limited: boolean;
 };
 
+/** What became of one record. */
+type Processed = {
+  readonly hasChanged: boolean;
+  /** Whether it was a new text of a member who is still in the group. */
+  readonly isMembersText: boolean;
+  /** What the home server may do with the record. */
+  readonly ack: ProcessReport['ack']['type'];
+};
+
 export const STALE = { state: 'pending', reason: 'stale', refused: false } as const;
 
 /** Ends a round at once. */
@@ -140,16 +149,15 @@ export function createGroupSteps({ rooms, client, custody, session, isLive }: Gr
       return true;
     },
 
-    /** Gives whether it has changed the group, and what the home server may do with the record. */
-    async process(
-      record: Omit<RoomDelivery, keyof StepExpectation>,
-    ): Promise<{ readonly hasChanged: boolean; readonly ack: ProcessReport['ack']['type'] }> {
+    async process(record: Omit<RoomDelivery, keyof StepExpectation>): Promise<Processed> {
       mustBeLive();
       const before = generation;
       const report = unwrap(await rooms.process(custody, session, { ...record, ...expected() }));
       generation = report.generation;
       wipe(record.envelope);
-      return { hasChanged: generation !== before, ack: report.ack.type };
+      const { ack, events } = report;
+      const isMembersText = events.some((event) => event.type === 'Message' && state?.members.includes(event.leafId));
+      return { hasChanged: generation !== before, isMembersText, ack: ack.type };
     },
   };
 }

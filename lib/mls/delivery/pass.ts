@@ -6,7 +6,8 @@ import { createGroupSteps, type GroupNeeds, type RoundCounts, RoundEnded, type R
  * One pass of a round. It reads the mailboxes, then the commit that was first in the slot, again for each epoch that this opens, and only
  * then sends what waits. So no record goes to a removed member, and no member misses what was written to an old mailbox.
  *
- * A full mailbox keeps it neither from the slot nor from sending: any member, and one who was removed, can fill it before each round.
+ * A full mailbox keeps it neither from the slot nor from sending: any member, and one who was removed, can fill it before each round. What a
+ * former member writes keeps it from no other mailbox either. Only texts of members that the next change would lose hold that change up.
  *
  * Ann adds Cem: her commit goes out, comes back as the first in its slot, and opens an epoch. Cem's Welcome leaves in the same round.
  */
@@ -16,7 +17,7 @@ type PassNeeds = GroupNeeds & {
   readonly now: () => number;
   /** The most pages of each mailbox in one pass. */
   readonly maxPages: number;
-  /** The most texts that are read, the most unreadable records of each mailbox, and the most records that are sent. */
+  /** The most texts of members that are read, the most other records of each mailbox, and the most records that are sent. */
   readonly maxRecords: number;
 };
 
@@ -34,9 +35,9 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
   const { client, isLive, now, maxPages, maxRecords } = needs;
   const group = createGroupSteps(needs);
   const counts: RoundCounts = { delivered: 0, processed: 0, held: 0, leafHeld: 0, stalled: false, limited: false };
-  /** How many texts were read. They are read in the order in which they came, through all mailboxes. */
+  /** How many texts of members were read. They are read in the order in which they came, through all mailboxes. */
   let texts = 0;
-  /** The mailboxes in which something was found, each with the number of records that this device could not read. */
+  /** The mailboxes in which something was found, each with the number of other records: unreadable ones, and texts of former members. */
   const found = new Map<string, number>();
   /** The mailboxes in which texts still wait. */
   const unread = new Set<string>();
@@ -60,13 +61,13 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
       if (answer.state !== 'ok') return;
       const { records, next } = answer.value;
       for (const { receipt, envelope } of records) {
-        const unreadable = found.get(mailbox) ?? 0;
+        const others = found.get(mailbox) ?? 0;
         if (texts === maxRecords) unread.add(mailbox);
-        if (texts === maxRecords || unreadable === maxRecords) return;
-        const { ack, hasChanged } = await group.process({ mailbox, envelope });
+        if (texts === maxRecords || others === maxRecords) return;
+        const { ack, isMembersText } = await group.process({ mailbox, envelope });
         counts.processed++;
-        found.set(mailbox, hasChanged ? unreadable : unreadable + 1);
-        if (hasChanged) texts++;
+        found.set(mailbox, isMembersText ? others : others + 1);
+        if (isMembersText) texts++;
         if (ack === 'Keep') continue;
         const acked = await group.ask(() => client.ack([{ mailbox, receipt }], isLive));
         if (acked.state !== 'ok') stall();

@@ -76,10 +76,11 @@ export function createRounds(options: { readonly capacity?: number } = {}) {
     return {
       driverState: async () =>
         active(
-          await member.read(({ generation, phase, epoch, outbox, watchList: watch }) => {
+          await member.read(({ generation, phase, epoch, members, outbox, watchList: watch }) => {
             const own = { device: '', credentialId: '', rendezvousKey: '' };
             const binding = { ...own, homeBox: box.homeBox, installation: box.installation };
-            return { generation, phase, epoch, binding, packages: member.packages, outbox, watch };
+            const leaves = members.map(({ leafId }) => leafId);
+            return { generation, phase, epoch, binding, members: leaves, packages: member.packages, outbox, watch };
           }),
         ),
       confirmTransport: async () => active(undefined),

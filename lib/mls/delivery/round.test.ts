@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { randomBytes } from '../../crypto/bytes.ts';
+import { forgeTexts } from '../engine/altered-program-fixture.ts';
 import { createRounds } from './round-fixture.ts';
 
 const HOUR_MS = 3_600_000;
@@ -139,6 +140,28 @@ test('a member who was removed cannot keep a device from sending, however full i
   expect(ann.heard).toEqual(['one', 'two']);
   for (let turn = 0; turn < 3; turn++) await ben.round({ maxRecords: 4 });
   expect(ben.heard).toEqual(['one', 'two']);
+});
+
+test('a member who was removed and writes on keeps a device neither from hearing the others nor from following them', async () => {
+  const { ann, others, box } = await createGroup(3);
+  const [ben, mallory] = others;
+  if (!ben || !mallory) throw new Error('They are not there.');
+  await ann.remove(mallory);
+  await ann.round();
+  await ben.round();
+  const texts = ['one', 'two', 'three', 'four', 'five'];
+  for (const [turn, text] of texts.entries()) {
+    const forged = [1, 2, 3, 4].map((number) => [BigInt(4 * turn + number), 'still here'] as const);
+    await forgeTexts(mallory, { box }, forged, 4 * turn);
+    await ann.say(text);
+    await ann.update();
+    await ann.round();
+    await ben.say(text);
+    expect(await ben.round({ maxRecords: 4 })).toMatchObject({ ...DONE, delivered: 1 });
+    expect(ben.heard.filter((each) => texts.includes(each))).toEqual(texts.slice(0, turn + 1));
+  }
+  await ann.round();
+  expect(ann.heard.filter((each) => texts.includes(each))).toEqual(texts);
 });
 
 test('a device that comes back late reads all texts in their order, however often the group has changed', async () => {

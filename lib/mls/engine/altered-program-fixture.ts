@@ -28,6 +28,8 @@ export type Forged = {
   readonly extensions?: Extension[];
   /** The key with which others encrypt for this leaf from then on. */
   readonly encryptionKey?: Uint8Array;
+  /** The key that is published for the node above this leaf, in place of the one whose secret the others get. */
+  readonly parentKey?: Uint8Array;
   /** The leaf key of a member for whom the secrets of the next epoch are sealed to another key. */
   readonly leftOut?: Uint8Array;
 };
@@ -48,19 +50,18 @@ export async function forgeCommit(member: Member, { box, now }: Pick<World, 'box
   box.depositSlot(slotOf(places), attempt, envelopeOf(commit));
 }
 
-function alteredSuite({ encryptionKey, leftOut }: Forged): CiphersuiteImpl {
+function alteredSuite({ encryptionKey, parentKey, leftOut }: Forged): CiphersuiteImpl {
   const { hpke } = suite;
-  let isFirst = true;
+  const published = [encryptionKey, parentKey];
   return {
     ...suite,
     hpke: {
       ...hpke,
-      /** The first key that a commit makes is that of its author's leaf. */
+      /** The first key that a commit makes is that of its author's leaf, and the next ones are those above it. */
       async deriveKeyPair(secret) {
         const pair = await hpke.deriveKeyPair(secret);
-        if (!encryptionKey || !isFirst) return pair;
-        isFirst = false;
-        return { ...pair, publicKey: await hpke.importPublicKey(encryptionKey) };
+        const key = published.shift();
+        return key ? { ...pair, publicKey: await hpke.importPublicKey(key) } : pair;
       },
       async importPublicKey(key) {
         if (!leftOut || !isSameBytes(key, leftOut)) return hpke.importPublicKey(key);

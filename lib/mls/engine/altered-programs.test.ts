@@ -1,6 +1,7 @@
 import { encodeKeyPackage, signKeyPackage } from 'ts-mls/keyPackage.js';
 import { signLeafNodeKeyPackage } from 'ts-mls/leafNode.js';
 import { expect, test } from 'vitest';
+import { randomBytes } from '../../crypto/bytes.ts';
 import { signedLeafBinding } from '../formats/leaf-binding.ts';
 import { encryptionKeyOf, type Forged, forgeCommit, forgeTexts, groupOn } from './altered-program-fixture.ts';
 import { requestBinding } from './binding-request.ts';
@@ -54,7 +55,7 @@ test.each([
     },
   ],
   ['a member takes the key of the admin', async ({ ann }) => ({ encryptionKey: encryptionKeyOf(ann) })],
-  ['a member has a key with which nobody can agree', async () => ({ encryptionKey: new Uint8Array(32) })],
+  ['a member has a key with which no other member can agree', async () => ({ encryptionKey: new Uint8Array(32) })],
   ['a member says that it cannot read what all are', async () => ({ capabilities: { credentials: [] } })],
   [
     'a member fills the tree',
@@ -121,12 +122,15 @@ test('a text whose key lies thousands of steps ahead is read, and the next one, 
   expect(ann.heard).toEqual(['text 1', 'text 2']);
 });
 
-test('a member who alone cannot read a change hears whose it was, and stays where they are', async () => {
+test.each<[string, (dan: Device) => Forged]>([
+  ['this change', (dan) => ({ leftOut: encryptionKeyOf(dan) })],
+  ['the next one', () => ({ parentKey: randomBytes(32) })],
+])('a member who alone could not read %s hears whose fault it is, and stays where they are', async (_, forged) => {
   const { world, all, rounds } = await groupOf(4);
   const [ann, ben, mallory, dan] = all as [Device, Device, Device, Device];
   const leafId = await mallory.read(({ ownLeafId }) => ownLeafId);
   const unreadBy = ({ events }: Device) => events.filter(({ type }) => type === 'ChangeUnread');
-  await forgeCommit(mallory, world, { leftOut: encryptionKeyOf(dan) });
+  await forgeCommit(mallory, world, forged(dan));
   await dan.update();
   await rounds(ann, ben, dan);
   expect([ann, ben].map(unreadBy)).toEqual([[], []]);

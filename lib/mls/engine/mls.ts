@@ -26,7 +26,7 @@ import { decryptSenderData } from 'ts-mls/privateMessage.js';
 import { bindingOf, isSoundCredential } from './leaf.ts';
 import { ADMINS_EXTENSION, adminsExtension, mayChange, mayRenew } from './roles.ts';
 import { stepAhead } from './step-ahead.ts';
-import { isSoundChange } from './tree-rules.ts';
+import { isSoundChange, opensNewKeys } from './tree-rules.ts';
 import { type Joined, openWelcome } from './welcome.ts';
 import { numberBytes, readNumber } from './witness-messages.ts';
 
@@ -159,7 +159,9 @@ export async function takeCommit(state: ClientState, envelope: Uint8Array): Prom
     const holds =
       mayRenew(from.leaf.credential, to.leaf.credential, at) &&
       (await isSoundChange(state.ratchetTree, result.newState.ratchetTree, suite));
-    return holds ? { isAccepted: true, state: result.newState, unreadFrom: null } : refused;
+    if (!holds) return refused;
+    const isReadable = await opensNewKeys(state.ratchetTree, result.newState, suite);
+    return isReadable ? { isAccepted: true, state: result.newState, unreadFrom: null } : { ...refused, unreadFrom };
   } catch (error) {
     // all members make these checks, and refuse the commit as this device does
     return error instanceof ValidationError ? refused : { ...refused, unreadFrom };

@@ -1,4 +1,4 @@
-import type { CiphersuiteImpl, RatchetTree } from 'ts-mls';
+import type { CiphersuiteImpl, ClientState, RatchetTree } from 'ts-mls';
 import { encodeLeafNode } from 'ts-mls/leafNode.js';
 import type { Node } from 'ts-mls/ratchetTree.js';
 import { toHex } from '../../crypto/bytes.ts';
@@ -60,6 +60,29 @@ async function takesSecrets(key: Uint8Array, { hpke }: CiphersuiteImpl): Promise
   try {
     const nothing = new Uint8Array();
     await hpke.seal(await hpke.importPublicKey(key), nothing, nothing);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Whether this device can open what is sealed to the new keys above its leaf. The author of a change can publish a key that does not belong to
+ * the secret which they hand out: the members below could read this change, and not the next one, by an innocent author.
+ */
+export async function opensNewKeys(
+  before: RatchetTree,
+  { ratchetTree, privatePath }: Pick<ClientState, 'ratchetTree' | 'privatePath'>,
+  { hpke }: CiphersuiteImpl,
+): Promise<boolean> {
+  const nothing = new Uint8Array();
+  try {
+    for (const [at, key] of Object.entries(privatePath.privateKeys)) {
+      const node = ratchetTree[Number(at)];
+      if (node?.nodeType !== 'parent' || node === before[Number(at)]) continue;
+      const { enc, ct } = await hpke.seal(await hpke.importPublicKey(node.parent.hpkePublicKey), nothing, nothing);
+      await hpke.open(await hpke.importPrivateKey(key), enc, ct, nothing);
+    }
     return true;
   } catch {
     return false;

@@ -293,12 +293,22 @@ test('a person reads whose change their device alone could not read, until they 
   await forgeCommit(await storedBy(ben), { box, now: now() }, { leftOut });
   await forgeTexts(await storedBy(ben), { box }, [[100n, 'all is well']]);
   await cem.round();
-  expect(await cem.view()).toMatchObject({ phase: { type: 'Active' }, unreadChangeBy: await ben.leafId() });
+  expect(await cem.view()).toMatchObject({ phase: { type: 'Active' }, unreadChangeBy: ben.persona });
   expect(await ann.view()).toMatchObject({ unreadChangeBy: null });
   await forgeTexts(await storedBy(ann), { box }, [[100n, 'still here']]);
   await cem.round();
   expect(await cem.view()).toMatchObject({ unreadChangeBy: null });
   expect(await cem.heard()).toEqual(['all is well', 'still here']);
+});
+
+test('an admin still reads whose change their device alone could not read when they have removed its author', async () => {
+  const { ann, ben, box, now } = await createPair();
+  await forgeCommit(await storedBy(ben), { box, now: now() }, { leftOut: encryptionKeyOf(await storedBy(ann)) });
+  await ann.round();
+  activeValue(await ann.driver.removeAdminInvitationMember(ann.custody(), ann.session, await ben.leafId()));
+  await ann.round();
+  const { members, unreadChangeBy } = await ann.view();
+  expect([members.length, unreadChangeBy]).toEqual([1, ben.persona]);
 });
 
 test('a text that is longer than people write keeps no older words out of the history', async () => {

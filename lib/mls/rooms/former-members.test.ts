@@ -1,5 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fromUtf8 } from '../../crypto/bytes.ts';
+import type { GroupEvent } from '../engine/types.ts';
+import { createMemoryTurn } from '../revocation/revocation-fixture.ts';
+import { formerMembersOf, noteFormerMembers } from './former-members.ts';
+import type { MlsRoomRecord } from './room-record.ts';
 import { activeValue, createWorld, refused } from './rooms-fixture.ts';
 
 beforeEach(() => {
@@ -43,6 +47,29 @@ test('messages keep their authors when a member has left, for the others and for
   expect((await ben.view()).members).toHaveLength(2);
   expect((await cem.view()).members).toEqual([]);
   for (const each of [ann, ben, cem]) expect(await authorsFor(each)).toEqual(authors);
+});
+
+test('an admin who lets in and removes thousands of devices takes no names from other groups', async () => {
+  const id = (number: number) => number.toString(16).padStart(64, '0');
+  const { turn } = createMemoryTurn();
+  const remove = (session: string, from: number, count: number) => {
+    const leave = (_: unknown, at: number): GroupEvent => ({
+      type: 'MemberRemoved',
+      leafId: id(from + at),
+      identity: session,
+    });
+    return noteFormerMembers(
+      turn,
+      { session, history: [] } as unknown as MlsRoomRecord,
+      Array.from({ length: count }, leave),
+    );
+  };
+  const [garden, kitchen] = [id(1), id(2)];
+  await remove(garden, 0, 3);
+  for (const from of [0, 900, 1800]) await remove(kitchen, from, 900);
+  await remove(garden, 3, 1);
+  expect([...(await formerMembersOf(turn, garden)).keys()]).toEqual([0, 1, 2, 3].map(id));
+  expect((await formerMembersOf(turn, kitchen)).has(id(2699))).toBe(true);
 });
 
 test('a device that has missed a change goes on once an admin has removed it and invited it again', async () => {

@@ -21,8 +21,8 @@ export type RoomView = {
   readonly join: MlsRoomRecord['join'] | null;
   readonly history: readonly AuthoredMessage[];
   /**
-   * The leaf of the member whose change this device could not read. The others may have followed it, and then hear this device no more. Null
-   * again once this device has heard another one, or has followed a later change.
+   * The person whose change this device could not read. The others may have followed it, and then hear this device no more. Null again once
+   * this device has heard another one, or has followed a later change.
    */
   readonly unreadChangeBy: string | null;
   /** How many records have still to go out. */
@@ -52,6 +52,7 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
           ...(await formerMembersOf(view, id)),
           ...members.map(({ leafId, identity }) => [leafId, identity] as const),
         ]);
+        const unreadChange = await unreadChangeIn(view, id);
         return {
           name: record.name,
           session: id,
@@ -62,7 +63,7 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
           adminRoles: phase.type === 'Active' ? session.getCurrentAdminRolesV1() : null,
           join: record.join ?? null,
           history: messagesOf(record).map((message) => ({ ...message, author: authors.get(message.leaf) ?? null })),
-          unreadChangeBy: await unreadChangeIn(view, id),
+          unreadChangeBy: (unreadChange && authors.get(unreadChange)) ?? null,
           waiting: outbox.length,
         };
       }),
@@ -86,7 +87,8 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
     rooms.call(custody, (call) =>
       rooms.look(call, id, ({ session, record: { binding, packages = [] } }) => {
         const { generation, phase, epoch, outbox, watchList: watch } = session;
-        return { generation, phase, epoch, binding, packages, outbox, watch };
+        const members = session.members.map(({ leafId }) => leafId);
+        return { generation, phase, epoch, binding, members, packages, outbox, watch };
       }),
     ),
 

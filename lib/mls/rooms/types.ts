@@ -90,6 +90,8 @@ export type DriverState = {
   /** Null when it is in no group. */
   readonly epoch: bigint | null;
   readonly binding: RoomBinding;
+  /** The leaves of the members. */
+  readonly members: readonly string[];
   /** The routes of newcomers whose Welcome still waits here. */
   readonly packages: readonly PackageRoute[];
   readonly outbox: readonly OutboxRecord[];

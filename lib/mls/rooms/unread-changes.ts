@@ -1,15 +1,12 @@
 import { isHexKey } from '../../check.ts';
-import { fromUtf8, toHex, utf8 } from '../../crypto/bytes.ts';
 import type { PersonaTransaction, PersonaView } from '../custody/types.ts';
 import type { GroupEvent } from '../engine/types.ts';
-import { hasShape, listOf } from '../formats/shape.ts';
 import { isCount } from './fields.ts';
+import { createGroupNotes } from './group-notes.ts';
 
 /**
  * A member with an altered program can make a change that one other member cannot read. The rest of the group follows it, and that member
- * goes on alone in the old epoch. This list names the author of such a change for each group, until the device hears another member.
- *
- * It is an object of its own, since older programs refuse a group's record that has a field more.
+ * goes on alone in the old epoch. These notes name the author of such a change for each group, until the device hears another member.
  */
 type UnreadChange = {
   readonly session: string;
@@ -18,14 +15,17 @@ type UnreadChange = {
   readonly epoch: string;
 };
 
-const OBJECT_ID = toHex(utf8('quendle.mls-unread-changes.v1'));
 /** As many as there can be groups. */
 const MOST_CHANGES = 60;
-const isList = listOf(MOST_CHANGES, (value) => hasShape(value, { session: isHexKey, leaf: isHexKey, epoch: isCount }));
+const notes = createGroupNotes<UnreadChange>('quendle.mls-unread-changes.v1', MOST_CHANGES, {
+  session: isHexKey,
+  leaf: isHexKey,
+  epoch: isCount,
+});
 
 /** The leaf of the member whose change this device could not read. Null when there is none, or others were heard since. */
 export const unreadChangeIn = async (view: PersonaView, session: string): Promise<string | null> =>
-  (await read(view)).find((each) => each.session === session)?.leaf ?? null;
+  (await notes.read(view)).find((each) => each.session === session)?.leaf ?? null;
 
 /** Notes what a step of the group means for this. `hasFollowed`: the device has taken another member's change. */
 export async function followUnreadChange(
@@ -37,22 +37,12 @@ export async function followUnreadChange(
   const unread = events.find((event) => event.type === 'ChangeUnread');
   const texts = events.filter((event) => event.type === 'Message');
   if (!unread && !hasFollowed && texts.length === 0) return;
-  const changes = await read(turn);
+  const changes = await notes.read(turn);
   const known = changes.find((each) => each.session === session);
   // the author can still write there, as if nothing had happened
   const isHeard = texts.some(({ leafId, epoch }) => leafId !== known?.leaf && epoch >= BigInt(known?.epoch ?? 0));
   if (!unread && (!known || !(hasFollowed || isHeard))) return;
   const others = changes.filter((each) => each !== known);
   const next = unread ? [...others, { session, leaf: unread.leafId, epoch: String(unread.epoch) }] : others;
-  await turn.putVault(OBJECT_ID, utf8(JSON.stringify(next.slice(-MOST_CHANGES))));
-}
-
-async function read(view: PersonaView): Promise<readonly UnreadChange[]> {
-  const bytes = await view.readVault(OBJECT_ID);
-  try {
-    const value: unknown = bytes && JSON.parse(fromUtf8(bytes));
-    return isList(value) ? (value as UnreadChange[]) : [];
-  } catch {
-    return [];
-  }
+  await notes.write(turn, next);
 }
