@@ -80,8 +80,6 @@ test.each([KEY_DATABASE, COPY_DATABASE])(
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const told = vi.fn();
     window.addEventListener(DATABASE_TOO_NEW, told, { once: true });
-    (await start()).device.set(ROOM, SECRET);
-    await deleteDB(name);
     (await openDB(name, 2)).close();
 
     expect((await start()).problem).toEqual({ text: TOO_NEW, startAfresh: null });

@@ -56,7 +56,8 @@ export function CardHistory({ page, shown, card }: CardPartProps) {
         {importedBy ? (
           <div class="entry-source">
             <strong dir="auto">{name}</strong> · {at > 0 && <>{time} · </>}
-            {sourceOf(importedBy)} {mark}
+            {sourceOf(importedBy)}
+            {mark && <> {mark}</>}
           </div>
         ) : (
           <>
