@@ -20,6 +20,7 @@ import type { PersonToAdd, RoomToAdd } from './project-draft.ts';
 import { ProjectForm } from './project-form.tsx';
 import { labelMembers, projectLine, projectsStatus } from './project-words.ts';
 import { ReviewProject } from './review-project.tsx';
+import { whenReady } from './when-ready.ts';
 
 export type ProjectsNeeds = {
   readonly known: Pick<KnownPeople, 'nameOf' | 'inRooms'>;
@@ -61,9 +62,11 @@ export function openProjects(person: SignedInPerson, page: Page, needs: Projects
         rooms={needs.rooms().map((each) => ({ roomId: each.roomId, link: each.link, title: roomTitle(each) }))}
         namesAmong={(members) => labelMembers(members, known)}
         save={(definition, request) =>
-          project
-            ? directory.update(project, project.heads, definition, request)
-            : directory.create(definition, request)
+          whenReady(directory, page.clock, () =>
+            project
+              ? directory.update(project, project.heads, definition, request)
+              : directory.create(definition, request),
+          )
         }
       />
     ));
@@ -75,7 +78,9 @@ export function openProjects(person: SignedInPerson, page: Page, needs: Projects
         account={account}
         project={project}
         nameOf={namesIn(project)}
-        join={(request) => directory.follow(project, true, project.heads, request)}
+        join={(request) =>
+          whenReady(directory, page.clock, () => directory.follow(project, true, project.heads, request))
+        }
       />
     ));
 
@@ -86,12 +91,16 @@ export function openProjects(person: SignedInPerson, page: Page, needs: Projects
       name: project.definition?.name ?? '',
       image: project.logo,
       life: person,
-      save: (image) => directory.updateLogo(project, project.heads, project.logoHeads, image, request),
+      save: (image) =>
+        whenReady(directory, page.clock, () =>
+          directory.updateLogo(project, project.heads, project.logoHeads, image, request),
+        ),
     });
   }
 
   function hide(project: ProjectView): void {
-    directory.follow(project, false, project.heads, crypto.randomUUID()).catch((error) => {
+    const change = () => directory.follow(project, false, project.heads, crypto.randomUUID());
+    whenReady(directory, page.clock, change).catch((error) => {
       page.showStatus({ kind: 'problem', text: messageOf(error) || 'Project choice could not be saved' });
     });
   }
