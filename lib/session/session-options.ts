@@ -122,7 +122,7 @@ export type PersonElsewhere = { readonly credential: NostrEvent; readonly identi
 export type SessionEvents = {
   /** The room has a new key, or other members. Keep the value for the next visit. */
   readonly epoch?: ((kept: KeptEpoch) => void) | undefined;
-  /** Another person was seen in the room, or one has another name. Keep the value for the next visit. */
+  /** Another person was seen in the room, or a member has another name. Keep the value for the next visit. */
   readonly people?: ((kept: KeptPeople) => void) | undefined;
   /** This person was removed: the room is over for them. */
   readonly removed?: ((exit: RoomExit) => void) | undefined;

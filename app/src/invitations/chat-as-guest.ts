@@ -15,7 +15,7 @@ export type ChatAsGuestNeeds = Pick<RoomConversations, 'note'> & { readonly list
 
 /**
  * Puts a private chat in the list of rooms to which a member has invited the guest who the person was before they signed in. Only that
- * guest may enter, and nobody is told that they have an account now: the device goes there when the person does, and not before.
+ * guest may enter, and no member is told that they have an account now: the device goes there when the person does, and not before.
  * Any other invitation does not count. The person would be in that room with their account, or have to ask with it to be let in.
  */
 export function takeChatAsGuest(

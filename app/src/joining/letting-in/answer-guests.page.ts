@@ -44,7 +44,7 @@ function twoPlaces(): readonly [HTMLElement, HTMLElement] {
 const showChats = vi.fn();
 
 /**
- * A room that people ask for its newer keys who were let in by nobody. Bob is there, the others wrote there, and the person knows them
+ * A room whose newer keys are asked for by people whom no member has let in. Bob is there, the others wrote there, and the person knows them
  * from elsewhere.
  */
 function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Before> = {}) {
