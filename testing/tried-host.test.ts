@@ -23,7 +23,7 @@ test.each([
   expect(await problemsOfHost('chat.example.org', load)).toEqual(problems);
 });
 
-test('a host that nobody reaches is named as such', async () => {
+test('a host that this computer cannot reach is named as such', async () => {
   const away = () => Promise.reject(new TypeError('fetch failed'));
   expect(await problemsOfHost('chat.example.org', away)).toEqual(['could not be reached over https']);
 });

@@ -13,7 +13,6 @@ import { createMissedMessages } from './missed-messages.ts';
 import { createOlderMessages } from './older-messages.ts';
 import { createPastReader, type PastPage } from './past-messages.ts';
 import { ARCHIVE_PATIENCE_MS, createRelayNews } from './relay-news.ts';
-
 import type { KeptPage } from './whole-span.ts';
 
 /**

@@ -324,8 +324,10 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     isSaidAgain(event) {
       const sent = read(event);
       const here = sent && held.list.find(({ id }) => id === sent.id);
-      if (!here || (here.stream === sent.stream && !again.isDue(here))) return false;
-      return again.isDue(here) || !here.lane ? null : true;
+      if (!here) return false;
+      if (again.isDue(here)) return null;
+      if (here.stream === sent.stream) return false;
+      return here.lane ? true : null;
     },
     setCredential: writing.setCredential,
     setDisplayName: writing.setDisplayName,

@@ -5,7 +5,7 @@ import type { RoomList } from './list/room-list.ts';
 import { drawings, listOfRooms } from './person-parts.ts';
 
 /** What the person calls themselves in the rooms of their list, as one of them tells. */
-export function nameInRooms({ rooms, look }: Pick<RoomList, 'rooms' | 'look'>, pubkey: string): string | null {
+function nameInRooms({ rooms, look }: Pick<RoomList, 'rooms' | 'look'>, pubkey: string): string | null {
   for (const { roomId } of rooms) {
     const { chat, present } = look(roomId) ?? {};
     const people = [...(present?.() ?? []), ...writersOf(chat?.messages() ?? [])];

@@ -17,7 +17,6 @@ import { createLife } from '../../../lib/flow/life.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
 import { RelayBackoff } from '../../../lib/nostr/relay-backoff.ts';
 import { SocketMultiplexer } from '../../../lib/nostr/shared-sockets.ts';
-
 import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createRelayOnClock } from '../../../testing/relay-on-clock.ts';
 import { createTextSize } from '../appearance/text-size.ts';

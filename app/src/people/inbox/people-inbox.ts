@@ -88,7 +88,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   let isClosed = false;
   let stopTimer = () => {};
   const answers = createListeners<[Rumor, string]>('answers of boxes');
-  /** When the account has written to people on its other devices, of which this one has just heard. */
+  /** When this person has written to others from another device, as this one has just heard. */
   const answeredElsewhere = new Map<string, Seconds>();
 
   const kept = createKeptCopies({

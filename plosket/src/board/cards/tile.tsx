@@ -4,7 +4,6 @@ import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
 import { startOf } from '../../words/start-of.ts';
 import { boardAddress } from '../address.ts';
-
 import type { HeldLook } from '../moving/card-hand.ts';
 import type { BoardPage } from '../page.ts';
 import type { ShownBoard } from '../shown-board.ts';
