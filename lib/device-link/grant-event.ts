@@ -1,6 +1,6 @@
 import { isHexKey, isRecord } from '../check.ts';
 import type { Seconds } from '../flow/clock.ts';
-import { type EventSigner, type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
+import { type NostrEvent, readEvent, tagValue, type UnsignedEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
 import { KINDS, ROOM_EVENT_KINDS } from '../room/kinds.ts';
 
@@ -50,17 +50,6 @@ export function grantTemplate(terms: GrantTerms, status: GrantStatus, now: Secon
   ];
   return { kind: GRANT_KIND, created_at: now, tags, content: '' };
 }
-
-/** Signers may change the event, so only an unchanged one is accepted. */
-export async function signExactly(signer: EventSigner, wanted: UnsignedEvent, refusal: string): Promise<NostrEvent> {
-  const event = readEvent(await signer.signEvent(structuredClone(wanted)));
-  const { kind, created_at, tags, content } = event ?? {};
-  const isSame = JSON.stringify([kind, created_at, tags, content]) === JSON.stringify(Object.values(inOrder(wanted)));
-  if (!event || !isSame || event.pubkey !== signer.pubkey || !verifyEventUncached(event)) throw new Error(refusal);
-  return event;
-}
-
-const inOrder = ({ kind, created_at, tags, content }: UnsignedEvent) => ({ kind, created_at, tags, content });
 
 /** Throws the sentence that says what is wrong with the pair. */
 export function readGrantPair(value: unknown, account: string): GrantPair & { readonly terms: GrantTerms } {

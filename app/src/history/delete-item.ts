@@ -1,7 +1,7 @@
 import { DELETION_KIND } from '../../../lib/deletion/deletion-request.ts';
-import { signExactly } from '../../../lib/device-link/grant-event.ts';
 import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../../../lib/nostr/event.ts';
+import { signExactly } from '../../../lib/nostr/sign-exactly.ts';
 import type { HistoryIndex } from './history-index.ts';
 import type { OpenBox } from './open-box.ts';
 

@@ -1,16 +1,11 @@
 import { hasExactly, isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
 import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
 import { nodeOfEventUrl } from '../../../lib/device-link/card.ts';
-import {
-  type Grantee,
-  type GrantPair,
-  grantTemplate,
-  readGrantPair,
-  signExactly,
-} from '../../../lib/device-link/grant-event.ts';
+import { type Grantee, type GrantPair, grantTemplate, readGrantPair } from '../../../lib/device-link/grant-event.ts';
 import { type Box, isRouteId } from '../../../lib/device-link/ports.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { EventSigner } from '../../../lib/nostr/event.ts';
+import { signExactly } from '../../../lib/nostr/sign-exactly.ts';
 
 /**
  * - `installing`: saved before anything else happens, so that no window speaks over public relays any more

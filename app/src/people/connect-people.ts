@@ -62,7 +62,10 @@ export function connectPeople(page: Page, parts: PeopleParts): PeopleOnScreen {
       life,
       directory: inbox.directory,
       defaults: inboxRelays.slice(0, MOST_DEFAULTS),
-      sign: (list) => current.signer.signEvent(list, life.signal),
+      signer: {
+        pubkey: current.pubkey,
+        signEvent: (list) => current.signer.signEvent(list, life.signal),
+      },
       async publish(list, named) {
         const own = relays.configuration('default').flatMap(({ url, write }) => (write ? [url] : []));
         const pool = relays.pool('profiles', [...new Set([...own, ...profileRelays, ...named])]);

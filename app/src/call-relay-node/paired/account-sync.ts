@@ -2,7 +2,8 @@ import { type NodePairing, readPairing } from '../../../../lib/call-relay-node/c
 import { isRecord } from '../../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createTurns } from '../../../../lib/flow/turns.ts';
-import { isNewer, isSameTags, type NostrEvent, type UnsignedEvent } from '../../../../lib/nostr/event.ts';
+import { isNewer, isSameTags, type NostrEvent } from '../../../../lib/nostr/event.ts';
+import { signExactly } from '../../../../lib/nostr/sign-exactly.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
@@ -134,8 +135,7 @@ export function createPairingSync(needs: PairingSyncNeeds): PairingSync {
       if (created_at > now + AHEAD_SECONDS) throw new Error('Too many changes');
       const content = await nip44.encrypt(pubkey, JSON.stringify({ v: 1, at: created_at, pairing }));
       const template = { kind: KIND, created_at, tags: TAGS, content };
-      event = await signer.signEvent(structuredClone(template)); // signers may write into what they are given
-      if (!isSame(event, template)) throw new Error('Signer returned another event');
+      event = await signExactly(signer, template, 'Signer returned another event');
       if (isClosed) return false;
       change({ pending: event });
     } catch (error) {
@@ -173,9 +173,6 @@ export function createPairingSync(needs: PairingSyncNeeds): PairingSync {
     },
   };
 }
-
-const isSame = (event: UnsignedEvent, { kind, created_at, tags, content }: UnsignedEvent) =>
-  event.kind === kind && event.created_at === created_at && event.content === content && isSameTags(event.tags, tags);
 
 function readCopy(text: string, createdAt: number): { readonly pairing: NodePairing | null } | null {
   const value = text.length <= LONGEST_TEXT ? parseJson(text) : null;

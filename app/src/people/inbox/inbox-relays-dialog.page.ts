@@ -13,7 +13,7 @@ const status = () => document.querySelector('#dmRelayStatus')?.textContent;
 
 afterEach(() => document.querySelector('dialog')?.remove());
 
-function open() {
+function open(signedBy = annSk, setsTime = 0) {
   const clock = createFakeClock();
   const now = clock.nowMs() / 1000;
   const known = (relay: string, createdAt: number) => signEvent(inboxRelayListTemplate([relay], createdAt), annSk);
@@ -40,7 +40,10 @@ function open() {
     publish,
     life: { signal: new AbortController().signal },
     defaults: ['wss://default.example/'],
-    sign: async (list) => signEvent(list, annSk),
+    signer: {
+      pubkey: account,
+      signEvent: async (list) => signEvent({ ...list, created_at: list.created_at + setsTime }, signedBy),
+    },
   });
   const answer = (...lists: readonly NostrEvent[]) => {
     isAnswering = true;
@@ -84,4 +87,22 @@ test('a person without inbox relays is offered the defaults', async () => {
   await clock.pass(0);
   expect([field().value, save().disabled]).toEqual(['wss://default.example/', false]);
   expect(status()).toContain('Public defaults are ready');
+});
+
+test('a list that the extension signed for another account replaces nothing', async () => {
+  const { clock, now, known, publish, answer } = open(new Uint8Array(32).fill(2));
+  answer(known(A, now));
+  await clock.pass(0);
+  save().click();
+  await expect.poll(status).toBe('Not saved: your signer signed for another account, or changed the list.');
+  expect(publish).not.toHaveBeenCalled();
+});
+
+test('a list is saved also when the signer sets its own time', async () => {
+  const { clock, now, known, publish, answer } = open(annSk, 2);
+  answer(known(A, now));
+  await clock.pass(0);
+  save().click();
+  await expect.poll(status).toBe('Your Nostr inbox relays were published.');
+  expect(publish).toHaveBeenCalledOnce();
 });

@@ -1,8 +1,9 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../lib/flow/life.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
-import type { NostrEvent, UnsignedEvent } from '../../../../lib/nostr/event.ts';
+import type { EventSigner, NostrEvent } from '../../../../lib/nostr/event.ts';
 import { inboxRelayListTemplate } from '../../../../lib/nostr/inbox-relays.ts';
+import { signAsAccount } from '../../../../lib/nostr/sign-exactly.ts';
 import { draft } from '../../../../lib/ui/draft.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
@@ -17,7 +18,7 @@ export type InboxRelaysNeeds = {
   readonly directory: NostrDirectory;
   /** Offered to whoever has published none. */
   readonly defaults: readonly string[];
-  sign(list: UnsignedEvent): Promise<NostrEvent>;
+  readonly signer: EventSigner;
   /** To where others look for it, and to these relays. */
   publish(list: NostrEvent, relays: readonly string[]): Promise<unknown>;
 };
@@ -28,6 +29,7 @@ const DEFAULTS_READY =
 const UNCHECKED =
   'Your inbox relay list could not be checked. Close and reopen this page to retry before replacing it.';
 const SAVED = 'Your Nostr inbox relays were published.';
+const OTHER_ACCOUNT = 'your signer signed for another account, or changed the list';
 
 /** Lets people say on which relays private messages reach them. */
 export function openInboxRelaySettings(needs: InboxRelaysNeeds): void {
@@ -40,7 +42,7 @@ export function openInboxRelaySettings(needs: InboxRelaysNeeds): void {
   });
 }
 
-function relaysIn(sheet: Sheet, { clock, account, directory, defaults, sign, publish }: InboxRelaysNeeds) {
+function relaysIn(sheet: Sheet, { clock, account, directory, defaults, signer, publish }: InboxRelaysNeeds) {
   const { dialog, current, onClose, redraw } = sheet;
   /** Null as long as nobody knows what would be replaced. */
   let inbox: PublishedInbox | null = null;
@@ -70,7 +72,8 @@ function relaysIn(sheet: Sheet, { clock, account, directory, defaults, sign, pub
     try {
       const relays = (dialog.querySelector('textarea')?.value ?? '').split(/[\s,]+/).filter(Boolean);
       // in the same second the older one could win
-      const list = await sign(inboxRelayListTemplate(relays, Math.max(nowSeconds(clock), inbox.createdAt + 1)));
+      const wanted = inboxRelayListTemplate(relays, Math.max(nowSeconds(clock), inbox.createdAt + 1));
+      const list = await signAsAccount(signer, wanted, OTHER_ACCOUNT);
       await publish(list, relays);
       directory.learn(list);
       inbox = { relays, createdAt: list.created_at };

@@ -4,10 +4,11 @@ import { utf8 } from '../../../../lib/crypto/bytes.ts';
 import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { LOGO_LABEL } from '../../../../lib/gift-wrap/layers.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { signExactly } from '../../../../lib/nostr/sign-exactly.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { isProjectRevision, isRequestId } from './definition.ts';
-import { isSoundRecord, PROJECT_RECORD_KIND, type ProjectIdentity, signRecord } from './signed-record.ts';
+import { isSoundRecord, PROJECT_RECORD_KIND, type ProjectIdentity } from './signed-record.ts';
 
 /** The picture that a project's owner gives it. */
 export type ProjectLogoUpdate = {
@@ -53,12 +54,6 @@ export async function signProjectLogo(
 ): Promise<NostrEvent> {
   const content = JSON.stringify(logo);
   if (!parseProjectLogo(content)) throw new Error('Invalid project logo update');
-  const event = await signRecord(identity, {
-    kind: PROJECT_RECORD_KIND,
-    created_at: now,
-    tags: tagsOf(logo.project),
-    content,
-  });
-  if (!event) throw new Error('The signer changed or refused the project logo');
-  return event;
+  const asked = { kind: PROJECT_RECORD_KIND, created_at: now, tags: tagsOf(logo.project), content };
+  return signExactly(identity, asked, 'The signer changed or refused the project logo');
 }

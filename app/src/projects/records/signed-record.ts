@@ -1,4 +1,4 @@
-import { eventId, isSameTags, type NostrEvent, readEvent, type UnsignedEvent } from '../../../../lib/nostr/event.ts';
+import { isSameTags, type NostrEvent, type UnsignedEvent } from '../../../../lib/nostr/event.ts';
 import { verifyEventUncached } from '../../../../lib/nostr/event-verifier.ts';
 
 /** The account's key, whatever holds it. */
@@ -16,9 +16,3 @@ export const isSoundRecord = (event: NostrEvent, tags: NostrEvent['tags']): bool
   event.created_at >= 0 &&
   isSameTags(event.tags, tags) &&
   verifyEventUncached(event);
-
-/** Null when the signer gave something else than it was asked for. */
-export async function signRecord(identity: ProjectIdentity, asked: UnsignedEvent): Promise<NostrEvent | null> {
-  const event = readEvent(await identity.signEvent(asked));
-  return event?.id === eventId({ pubkey: identity.pubkey, ...asked }) && verifyEventUncached(event) ? event : null;
-}

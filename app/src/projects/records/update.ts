@@ -3,9 +3,10 @@ import { utf8 } from '../../../../lib/crypto/bytes.ts';
 import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { PROJECT_LABEL } from '../../../../lib/gift-wrap/layers.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
+import { signExactly } from '../../../../lib/nostr/sign-exactly.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { isProjectDefinition, isProjectRevision, isRequestId, type ProjectDefinition } from './definition.ts';
-import { isSoundRecord, PROJECT_RECORD_KIND, type ProjectIdentity, signRecord } from './signed-record.ts';
+import { isSoundRecord, PROJECT_RECORD_KIND, type ProjectIdentity } from './signed-record.ts';
 
 /** One step in a project's history. Each travels sealed for one reader, and is never published as it is. */
 export type ProjectUpdate = {
@@ -91,12 +92,6 @@ export async function signProjectUpdate(
   const content = JSON.stringify(update);
   if (!isSmall(content)) throw new Error('The project exceeds the shared directory size limit');
   if (!parseProjectUpdate(content, identity.pubkey)) throw new Error('Invalid shared project update');
-  const event = await signRecord(identity, {
-    kind: PROJECT_RECORD_KIND,
-    created_at: now,
-    tags: tagsOf(update.project),
-    content,
-  });
-  if (!event) throw new Error('The signer changed or refused the project update');
-  return event;
+  const asked = { kind: PROJECT_RECORD_KIND, created_at: now, tags: tagsOf(update.project), content };
+  return signExactly(identity, asked, 'The signer changed or refused the project update');
 }

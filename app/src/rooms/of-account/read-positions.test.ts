@@ -175,3 +175,18 @@ test('a signer that refuses to open records does not leave a new one of each roo
   expect(relay.events).toHaveLength(rooms.length);
   vi.restoreAllMocks();
 });
+
+test('nothing goes out in the name of another account to which a person has switched their extension', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const [own, other] = ['4', '5'].map((sk) => createLocalSignerFromNsec(sk.padStart(64, '0')));
+  if (!own || !other?.nip44) throw new Error('a local signer encrypts');
+  const signEvent = vi.fn(other.signEvent);
+  const signer = { ...other, nip44: other.nip44, pubkey: own.pubkey, signEvent };
+  const needs = { transport: relay.connect(), clock, isForgotten: () => false, onRemoteAhead() {} };
+  const sync = createReadPositionSync({ signer, ...needs });
+  onTestFinished(sync.close);
+  sync.follow(room, read(100));
+  await clock.pass(10 * 60_000);
+  expect(relay.events).toEqual([]);
+  expect(signEvent).toHaveBeenCalledOnce();
+});

@@ -1,6 +1,7 @@
 import { MOST_IN_REQUEST, tidyUpDeletion } from '../../../../lib/deletion/deletion-request.ts';
 import { type Clock, nowSeconds, pause, type Seconds } from '../../../../lib/flow/clock.ts';
 import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { OtherEventError, signAsAccount } from '../../../../lib/nostr/sign-exactly.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import type { RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
@@ -77,6 +78,7 @@ const PUBLISH_AGAIN_MS = 60_000;
  */
 const DELETE_AFTER_MS = 60_000;
 const SETTLE_MS = 2000;
+const CHANGED = 'The signer changed a read position, or is on another account.';
 
 export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSync {
   const { signer, transport, clock } = needs;
@@ -220,6 +222,8 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     room.publishing ??= publish(room)
       .catch((error) => {
         console.warn('A read position could not be sent:', error);
+        // an extension on another account would ask the person again each minute
+        if (error instanceof OtherEventError) return;
         clock.later(() => !isClosed && sendNews(room), PUBLISH_AGAIN_MS);
       })
       .finally(() => {
@@ -235,7 +239,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     const tags = readPositionTags(room.place, room.endsAt);
     // relays keep the later one, whatever the clock of the device that wrote the last
     const created_at = Math.max(nowSeconds(clock), room.writtenAt + 1);
-    const event = await signer.signEvent({ kind: READ_POSITION_KIND, created_at, tags, content });
+    const event = await signAsAccount(signer, { kind: READ_POSITION_KIND, created_at, tags, content }, CHANGED);
     if (isClosed || room.isWithdrawn) return;
     signed.add(event.id);
     room.writtenAt = created_at;
@@ -260,7 +264,8 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     if (ready.some(({ surplus }) => surplus.size > 0)) deleteSoon();
     try {
       // without their addresses: the old form's would stay readable in the request
-      const request = await signer.signEvent({ ...tidyUpDeletion(events, nowSeconds(clock)), content: '' });
+      const asked = { ...tidyUpDeletion(events, nowSeconds(clock)), content: '' };
+      const request = await signAsAccount(signer, asked, CHANGED);
       if (!isClosed) await transport.publish(request);
     } catch (error) {
       console.warn('Old read positions could not be deleted:', error);

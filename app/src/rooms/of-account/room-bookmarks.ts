@@ -1,6 +1,6 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { isNewer, type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
-import { verifyEventUncached } from '../../../../lib/nostr/event-verifier.ts';
+import { signExactly } from '../../../../lib/nostr/sign-exactly.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
 import { putBack, SYNC, upToDate } from '../../account/network/sync-texts.ts';
@@ -296,11 +296,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   ): Promise<NostrEvent> {
     const content = await encrypt(pubkey, JSON.stringify(writeBookmark(value)));
     const wanted = { kind: BOOKMARK_KIND, created_at: secondOf(value), tags: bookmarkTags(place), content };
-    const event = await signer.signEvent(wanted);
-    const { kind, created_at, tags } = event;
-    const isSame = JSON.stringify({ kind, created_at, tags, content: event.content }) === JSON.stringify(wanted);
-    if (!isSame || event.pubkey !== pubkey || !verifyEventUncached(event)) throw new Error('signer changed bookmark');
-    return event;
+    return signExactly(signer, wanted, 'signer changed bookmark');
   }
 
   /** Notes that a relay has the change. */
