@@ -1,4 +1,5 @@
-import type { Clock, Seconds } from '../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
+import { createDatedWork } from '../../../lib/flow/dated-work.ts';
 import { LONGEST_WAIT_SECONDS } from '../../../lib/home-node/wrap.ts';
 import type { NostrEvent } from '../../../lib/nostr/event.ts';
 
@@ -15,22 +16,13 @@ export type EarlyEvents = {
 const MOST_WAITING = 100;
 
 export function holdEarlyEvents(clock: Clock, arrive: (event: NostrEvent) => void): EarlyEvents {
-  const waiting = new Map<string, () => void>();
+  const waiting = createDatedWork(clock, MOST_WAITING);
   return {
     holdBack(event, early) {
       if (early <= 0) return false;
-      const hasPlace = early <= LONGEST_WAIT_SECONDS && waiting.size < MOST_WAITING && !waiting.has(event.id);
-      if (!hasPlace) return true;
-      const stop = clock.later(() => {
-        waiting.delete(event.id);
-        arrive(event);
-      }, early * 1000);
-      waiting.set(event.id, stop);
+      if (early <= LONGEST_WAIT_SECONDS) waiting.add(event.id, nowSeconds(clock) + early, () => arrive(event));
       return true;
     },
-    close() {
-      for (const stop of waiting.values()) stop();
-      waiting.clear();
-    },
+    close: waiting.close,
   };
 }

@@ -51,6 +51,19 @@ test('a message whose sender’s clock is ahead waits for its time, and one that
   expect(texts()).toEqual(['from the future']);
 });
 
+test('a message that came while this computer’s clock was three hours behind shows soon after that is right', async () => {
+  const { clock, ann, ben, relay, open } = setUp();
+  clock.setBack(180 * MINUTE_MS);
+  const inbox = open();
+  const sentAt = nowSeconds(clock) + 180 * 60;
+  relay.take((await ben.writes(ann.pubkey, 'Are you there?', { sentAt })).copy);
+  await clock.pass(5_000);
+  expect(inbox.threads).toEqual([]);
+  clock.setBack(-180 * MINUTE_MS);
+  await clock.pass(MINUTE_MS);
+  expect(inbox.threads.map(({ peer }) => peer)).toEqual([ben.pubkey]);
+});
+
 test('what Ann writes on one device stands on the other as hers, once, and the person she wrote to is no stranger', async () => {
   const { clock, ann, ben, relay, open } = setUp();
   const [here, there] = [open(), open({ records: createMemoryRecords() })];

@@ -1,4 +1,5 @@
 import { nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
+import { createDatedWork } from '../../../../lib/flow/dated-work.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { type Rumor, readGiftWrap } from '../../../../lib/gift-wrap/layers.ts';
 import { type CopyReader, type OpenedCopy, openInboxCopy } from '../../../../lib/gift-wrap/open-copy.ts';
@@ -86,7 +87,8 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
   let isSaved = true;
   let isHandingOn = false;
   let isClosed = false;
-  let stopTimer = () => {};
+  /** For the next message that ends, or whose time comes. */
+  const next = createDatedWork(clock, 1);
   const answers = createListeners<[Rumor, string]>('answers of boxes');
   /** When this person has written to others from another device, as this one has just heard. */
   const answeredElsewhere = new Map<string, Seconds>();
@@ -210,8 +212,8 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
       ...(expiresAt === undefined ? [] : [expiresAt]),
       ...(isDue(sentAt, time) ? [] : [sentAt]),
     ]);
-    stopTimer();
-    if (dates.length > 0) stopTimer = clock.later(look, Math.max(1, Math.min(...dates) - time) * 1000);
+    next.close();
+    if (dates.length > 0) next.add('look', Math.max(time + 1, Math.min(...dates)), look);
     changed.tell();
   }
 
@@ -330,7 +332,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     async close() {
       isClosed = true;
       reading.stop();
-      stopTimer();
+      next.close();
       changed.clear();
       await kept.saveAll();
     },

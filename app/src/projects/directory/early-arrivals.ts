@@ -1,4 +1,5 @@
 import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
+import { createDatedWork } from '../../../../lib/flow/dated-work.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 
 /** Clocks of others differ by as much. */
@@ -7,26 +8,19 @@ export const AHEAD_SECONDS = 60;
 export const LONGEST_WAIT_SECONDS = 86_400;
 const MOST_WAITING = 128;
 
-/** What was signed by a clock that is ahead waits here. A restart forgets it, and relays give it again. */
+/** Holds what a clock that is ahead has signed. A restart forgets it, and relays give it again. */
 export function createEarlyArrivals(clock: Clock) {
-  const waiting = new Map<string, () => void>();
+  const waiting = createDatedWork(clock, MOST_WAITING);
   return {
-    has: (id: string) => waiting.has(id),
+    has: waiting.has,
     /** Whether it is too early. */
     holdBack(wrap: NostrEvent, signedAt: Seconds, arrive: () => void): boolean {
-      const seconds = signedAt - AHEAD_SECONDS - nowSeconds(clock);
+      const date = signedAt - AHEAD_SECONDS;
+      const seconds = date - nowSeconds(clock);
       if (seconds <= 0 || seconds > LONGEST_WAIT_SECONDS) return false;
-      if (waiting.size >= MOST_WAITING) return true;
-      const stop = clock.later(() => {
-        waiting.delete(wrap.id);
-        arrive();
-      }, seconds * 1000);
-      waiting.set(wrap.id, stop);
+      waiting.add(wrap.id, date, arrive);
       return true;
     },
-    close() {
-      for (const stop of waiting.values()) stop();
-      waiting.clear();
-    },
+    close: waiting.close,
   };
 }

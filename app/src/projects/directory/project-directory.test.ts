@@ -257,9 +257,12 @@ it('signs anew what was signed while the clock was a year ahead', async () => {
   expect([hers.named('Beans')?.joined, his.projects[0]?.withdrawn]).toEqual([true, true]);
 });
 
-it('shows what came while the clock here was a year behind, once that is right', async () => {
+it.each([
+  ['a year', 365 * DAY],
+  ['three hours', DAY / 8],
+])('shows what came while the clock here was %s behind, once that is right', async (_, seconds) => {
   const [ann, ben] = [person(), person()];
-  let behind = 365 * DAY;
+  let behind = seconds;
   const time = { ...clock, nowMs: () => clock.nowMs() - behind * 1000 };
   const [hers, his] = [ann.createComputer(), ben.createComputer({ time })];
   await pass();
