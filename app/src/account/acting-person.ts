@@ -133,7 +133,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     say,
     personas: saved,
   });
-  const signInAnew = createSignIn({ account, storage, rooms, login, say });
+  const signInAnew = createSignIn({ account, storage, records, rooms, login, say });
   const signInHere = () => (records.arePersonal ? personas.add('') : signInAnew());
   const signerReturn = createSignerReturn({
     account,

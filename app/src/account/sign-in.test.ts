@@ -6,6 +6,7 @@ import { fakeExtension, NSEC_1, PUBKEY_1, PUBKEY_2, SECRET_1 } from '../../../ob
 import type { LoginDialog } from '../../../obrin-login/src/login-types.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { byExtension, copyOf, pasted, startAccount } from './account-fixture.ts';
+import { guestName, saveGuestName } from './guest-name.ts';
 
 const start = (device?: KeyValueStore, host?: { nostr?: unknown }) => startAccount(createFakeClock(), device, host);
 const SECRET_2 = SECRET_1.replace('1', '2');
@@ -69,6 +70,20 @@ test('a person can sign out though their boards cannot be read', async () => {
   await signOut();
   expect(account.remembered).toBeNull();
   log.mockRestore();
+});
+
+test('the next person to sign in at a computer is not called like the one before, who keeps their name as a guest', async () => {
+  const { records, signIn, signOut } = start();
+  const name = () => guestName(records.current());
+  await signIn(pasted(NSEC_1));
+  saveGuestName(records.current(), 'Ben');
+  await signOut();
+  expect(name()).toBe('Ben');
+  await signIn(pasted(NSEC_1));
+  expect(name()).toBe('Ben');
+  await signOut();
+  await signIn(pasted(SECRET_2));
+  expect(name()).toBeNull();
 });
 
 test('signing out in one window leaves the sign-in of another window alone', async () => {

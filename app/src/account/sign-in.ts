@@ -2,7 +2,9 @@ import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { Account, AccountContext } from './account-context.ts';
+import { forgetOthersName } from './guest-name.ts';
 import type { OpenRooms } from './open-rooms.ts';
+import type { OwnRecords } from './own-records.ts';
 import type { PageLogin } from './page-login.ts';
 import { shortNpub } from './short-npub.ts';
 
@@ -11,6 +13,7 @@ export type SignInNeeds = {
   /** Keeps the sign-in for the next start. */
   readonly storage: LoginStorage;
   readonly login: PageLogin;
+  readonly records: Pick<OwnRecords, 'current'>;
   readonly rooms: Pick<OpenRooms, 'leave'>;
   readonly say: (status: Status) => void;
 };
@@ -24,7 +27,7 @@ const CANNOT_SIGN =
  * Gives the new account, or null when the person gave up or another sign-in is still open. Fails when something must be
  * done first.
  */
-export function createSignIn({ account, storage, login, rooms, say }: SignInNeeds) {
+export function createSignIn({ account, storage, login, records, rooms, say }: SignInNeeds) {
   const checkFree = () => {
     const first = account.firstToDo();
     if (first) throw new Error(`${first} before changing your Nostr account.`);
@@ -42,6 +45,7 @@ export function createSignIn({ account, storage, login, rooms, say }: SignInNeed
       // a link from outside may have opened one meanwhile
       const comeBack = account.isInRoom ? await rooms.leave() : null;
       const signerBefore = account.current?.signer;
+      forgetOthersName(records.current(), session.pubkey);
       await account.replace(session);
       await signerBefore?.close();
       say(greeting(session.pubkey, before?.pubkey));

@@ -7,6 +7,7 @@ import { forgetOwnCredentials } from '../records/device-records.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { AccountContext } from './account-context.ts';
 import type { GroupKeysAtSignOut } from './group-keys.ts';
+import { leaveName } from './guest-name.ts';
 import { type ClosingNeeds, mayClose, type OpenRooms } from './open-rooms.ts';
 import type { OwnRecords } from './own-records.ts';
 import type { SignerPersonas } from './signer-personas.ts';
@@ -62,6 +63,7 @@ export function createSignOut(needs: SignOutNeeds) {
       // anything is waited for: the program may end at any moment.
       forgetOwnCredentials(records.current());
       await Promise.all([account.signOut(), rooms.leave()]);
+      if (!isPersona) leaveName(records.current(), remembered.pubkey);
       await groupKeys?.clear(remembered.pubkey);
       const forgotten = !isPersona || (await forgetPersona(remembered.pubkey));
       await logout(current, storage, remembered.pubkey);

@@ -12,7 +12,7 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { saveGuestName } from '../account/guest-name.ts';
+import { leaveName, saveGuestName } from '../account/guest-name.ts';
 import { OwnProfileStore } from '../account/profile/own-profile-store.ts';
 import { createReseedTurns } from '../archive/reseed-turns.ts';
 import { createWholeSpans } from '../archive/whole-spans.ts';
@@ -84,6 +84,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   ) as [string, string];
 
   saveGuestName(store, 'Ann');
+  leaveName(store, 'a'.repeat(64));
   participantKey(store, null, NOW);
   keepVisitorInRoom(store, store, roomId);
   const profile = { recordsOf: () => store, clock, readImage: () => null, cachedPhoto: async () => null };

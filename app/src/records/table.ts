@@ -135,6 +135,7 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   },
 
   'quendle.name': { of: 'person', mayBeReplaced: true, why: 'what the person is called in rooms' },
+  'quendle.name-of': { of: 'person', mayBeReplaced: true, why: 'who was called so, and has signed out' },
   'quendle.participant.v1': { of: 'person', why: 'the key of a person who goes into rooms by name alone' },
   'quendle.room-participant.v1.': { of: 'person', room: true, why: 'a visitor’s key, where it is not their usual one' },
   'quendle.own-room-profile.v1.': {
