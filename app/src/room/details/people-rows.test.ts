@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createPerson } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld } from '../../../../lib/session/session-fixture.ts';
 import { shortNpub } from '../../account/short-npub.ts';
-import { leftBehind, peopleRows } from './people-rows.ts';
+import { leftBehind, namesakesOf, peopleRows } from './people-rows.ts';
 
 test('a member who would get the next key can be removed, also when they came for a second and said nothing', async () => {
   const world = createWorld();
@@ -39,4 +39,18 @@ test('a member who would get the next key can be removed, also when they came fo
     ['Ann', 'You', false],
     ['Ben', 'Not here now', true],
   ]);
+});
+
+test('a keeper who removes a person hears who else of that name stays: it may be the same person, who came as a guest before', async () => {
+  const world = createWorld();
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  const others = ['Ben', 'Ben', 'Ann', '', ''].map((name) => createPerson(world, name));
+  for (const person of [ann, ...others]) await person.comes();
+  const rows = peopleRows(ann.here(), { isAdmin: false, keeper: null });
+  const namesakes = others.map(({ pubkey }) => {
+    const row = rows.find(({ participant }) => participant === pubkey);
+    return row && namesakesOf(row, rows);
+  });
+  const bens = others.slice(0, 2).map(({ pubkey }) => `Ben (${shortNpub(pubkey)})`);
+  expect(namesakes).toEqual([[bens[1]], [bens[0]], [], [], []]);
 });

@@ -1,3 +1,4 @@
+import { lookOf } from '../../../../lib/room/name-look.ts';
 import type { NamedPerson } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
@@ -75,4 +76,14 @@ export function peopleRows(
       };
     })
     .sort((a, b) => place(a.participant) - place(b.participant));
+}
+
+/**
+ * The names of those who are called like a person and stay when that one is removed. One may be the same person: a guest who has signed
+ * in, say, is on the list twice.
+ */
+export function namesakesOf({ participant, name }: PersonRow, rows: readonly PersonRow[]): readonly string[] {
+  const { seen } = lookOf(name);
+  const isNamesake = (row: PersonRow) => row.participant !== participant && lookOf(row.name).seen === seen;
+  return seen ? rows.filter((row) => row.canBeRemoved && isNamesake(row)).map((row) => row.name) : [];
 }

@@ -33,7 +33,7 @@ import { createDeviceAdder } from './device-adder.ts';
 import { joinRule } from './join-rule.ts';
 import { NameForm } from './name-form.tsx';
 import { OtherDevices } from './other-devices.tsx';
-import { leftBehind, type PersonRow, peopleRows } from './people-rows.ts';
+import { leftBehind, namesakesOf, type PersonRow, peopleRows } from './people-rows.ts';
 import { PersonItem } from './person-item.tsx';
 import { type PlacesNeeds, placeOf, type RoomPage, roomPlaces } from './room-places.ts';
 
@@ -138,13 +138,15 @@ function detailsIn(
     sheet.dialog.querySelector<HTMLElement>(focus)?.focus();
   }
 
-  async function remove({ participant, name }: PersonRow): Promise<void> {
+  async function remove(row: PersonRow): Promise<void> {
+    const { participant, name } = row;
     if (room.transport.ownRelay) {
       status = WITHDRAW_TO_REMOVE;
       sheet.redraw();
       return;
     }
-    if (!(await confirmInRoom(room, question(name)))) return;
+    const namesakes = namesakesOf(row, peopleRows(session, host, room.guest));
+    if (!(await confirmInRoom(room, question(name, namesakes)))) return;
     removing = participant;
     status = '';
     sheet.redraw();
@@ -349,10 +351,12 @@ const REPLACE_KEY = {
   confirmLabel: 'Replace shared key',
 };
 
-const question = (name: string) => ({
+const question = (name: string, namesakes: readonly string[]) => ({
   title: `Remove ${name}?`,
-  message:
+  message: [
     'The room will move to a new key that this person is not given. What they already read stays theirs. With the invite link they can still ask to come back under a new name; then somebody here decides.',
+    ...namesakes.map((each) => `${each} stays in the room. If that is the same person, remove them as well.`),
+  ].join(' '),
   confirmLabel: 'Remove from room',
   danger: true,
 });
