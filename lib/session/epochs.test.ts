@@ -317,3 +317,14 @@ test('a member who admits a guest cannot lock them out with a key number that th
   await ben.says('Hello');
   expect(ann.reads()).toEqual(['Ben: Hello']);
 });
+
+test('a new device of the keeper knows that it lacks the room’s present key while nobody is there who has it', async () => {
+  const { world, ann, others } = await createRoom('Ben');
+  const [ben] = others;
+  await ann.here().rekey({ removed: [ben.pubkey] });
+  expect(ann.here().isBehind).toBe(false);
+  await ann.goes();
+  const laptop = createPerson(world, 'Ann', { room: { authoritySk } });
+  await laptop.comes();
+  expect([laptop.here().epoch, laptop.here().isBehind]).toEqual([0, true]);
+});

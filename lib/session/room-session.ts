@@ -105,6 +105,8 @@ export interface RoomSession {
   isRemoved(participant: string): boolean;
   /** How many times the room's key has changed. */
   readonly epoch: number;
+  /** The room has a newer key, which this device still lacks. */
+  readonly isBehind: boolean;
   /** The listener gets the news about the room's key that people should see. */
   readonly onLockNews: LockWatch['onNews'];
   /** When the room left the key of that number. Null when it has not, or when this device cannot tell. */
@@ -368,6 +370,9 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
     isRemoved: followed.isRemoved,
     get epoch() {
       return followed.epoch;
+    },
+    get isBehind() {
+      return followed.standing === 'behind';
     },
     onLockNews: lock.onNews,
     leftAt: followed.leftAt,

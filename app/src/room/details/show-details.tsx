@@ -166,7 +166,12 @@ function detailsIn(
 
   /** A relay of the person's own takes no new key. */
   const mayReplaceKey = () =>
-    needs.invite && session.keepsRoom && session.epoch === 0 && !room.home && !room.transport.ownRelay;
+    needs.invite &&
+    session.keepsRoom &&
+    session.epoch === 0 &&
+    !session.isBehind &&
+    !room.home &&
+    !room.transport.ownRelay;
 
   async function replaceKey(): Promise<void> {
     if (!(await confirmInRoom(room, REPLACE_KEY)) || !mayReplaceKey()) return;
