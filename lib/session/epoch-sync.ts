@@ -181,7 +181,9 @@ export function createEpochSync(
       return null;
     }
     // only now, because looking for the own copy may take a try with each of 128 keys
-    const secret = decodeRekeyEvent(event, source, after, device.deviceSk, device.sealSks())?.secret;
+    const copyFor = (deviceSk: Uint8Array) =>
+      decodeRekeyEvent(event, source, after, deviceSk, device.sealSks())?.secret ?? [];
+    const [secret] = [device.deviceSk, ...(device.otherSks ?? [])].flatMap(copyFor);
     const isSound = secret !== undefined && (commit === undefined || isPromised(secret));
     if (isSound) state.hold({ epoch, secret, rekey: event, after, now: nowSeconds(clock) });
     wipe(secret);

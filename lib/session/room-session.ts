@@ -157,7 +157,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
   const directory = createCredentialDirectory(clock);
   /** This window of the device. */
   const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
-  const keys = { deviceSk, sealSks: pass.sealSks };
+  const keys = { deviceSk, otherSks: device.otherSks, sealSks: pass.sealSks };
   const followed = followRoom(context, {
     room,
     participant,

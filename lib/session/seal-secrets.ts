@@ -7,6 +7,8 @@ const MOST_SECRETS = 128;
 /** The keys that open copies which others seal for this device. */
 export type DeviceKeys = {
   readonly deviceSk: Uint8Array;
+  /** The keys by which the room knows this device under other accounts. Copies for these open here, too. */
+  readonly otherSks?: readonly Uint8Array[] | undefined;
   /** Newest first. */
   readonly sealSks: () => readonly Uint8Array[];
 };

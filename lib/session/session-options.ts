@@ -64,6 +64,8 @@ export type SessionRoom = KnownRoom & {
 export type SessionDevice = {
   /** The device's own key for the room. */
   readonly deviceSk: Uint8Array;
+  /** Its keys there under other accounts. They only open what was meant for it. */
+  readonly otherSks?: readonly Uint8Array[] | undefined;
   /** The caller closes it, after `leave`. */
   readonly transport: Transport;
   readonly clock: Clock;

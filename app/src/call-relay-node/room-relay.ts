@@ -85,7 +85,7 @@ export function followRoomRelay(room: OpenRoom, { paired, hosted, ask }: RoomRel
       import('./test-exchange.ts'),
       import('../../../lib/calls/ice/outside-probe.ts'),
     ]);
-    const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
+    const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock), session.device);
     share = createRelayNodeShare(room, {
       session,
       ask,

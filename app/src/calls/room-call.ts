@@ -148,7 +148,7 @@ export function createRoomCall(
 
   function enter(life: Life, tools: CallTools, connections: CallConnections, assist: AssistControl | null): void {
     life.onClose(stage.hold(room));
-    const deviceSk = roomDeviceKey(person.records, session.roomId, nowSeconds(clock));
+    const deviceSk = roomDeviceKey(person.records, session.roomId, nowSeconds(clock), session.device);
     life.onClose(() => wipe(deviceSk));
     const device = publicKeyOf(deviceSk);
     const devices = createOwnDevices(life, { page, mayBeOn, tracks: () => own.tracks });

@@ -35,6 +35,8 @@ export function recordUpload(
   }
 }
 
+export const forgetUploads = (store: PersonStore, roomId: string): void => store.remove(keyOf(roomId));
+
 export const readUploads = (value: unknown): readonly UploadRecord[] | null =>
   Array.isArray(value) ? value.flatMap((upload) => readUpload(upload) ?? []) : null;
 

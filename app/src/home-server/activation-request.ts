@@ -64,7 +64,7 @@ async function lastWord({ session, person, page, access }: OpenRoom): Promise<No
   const credential = await session.ensureCredential().catch((cause: unknown) => {
     throw new Error('Join the room once with this account to establish its device credential.', { cause });
   });
-  const deviceSk = roomDeviceKey(person.records, session.roomId, now);
+  const deviceSk = roomDeviceKey(person.records, session.roomId, now, session.device);
   const { roomId: id, roomKey: key } = deriveRoom(access?.secret ?? new Uint8Array());
   const { participant, device } = session;
   const entry = { participant, device, sid: NO_WINDOW, updatedAt: now, tracks: [], claims: new Map(), credential };

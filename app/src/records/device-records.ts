@@ -1,6 +1,6 @@
 import { isFiniteNumber, isHexKey, isRecord } from '../../../lib/check.ts';
 import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
-import { newSecretKey } from '../../../lib/crypto/nostr-keys.ts';
+import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry } from '../../../lib/room/credentials/device-credential.ts';
@@ -21,14 +21,33 @@ const SEALS = 'quendle.own-seal.';
 const UNUSED_KEY_SECONDS = 30 * 24 * 60 * 60;
 const MAX_SEAL_KEYS = 128;
 
-/** A device's key in a room. `oldAt` is when it was first found unused for 30 days. */
-type DeviceKey = { readonly sk: string; readonly at: Seconds; readonly oldAt?: Seconds };
+/** A device's key in a room. */
+type DeviceKey = {
+  readonly sk: string;
+  readonly at: Seconds;
+  /** When it was first found unused for 30 days. */
+  readonly oldAt?: Seconds;
+  /** With which account this key is used. Absent where the device has only ever had one key there. */
+  readonly account?: string;
+  /** The keys that it has there with other accounts. */
+  readonly others?: Readonly<Record<string, string>>;
+};
 
 function readDeviceKey(value: unknown): DeviceKey | null {
   if (!isRecord(value) || typeof value.sk !== 'string' || !isFiniteNumber(value.at)) return null;
+  const { at, oldAt, account, others } = value;
   const sk = value.sk.toLowerCase();
-  return isHexKey(sk) ? { sk, at: value.at, ...(isFiniteNumber(value.oldAt) && { oldAt: value.oldAt }) } : null;
+  if (!isHexKey(sk)) return null;
+  return {
+    sk,
+    at,
+    ...(isFiniteNumber(oldAt) && { oldAt }),
+    ...(isHexKey(account) && { account }),
+    ...(isRecord(others) && { others: Object.fromEntries(Object.entries(others).filter(isKeyOfOther)) }),
+  };
 }
+
+const isKeyOfOther = (entry: [string, unknown]): entry is [string, string] => entry.every(isHexKey);
 
 /**
  * Removes keys that were not used for 30 days, but not in the first 30 that say so: the clock may be ahead for a while, and
@@ -55,13 +74,17 @@ function noteOld(store: PersonStore, roomId: string, key: DeviceKey, oldAt: Seco
   }
 }
 
-/** This device's key in the room. It stays the same until the room was not opened for a month. Times are whole seconds. */
-export function roomDeviceKey(store: PersonStore, roomId: string, now: Seconds): Uint8Array {
+/**
+ * This device's key in the room. It stays the same until the room was not opened for a month. Times are whole seconds. `device` is given by
+ * whoever is in the room: in another window, somebody may have gone in with another account since.
+ */
+export function roomDeviceKey(store: PersonStore, roomId: string, now: Seconds, device?: string): Uint8Array {
   dropUnusedKeys(store, now);
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   const secretKey = kept ? fromHex(kept.sk) : newSecretKey();
-  writeRecord(store, DEVICE + roomId, { sk: toHex(secretKey), at: now });
-  return secretKey;
+  writeRecord(store, DEVICE + roomId, { ...kept, sk: toHex(secretKey), at: now, oldAt: undefined });
+  const others = device === undefined ? [] : Object.values(kept?.others ?? {}).map(fromHex);
+  return others.find((sk) => publicKeyOf(sk) === device) ?? secretKey;
 }
 
 /** This device's key in the room, for a caller who only looks into it: this makes no key, and none lasts longer for it. */
@@ -74,6 +97,22 @@ export function keptDeviceKey(store: PersonStore, roomId: string, now: number): 
 export function lastDeviceKey(store: PersonStore, roomId: string): Uint8Array | null {
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   return kept && fromHex(kept.sk);
+}
+
+/** With which account the device's key in the room is used. Null where it has only ever had one there. */
+export const accountOfDeviceKey = (store: PersonStore, roomId: string): string | null =>
+  readRecord(store, DEVICE + roomId, readDeviceKey)?.account ?? null;
+
+/** The keys that the device has in the room with other accounts than the present one. */
+export const otherDeviceKeys = (store: PersonStore, roomId: string): readonly Uint8Array[] =>
+  Object.values(readRecord(store, DEVICE + roomId, readDeviceKey)?.others ?? {}).map(fromHex);
+
+/** From now on the device has the key that it had with this account, or a new one. The present key stays for the account that used it. */
+export function changeDeviceKey(store: PersonStore, roomId: string, from: string, to: string): void {
+  const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
+  if (!kept) return;
+  const { [to]: sk = toHex(newSecretKey()), ...others } = kept.others ?? {};
+  writeRecord(store, DEVICE + roomId, { sk, at: kept.at, account: to, others: { ...others, [from]: kept.sk } });
 }
 
 /** Keeps the key by which the device is known in a room already. */

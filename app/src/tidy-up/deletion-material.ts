@@ -15,7 +15,10 @@ import type { PersonStore } from '../records/stores.ts';
  */
 export type DeletionMaterial = {
   readonly roomId: string;
-  /** The person’s visits to the room. A person who returns after they had forgotten it is there with another device key. */
+  /**
+   * The person’s visits to the room. A person who returns after they had forgotten it, or with another account, is there with another
+   * device key.
+   */
   readonly visits: readonly RoomVisit[];
   /** Tells the account's record of how far it has read. Null where the way into the room is not known any more. */
   readonly secret: Uint8Array | null;

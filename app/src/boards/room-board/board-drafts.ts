@@ -4,7 +4,7 @@ import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 
 type BoardRoom = {
-  readonly session: Pick<OpenRoom['session'], 'roomId' | 'participant'>;
+  readonly session: Pick<OpenRoom['session'], 'roomId' | 'participant' | 'device'>;
   readonly person: Pick<OpenRoom['person'], 'records'>;
   readonly page: Pick<OpenRoom['page'], 'clock'>;
 };

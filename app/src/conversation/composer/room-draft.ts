@@ -15,11 +15,11 @@ export type RoomDraftNeeds = {
 /** Keeps what a person is writing in a room, or in a channel of it, for as long as this device keeps the room. */
 export function openRoomDraft(
   { records, clock }: RoomDraftNeeds,
-  session: Pick<RoomSession, 'roomId' | 'participant'>,
+  session: Pick<RoomSession, 'roomId' | 'participant' | 'device'>,
   channel?: string,
 ): DraftStore {
   const { roomId, participant } = session;
-  const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
+  const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock), session.device);
   try {
     const place = { roomId, account: participant, deviceSk, ...(channel !== undefined && { channel }) };
     return createDraftStore(records, place, () => isKept(records, roomId, participant));

@@ -74,7 +74,7 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
       ...needsOfBoth,
       clock,
       sign(event) {
-        const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
+        const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock), session.device);
         try {
           return signEvent(event, deviceSk);
         } finally {

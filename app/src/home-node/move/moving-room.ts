@@ -53,7 +53,7 @@ export function recordOnNode(room: MovingRoom, node: NodeRoomDescriptor) {
     source: { link, activated: false },
     participant,
     secret: access.secret.slice(),
-    deviceSk: roomDeviceKey(person.records, roomId, now),
+    deviceSk: roomDeviceKey(person.records, roomId, now, session.device),
     epochHint,
     startsAt: saved?.startsAt ?? now,
     name: saved?.name,

@@ -17,6 +17,7 @@ import {
   forgetOwnCredentials,
   forgetPairedCredential,
   keepOwnCredential,
+  otherDeviceKeys,
   ownCredential,
   ownSealKeys,
   roomDeviceKey,
@@ -25,6 +26,7 @@ import { markRoomJoined } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { keeperKey } from '../link/keeper-key.ts';
 import { awaitedSigner } from './awaited-signer.ts';
+import { useDeviceKeyOf } from './change-device-key.ts';
 import type { createKeyFollower } from './follow-keys.ts';
 import { joinFailure } from './join-failure.ts';
 
@@ -114,8 +116,12 @@ export function createJoinFlow(needs: JoinNeeds) {
     const now = nowSeconds(clock);
     // first: there the node knows the device by its key
     const home = access.node ? needs.enterNodeRoom(attempt, room, access.node, participant) : null;
+    // a node, and the person's other device, have vouched for the key that this one has
+    if (who.identity && !access.node) useDeviceKeyOf(store, roomId, participant, now);
     const deviceSk = roomDeviceKey(store, roomId, now);
     attempt.opened(() => wipe(deviceSk));
+    const otherSks = otherDeviceKeys(store, roomId);
+    attempt.opened(() => otherSks.forEach(wipe));
     const pool = needs.openPool(access);
     if (access.node) requireNodeRelay(pool, access.node, publicKeyOf(deviceSk));
     const transport =
@@ -154,6 +160,7 @@ export function createJoinFlow(needs: JoinNeeds) {
       },
       device: {
         deviceSk,
+        otherSks,
         transport,
         clock,
         random: Math.random,
@@ -174,6 +181,7 @@ export function createJoinFlow(needs: JoinNeeds) {
     if (who.identity) forgetPairedCredential(store, roomId);
     markRoomJoined(store, roomId, nowSeconds(clock), session.participant);
     room.onClose(() => wipe(deviceSk));
+    room.onClose(() => otherSks.forEach(wipe));
     room.onClose(() => wipe(authoritySk));
     room.onClose(() => transport.close());
     room.onClose(() => session.leave());

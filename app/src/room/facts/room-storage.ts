@@ -41,7 +41,7 @@ export function startRoomStorage(room: OpenRoom, { authority, sayToRoom }: RoomS
   const { clock, random, window } = page;
   const { records } = person;
   const { roomId } = session;
-  const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock));
+  const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock), session.device);
   room.onClose(() => wipe(deviceSk));
   const grants = openStorageGrants(records, { authority, roomId, device: publicKeyOf(deviceSk) });
   const changes = createListeners('room storage');

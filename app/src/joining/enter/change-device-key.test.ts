@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest';
+import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
+import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import type { Account } from '../../account/account-context.ts';
+import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
+import { recordUpload } from '../../files/upload-records.ts';
+import { roomDeviceKey } from '../../records/device-records.ts';
+import { loadSavedRoom } from '../../records/saved-room.ts';
+import { createDeletionMaterials } from '../../tidy-up/deletion-material.ts';
+import { gatherMaterial } from '../../tidy-up/gather-material.ts';
+import { openWindow } from '../ways-in-fixture.ts';
+
+test('members cannot tell by the device that a guest has signed in since, and what the guest left can still be deleted', async () => {
+  const clock = createFakeClock();
+  const window = openWindow({ clock, relay: createMemoryRelay() });
+  const { ways, stage, records, person } = window;
+  await ways.start({ name: 'Choir', asks: false, lifetime: null }, new AbortController().signal);
+  await clock.pass(3000);
+  const { roomId, device: guest, participant } = window.room().session;
+  const photo = { url: 'https://files.example/photo', sha256: 'ab'.repeat(32) };
+  recordUpload(records, roomId, photo);
+
+  const signer = localIdentity(new Uint8Array(32).fill(5));
+  await person.account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as unknown as Account);
+  async function comesBack() {
+    stage.show(null);
+    await clock.pass(3000);
+    ways.openSaved(roomId);
+    await clock.pass(3000);
+    if (stage.shown?.phase.at === 'door') await ways.join(stage.shown, { byNameAlone: false });
+    await clock.pass(3000);
+    return window.room().session;
+  }
+  const { device, participant: account } = await comesBack();
+  expect([account === participant, device === guest]).toEqual([false, false]);
+  expect((await comesBack()).device).toBe(device);
+
+  const material = gatherMaterial(records, roomId, 0, () => []);
+  if (!material) throw new Error('The room is not in the list.');
+  const { visits } = createDeletionMaterials(records).joined(material);
+  expect(visits.map(({ deviceSk, uploads }) => [publicKeyOf(deviceSk), uploads.map(({ url }) => url)])).toEqual([
+    [guest, [photo.url]],
+    [device, []],
+  ]);
+});
+
+const accountOf = (byte: number) => {
+  const signer = localIdentity(new Uint8Array(32).fill(byte));
+  return { pubkey: signer.pubkey, method: 'nsec', signer } as unknown as Account;
+};
+
+function start() {
+  const clock = createFakeClock();
+  const relay = createMemoryRelay();
+  return {
+    clock,
+    open(device = createMemoryStore()) {
+      const window = openWindow({ clock, relay }, { device });
+      return Object.assign(window, {
+        async enters(link: string) {
+          window.stage.show(null);
+          await clock.pass(3000);
+          window.ways.open(link);
+          await clock.pass(3000);
+          if (window.stage.shown?.phase.at === 'door')
+            await window.ways.join(window.stage.shown, { byNameAlone: false });
+          await clock.pass(5000);
+          return window.room().session;
+        },
+        async startsRoom() {
+          const room = { name: 'Choir', asks: false, lifetime: null };
+          await window.ways.start(room, new AbortController().signal);
+          await clock.pass(3000);
+          return loadSavedRoom(window.records, window.room().session.roomId)?.link ?? '';
+        },
+      });
+    },
+  };
+}
+
+test('what a person has not sent yet is there again after somebody else was in the room from this computer', async () => {
+  const { clock, open } = start();
+  const { records, person, room, startsRoom, enters } = open();
+  await person.account.replace(accountOf(5));
+  const link = await startsRoom();
+  const draft = () => openRoomDraft({ records, clock }, room().session);
+  const words = { text: 'Dear all', picked: new Map(), reply: null };
+  const before = draft();
+  before.restore();
+  before.save(words);
+  await person.account.replace(accountOf(6));
+  await enters(link);
+  expect(draft().restore()).toBeNull();
+  await person.account.replace(accountOf(5));
+  await enters(link);
+  expect(draft().restore()).toEqual(words);
+});
+
+test('a guest who signs in after the room has changed its key gets the new one, though nobody is there', async () => {
+  const { clock, open } = start();
+  const [ann, ben, cem] = [open(), open(), open()];
+  const link = await ann.startsRoom();
+  await ben.enters(link);
+  const { participant } = await cem.enters(link);
+  ben.stage.show(null);
+  await clock.pass(3000);
+  await ann.room().session.rekey({ removed: [participant] });
+  for (const { stage } of [ann, cem]) stage.show(null);
+  await ben.person.account.replace(accountOf(5));
+  const { epoch, isBehind } = await ben.enters(link);
+  expect([epoch, isBehind]).toEqual([1, false]);
+});
+
+test('a guest in one window keeps their key while somebody is in the room with an account in another window', async () => {
+  const { open } = start();
+  const device = createMemoryStore();
+  const [guest, other] = [open(device), open(device)];
+  const link = await guest.startsRoom();
+  await other.person.account.replace(accountOf(5));
+  const { session } = guest.room();
+  const sessions = [session, await other.enters(link)];
+  const keys = sessions.map((each) => publicKeyOf(roomDeviceKey(guest.records, each.roomId, 0, each.device)));
+  expect(keys).toEqual(sessions.map((each) => each.device));
+  expect(new Set(keys).size).toBe(2);
+});
