@@ -16,7 +16,7 @@ import type { SessionPerson, SessionRoom } from './session-options.ts';
 export type EpochExchangeNeeds = {
   /** Without the admission gate, because a device has to ask before it may speak. */
   readonly transport: Transport;
-  readonly room: Pick<SessionRoom, 'policy' | 'endsAt' | 'isOnNode' | 'confirmWithinMs'>;
+  readonly room: Pick<SessionRoom, 'policy' | 'endsAt' | 'isOnNode' | 'authoritySk' | 'confirmWithinMs'>;
   readonly authority: string;
   /** The room's first key. */
   readonly roomKey: Uint8Array;
@@ -34,7 +34,10 @@ export type EpochExchangeNeeds = {
 export type EpochExchange = {
   /** Asks the authority and all members, until one of their answers is enough. */
   ask(signal: AbortSignal, onUnknown: () => void, isEnough: (grant: EpochGrant) => boolean): Promise<EpochGrant>;
-  /** Asks all members whether one has a newer epoch, though relays show none. `take` gets each answer. */
+  /**
+   * Asks whether another device has a newer epoch, though relays show none: all members, or on a node the keeper's own devices. `take`
+   * gets each answer.
+   */
   askForNewer(signal: AbortSignal, take: (grant: EpochGrant) => void): Promise<void>;
   /** Asks the authority alone, for an epoch that is not older than `expected`. */
   askFresh(signal: AbortSignal, expected: number): Promise<EpochGrant>;
@@ -59,7 +62,7 @@ export const NO_EXCHANGE: EpochExchange = {
 export function createEpochExchange(context: SessionContext, needs: EpochExchangeNeeds): EpochExchange {
   const { clock, random, roomId } = context;
   const { transport, authority, roomKey, directory } = needs;
-  const { policy, isOnNode = false, confirmWithinMs = ANSWER_MS } = needs.room;
+  const { policy, isOnNode = false, authoritySk, confirmWithinMs = ANSWER_MS } = needs.room;
   const expiresAt = expiryOf(needs.room, clock);
   const { deviceSk, sealSks } = needs.device;
   const { state, ledger, membership, rivals } = needs.known;
@@ -102,7 +105,12 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
       return requestRoomEpoch({ ...asker(), members, onUnknown, isEnough, signal, timeoutMs: ANSWER_MS });
     },
     async askForNewer(signal, take) {
-      if (!isOnNode) await askForNewerEpochs({ ...membersAsker(), signal }, take);
+      if (!isOnNode) return askForNewerEpochs({ ...membersAsker(), signal }, take);
+      // the keeper confirms the epoch to members as they enter
+      if (!authoritySk) return;
+      const floor = () => state.current.epoch + 1;
+      const noneIsNewer = () => {};
+      await requestFreshEpoch({ ...asker(), floor, timeoutMs: ANSWER_MS, signal }).then(take, noneIsNewer);
     },
     askFresh: (signal, expected) =>
       requestFreshEpoch({

@@ -73,6 +73,28 @@ test('a member whom the desktop removed stays out when only the laptop, off for 
   expect(mayEnter()).toBe(false);
 });
 
+test('the laptop, which was off for a month, gets the key that the desktop has given the room meanwhile', async () => {
+  const { clock, laptop, desktop, cem, link, computer } = await keptFromTwoComputers();
+  const ben = await computer(BEN);
+  for (const guest of [ben, cem]) {
+    await guest.asks(link);
+    await laptop.answers('letIn');
+  }
+  await desktop.comesBack();
+  await laptop.turnsOff();
+  await desktop.removes(cem.pubkey);
+  for (let week = 0; week < 5; week++) {
+    await clock.sleep(7 * DAY * 1000);
+    await clock.pass(70_000);
+  }
+  await laptop.comesBack();
+  await clock.pass(10_000);
+  await laptop.says('Back from the mountains');
+  await ben.says('Welcome');
+  const all = ['Back from the mountains', 'Welcome'];
+  expect([laptop.texts(), desktop.texts(), ben.texts()]).toEqual([all, all, all]);
+});
+
 test.each(RUNS)(
   'whatever happens in months, one computer of the keeper is enough for all members (%i)',
   async (seed) => {
