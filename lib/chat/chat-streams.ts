@@ -63,10 +63,12 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
     of: (event) => streams.find(({ id }) => id === tagValue(event, 'd')?.toLowerCase()) ?? null,
     all: () => filterOf(streams),
     move(epoch, past) {
+      const known = new Set(streams.map((stream) => stream.epoch));
       forget();
       const since = nowSeconds(clock) - KEPT_SECONDS;
       const kept = past
-        .filter(({ id, leftAt }) => id !== epoch.id && leftAt >= since)
+        // a member who was away for longer has not read all under the key that they had, and may have just written under it
+        .filter(({ id, leftAt }) => id !== epoch.id && (leftAt >= since || known.has(id)))
         .toSorted((a, b) => b.leftAt - a.leftAt)
         .slice(0, MOST_PAST);
       streams = [epoch, ...kept].map(({ leftAt = Number.POSITIVE_INFINITY, lost = false, ...keys }) => ({

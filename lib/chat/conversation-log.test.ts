@@ -225,6 +225,38 @@ test('after a change of the key everybody can read earlier messages, but no new 
   for (const reader of readers) expect(texts(reader)).toContain('After');
 });
 
+test.each([
+  ['under the key that they had', epoch, false],
+  ['under the new key, also when they have looked before they got it', keysOf(9), true],
+])('a member who comes back after a month finds what was said %s', async (_which, saidUnder, hasLooked) => {
+  const room = createRoom();
+  const { clock } = room;
+  const leftAt = nowSeconds(clock) + 1;
+  await openLog(room, { writer: createWriter(clock, 2, 'Ann'), epoch: saidUnder }).send('Hello');
+  await clock.pass(31 * DAY * 1000);
+  const reader = openLog(room);
+  if (hasLooked) await reader.loadOlder();
+  reader.rekey(keysOf(9), [{ ...epoch, leftAt }]);
+  if (reader.hasOlder) await reader.loadOlder();
+  expect(texts(reader)).toEqual(['Hello']);
+});
+
+test('a member who comes back after a month, and learns of two new keys one by one, finds what was said under the key that they had', async () => {
+  const room = createRoom();
+  const { clock } = room;
+  const leftAt = nowSeconds(clock) + 1;
+  await openLog(room, { writer: createWriter(clock, 2, 'Ann') }).send('Hello');
+  await clock.pass(31 * DAY * 1000);
+  const reader = openLog(room);
+  reader.rekey(keysOf(8), [{ ...epoch, leftAt }]);
+  reader.rekey(keysOf(9), [
+    { ...keysOf(8), leftAt: leftAt + 1 },
+    { ...epoch, leftAt },
+  ]);
+  await reader.loadOlder();
+  expect(texts(reader)).toEqual(['Hello']);
+});
+
 test('an expired credential is renewed once for a message', async () => {
   const room = createRoom();
   const writer = createWriter(room.clock, 2, 'Ann', 60);

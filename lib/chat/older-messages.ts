@@ -1,5 +1,6 @@
 import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
+import type { ChatStream } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import type { MessageIntake } from './message-intake.ts';
 import { newestStored } from './stored-page.ts';
@@ -31,6 +32,8 @@ export function createOlderMessages(context: ConversationContext, needs: OlderMe
   const { transport, clock, streams, held, since, signal } = context;
   const { intake } = needs;
   let emptyAnswerAt = Number.NEGATIVE_INFINITY;
+  /** The key for which relays had nothing older. */
+  let emptyUnder: ChatStream | null = null;
   /** How far the last page reached. That is further than the log when its last events could not be read. */
   let lastPage: { readonly oldestId: string | undefined; readonly to: number } | null = null;
 
@@ -64,12 +67,14 @@ export function createOlderMessages(context: ConversationContext, needs: OlderMe
   async function loadStored(limit: number): Promise<number> {
     await needs.enoughToShow;
     const until = cursor();
+    const asked = streams.current;
     const filter = { ...streams.all(), until, limit };
     const { events: page } = await newestStored(transport, filter, signal, { mostAreEnough: true });
     if (signal.aborted) return 0;
     const unseen = unseenOf(page);
     if (unseen.length === 0 && page.length < limit) {
       emptyAnswerAt = clock.nowMs();
+      emptyUnder = asked;
       return 0;
     }
     // a page with only known events means that one second has more of them than fit on a page
@@ -78,7 +83,7 @@ export function createOlderMessages(context: ConversationContext, needs: OlderMe
 
   return {
     get hasMore() {
-      return clock.nowMs() - emptyAnswerAt >= TRUST_EMPTY_ANSWER_MS;
+      return emptyUnder !== streams.current || clock.nowMs() - emptyAnswerAt >= TRUST_EMPTY_ANSWER_MS;
     },
     load: async (limit) => (await loadKept(limit)) ?? (await loadStored(limit)),
   };

@@ -12,16 +12,17 @@ const NEAR_THE_TOP_PX = 64;
 const HAND_MOVED_MS = 1200;
 const HAND_MOVES = ['wheel', 'touchmove', 'pointerdown', 'keydown'] as const;
 
-/** Asks for older messages when the person comes near the top, and once when the first ones leave room. */
+/** Asks for older messages when the person comes near the top, and until there are some when the first ones leave room. */
 export function loadOlderOnDemand({ viewport, conversation, clock }: OlderMessagesNeeds) {
   const end = new AbortController();
   const listening = { passive: true, signal: end.signal };
   let movedAt = Number.NEGATIVE_INFINITY;
   let hasFilled = false;
 
+  const warn = (error: unknown) => console.warn('Older messages could not be loaded:', error);
+
   function load(): void {
-    if (!conversation.hasOlder) return;
-    conversation.loadOlder().catch((error) => console.warn('Older messages could not be loaded:', error));
+    if (conversation.hasOlder) conversation.loadOlder().catch(warn);
   }
 
   function check(): void {
@@ -47,9 +48,12 @@ export function loadOlderOnDemand({ viewport, conversation, clock }: OlderMessag
     /** After a drawing. */
     fill(): void {
       const hasRoom = viewport.clientHeight > 0 && viewport.scrollHeight <= viewport.clientHeight;
-      if (hasFilled || !hasRoom) return;
+      if (hasFilled || !hasRoom || !conversation.hasOlder) return;
       hasFilled = true;
-      load();
+      // a device that lacks the room's present key finds nothing yet
+      conversation.loadOlder().then((count) => {
+        hasFilled = count > 0;
+      }, warn);
     },
     close: () => end.abort(),
   };
