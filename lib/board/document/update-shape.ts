@@ -4,6 +4,8 @@ import * as Y from 'yjs';
 import { isFiniteNumber, isRecord } from '../../check.ts';
 import { messageOf } from '../../message-of.ts';
 import { MAX_CLOCK } from '../encoding/kinds.ts';
+// all that applies changes of others to a board begins here
+import './late-writes.ts';
 
 /** The clocks of each client id that an update writes. `end` is the first clock that it leaves free. */
 export type ClockRanges = ReadonlyMap<number, { readonly start: number; readonly end: number }>;
