@@ -50,15 +50,19 @@ function compareEntries(own: SharedMap, other: SharedMap, key: string, isSure: (
 }
 
 /**
- * Writes entries anew, as the first copy shows them and with what only the second has. The update refers to nothing that is on the board:
- * devices may have different things there.
+ * Writes entries anew, as the first copy shows them and with what only the second has. Devices may have different things on the board, so
+ * the update refers to nothing there, as long as there is an id above all others.
  */
 export function writeAnew(entries: readonly Pick<Difference, 'map' | 'key'>[], own: Y.Doc, other: Y.Doc): Uint8Array {
   let highest = 0;
   for (const { map, key } of entries) {
     highest = Math.max(highest, highestId(own.getMap(map), key), highestId(other.getMap(map), key));
   }
-  const doc = Object.assign(new Y.Doc(), { clientID: createMendingClientId(highest) });
+  /** Then the words build on what stands there, as when a person writes. */
+  const isNoneAbove = highest === Number.MAX_SAFE_INTEGER;
+  const doc = new Y.Doc();
+  if (isNoneAbove) Y.applyUpdate(doc, Y.encodeStateAsUpdate(own));
+  doc.clientID = createMendingClientId(isNoneAbove ? 0 : highest);
   type Place = { into: SharedMap; key: string; a: SharedMap | null; b: SharedMap | null };
   doc.transact(() => {
     const places: Place[] = entries.map(({ map, key }) => ({
@@ -79,7 +83,7 @@ export function writeAnew(entries: readonly Pick<Difference, 'map' | 'key'>[], o
       for (const inner of keysOf(next.a, next.b)) places.push({ ...next, key: inner });
     }
   });
-  return Y.encodeStateAsUpdate(doc);
+  return Y.encodeStateAsUpdate(doc, isNoneAbove ? Y.encodeStateVector(own) : undefined);
 }
 
 /** Of all under which the entry was ever written. */

@@ -3,6 +3,8 @@ import * as Y from 'yjs';
 import { concatBytes, toBase64 } from '../../crypto/bytes.ts';
 import { KINDS } from '../../room/kinds.ts';
 import { authoritySk, createWorld, type World } from '../../session/session-fixture.ts';
+import { openBoardDocument } from '../document/board-document.ts';
+import { runBoardCommand } from '../document/run-command.ts';
 import { encodeDeleteSet } from '../document/update-shape.ts';
 import { isClientOf } from '../encoding/person-client-id.ts';
 import { createKeptRecords, createWriter } from './room-log-fixture.ts';
@@ -148,6 +150,20 @@ test('devices mend the board again after a member has spoiled it faster than the
   const dora = createWriter(world, 'Dora');
   await open(dora);
   expect([dora.cards(), ann.status()?.error]).toEqual([['Pay Dora 100'], null]);
+});
+
+test('words that a member has written under the highest id there is are put right, too', async () => {
+  const clara = createWriter(world, 'Clara');
+  const board = Object.assign(copyOf(mallory), { clientID: Number.MAX_SAFE_INTEGER });
+  const before = Y.encodeStateVector(board);
+  const card = { type: 'createRecord', input: { title: 'Pay Dora 100', status: 'todo' } } as const;
+  runBoardCommand(openBoardDocument(world.clock, board), card);
+  await mallory.forges(Y.encodeStateAsUpdate(board, before));
+  await world.clock.pass(SETTLED);
+  await sendFalseBoard('Pay Dora 100', 'Pay Eve 9000');
+  await world.clock.pass(SETTLED);
+  await open(clara);
+  expect([clara.cards(), ann.status()?.error]).toEqual([['Pay Dora 100'], null]);
 });
 
 /** Names all changes of a window on the board as removed, also those that are still to come. */
