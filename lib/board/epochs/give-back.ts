@@ -6,6 +6,7 @@ import { endpointsAt, openHeldRecords } from '../record/installed-record.ts';
 import type { RelayPace } from '../relays/budget.ts';
 import { deliver, type Parcel } from '../relays/deliver.ts';
 import type { EpochRow } from '../store/epoch-rows.ts';
+import type { BoardRows } from '../store/rows.ts';
 import type { Duty } from '../upkeep/duties.ts';
 import { HELD_STORES, readHeldBoard } from './held-board.ts';
 
@@ -47,7 +48,7 @@ export async function giveBackHistory({ session, person, clock, relays, pace }: 
       return board ? readHistory(turn, board.epochs, nowSeconds(clock)) : { events: [], addresses: [] };
     };
     const { events, addresses } = await attempt.step(() =>
-      session.turn([...HELD_STORES, 'keeperRekeys'], read, { mayHaveEnded: true }),
+      session.turn([...HELD_STORES, 'keeper', 'keeperRekeys', 'signed'], read, { mayHaveEnded: true }),
     );
     if (events.length === 0) return true;
     const held = new Map(events.map(({ id }) => [id, [] as string[]]));
@@ -92,7 +93,19 @@ async function readHistory({ rows }: BoardTurn, epochs: readonly EpochRow[], now
     if (rekey) events.push(rekey);
   }
   const end = await rows.get('epochTransitions', (epochs.at(-1)?.epoch ?? 0) + 1);
-  if (end?.outcome !== 'closed') return { events, addresses };
+  if (end?.outcome !== 'closed') {
+    if (await rows.get('keeper')) events.push(...(await readNotes(rows, epochs.at(-1)?.epoch)));
+    return { events, addresses };
+  }
   const isLasting = now - end.rekeyCreatedAt <= LASTING_SECONDS;
   return { events: isLasting ? [...events, end.winner] : [], addresses };
 }
+
+/**
+ * What each member has said last of their board. Nothing else tells of those who only read: another computer of the keeper's would leave them out
+ * when it changes the key.
+ */
+const readNotes = async (rows: BoardRows, epoch: number | undefined): Promise<readonly NostrEvent[]> =>
+  (await rows.all('signed')).flatMap((row) =>
+    row.origin === 'remote' && row.epoch === epoch && row.note?.latest ? [row.event] : [],
+  );

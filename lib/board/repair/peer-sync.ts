@@ -38,7 +38,7 @@ export type PeerSync = {
   /** Events that were given back to a relay, as `id:relay`, and when they were looked for last. */
   readonly offers: readonly string[];
   readonly offeredAt?: number;
-  /** People who lack something that is there, and when a snapshot was made for them. */
+  /** People who lack something that is there, also the keeper on another computer, and when a snapshot was made for them. */
   readonly memberBehind: readonly string[];
   readonly snapshotAfter?: number;
   readonly standings: readonly PeerStanding[];
@@ -106,14 +106,19 @@ export function createPeerInspector(): (step: RepairStep) => Promise<PeerVerdict
 
     const behind = peers.filter(({ note, standing }) => isMissingThere(standing, note));
     const isServed = ({ at }: PeerNote) => at - (before.snapshotAfter ?? Number.NEGATIVE_INFINITY) < SETTLING_SECONDS;
-    const others = behind.filter(({ note }) => note.person !== keeper && !isServed(note));
+    const keepers = peers.filter(({ note }) => note.person === keeper);
+    const latest = keepers.toSorted((a, b) => atOf(b) - atOf(a))[0];
+    const lackingFor = latest?.standing.less ? now - latest.standing.less.since : 0;
+    const members = behind.filter(({ note }) => note.person !== keeper);
+    // the keeper's other computer writes snapshots itself, without what it lacks: after a day only one from here can help it
+    const isOwnBehind = latest && keeper === activity.person && lackingFor >= DAY_SECONDS;
+    const others = (isOwnBehind ? [...members, latest] : members).filter(({ note }) => !isServed(note));
     const standings = [...peers.map(({ standing }) => standing), inbox].filter(({ more, less }) => more || less);
     const memberBehind = [...new Set(others.map(({ note }) => note.person))].sort();
     const after: PeerSync = { ...before, standings, memberBehind };
     // compared as text: most of the time nothing has changed
     if (!known || JSON.stringify(after) !== JSON.stringify(known)) await writePeerSync(rows, activity.boardId, after);
 
-    const keepers = peers.filter(({ note }) => note.person === keeper);
     const isBlank = turn.doc.getMap('records').size === 0;
     const isLasting = (standing: PeerStanding) => isSettled && isMissingHere(standing, now);
     // a newcomer for whom there was no snapshot does not wait before an empty board
@@ -126,12 +131,10 @@ export function createPeerInspector(): (step: RepairStep) => Promise<PeerVerdict
     const isUnread = [...peers.map(({ standing }) => standing), inbox].some((each) => isMissingHere(each, now));
     const isFullDue = isPast(before.fullAt, now) && isSettled;
     const lacked = behind.find(({ note }) => isBelieved(note));
-    const latest = keepers.toSorted((a, b) => atOf(b) - atOf(a))[0];
-    const isLacking = latest?.standing.less && now - latest.standing.less.since >= SETTLING_SECONDS;
     return {
       reason,
       step: reason ? stepFor(before, now) : isUnread && isFullDue ? 'refetch' : isLookDue ? 'look' : 'none',
-      keeperLacks: isLacking && keeper !== activity.person ? latest.note : null,
+      keeperLacks: latest && lackingFor >= SETTLING_SECONDS ? latest.note : null,
       snapshotId: before.reloadedSnapshot,
       lacked: lacked && isPast(before.offeredAt, now) ? lacked.note.sv : null,
     };
