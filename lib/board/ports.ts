@@ -42,6 +42,8 @@ export type BoardPerson = Pick<Life, 'current' | 'signal'> & {
   readonly signer: EventSigner & {
     readonly nip44: Record<'encrypt' | 'decrypt', (peer: string, text: string) => Promise<string>>;
   };
+  /** Calls the listener when the person has signed in again after their signer was away. Gives what ends it. */
+  onReturn?(listener: () => void): () => void;
 };
 
 /** An open board, as screens see it. A room's own board offers the same. */

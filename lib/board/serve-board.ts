@@ -71,6 +71,8 @@ export type ServeNeeds = {
 export type ServedBoard = {
   /** Looks again, as when the network has come or gone, or the window has come into sight or gone. */
   wake(): void;
+  /** The same for a person who presses for it: their signer is asked anew. */
+  tryNow(): void;
   /** Sends what waits, without the pause for further edits. */
   sendNow(): void;
   /** Whether the network is there, or a relay is being heard all the same. */
@@ -217,12 +219,18 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     has: (need) => need !== 'online' || isReachable(),
     show: (epoch) => standing.show({ epoch }),
   });
+  const wake = () => {
+    sender.wake();
+    signer.look();
+    lines.tell();
+    call('epoch', 'keeper', 'closing');
+  };
+  if (person.onReturn) session.onClose(person.onReturn(signer.returned));
   return {
-    wake() {
-      sender.wake();
-      signer.look();
-      lines.tell();
-      call('epoch', 'keeper', 'closing');
+    wake,
+    tryNow() {
+      signer.askAnew();
+      wake();
     },
     sendNow: sender.wake,
     async findOnRelay(address) {

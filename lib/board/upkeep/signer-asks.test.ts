@@ -37,3 +37,30 @@ test('a person who has refused is left alone until they come back to the window'
   isVisible = true;
   expect([asks.mayAsk(), again.mock.calls.length]).toEqual([true, 0]);
 });
+
+test('a person who has signed in again is asked anew, and not twice while the signer thinks', async () => {
+  const { person, answers } = createPerson();
+  const again = vi.fn();
+  const asks = createSignerAsks(person, () => true, again);
+  const asking = expect(asks.person.signer.nip44.decrypt('ben', 'sealed')).rejects.toThrow('away');
+  asks.askAnew();
+  expect(asks.mayAsk()).toBe(false);
+  answers[0]?.reject(new Error('Your signer is away.'));
+  await asking;
+  expect(asks.mayAsk()).toBe(false);
+  again.mockClear();
+  asks.askAnew();
+  expect([asks.mayAsk(), again.mock.calls.length]).toEqual([true, 1]);
+});
+
+test('a person who signs in again while their signer from before keeps silent is asked by the new one', async () => {
+  const { person, answers } = createPerson();
+  const again = vi.fn();
+  const asks = createSignerAsks(person, () => true, again);
+  const asking = expect(asks.person.signer.nip44.decrypt('ben', 'sealed')).rejects.toThrow('gone');
+  asks.returned();
+  again.mockClear();
+  answers[0]?.reject(new Error('gone'));
+  await asking;
+  expect([asks.mayAsk(), again.mock.calls.length]).toEqual([true, 1]);
+});

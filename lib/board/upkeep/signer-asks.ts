@@ -10,25 +10,51 @@ export type SignerAsks = {
   isAsked(): boolean;
   /** The window has come into sight, or gone. */
   look(): void;
+  /** Has the signer asked anew after a question that failed. */
+  askAnew(): void;
+  /** The person has signed in again: what their signer from before does not answer, the present one is asked. */
+  returned(): void;
 };
 
-/**
- * The people whose signer has not answered yet, or who have refused, with the boards that wait. All boards of a person share one signer.
- */
-const asked = new WeakMap<BoardPerson, Set<() => void>>();
+type Question = {
+  /** The signer was away, or the person has refused. */
+  hasFailed: boolean;
+  /** The person has signed in again since. */
+  isOutdated: boolean;
+  /** The boards whose turn comes after it. */
+  readonly waiting: Set<() => void>;
+};
+
+/** For each person the question that their signer has not answered yet, or that failed. All boards of a person share one signer. */
+const asked = new WeakMap<BoardPerson, Question>();
 
 /** Has the signer asked only while the person looks at the window. After a refusal, it is asked again when they come back. */
 export function createSignerAsks(person: BoardPerson, isVisible: () => boolean, askAgain: () => void): SignerAsks {
   const { current, signal, pubkey, signer } = person;
 
   async function ask<T>(question: Promise<T>): Promise<T> {
-    const waiting = asked.get(person) ?? new Set();
-    asked.set(person, waiting);
-    const answer = await question;
+    const present = asked.get(person) ?? { hasFailed: false, isOutdated: false, waiting: new Set() };
+    asked.set(person, present);
+    try {
+      const answer = await question;
+      end(present);
+      return answer;
+    } catch (error) {
+      present.hasFailed = true;
+      if (present.isOutdated) end(present);
+      throw error;
+    }
+  }
+
+  function end({ waiting }: Question): void {
     asked.delete(person);
     for (const tell of waiting) tell();
     waiting.clear();
-    return answer;
+  }
+
+  function askAnew(): void {
+    if (asked.get(person)?.hasFailed) asked.delete(person);
+    askAgain();
   }
 
   return {
@@ -47,13 +73,20 @@ export function createSignerAsks(person: BoardPerson, isVisible: () => boolean, 
     },
     mayAsk() {
       if (!isVisible()) return false;
-      const waiting = asked.get(person);
-      waiting?.add(askAgain);
-      return waiting === undefined;
+      const present = asked.get(person);
+      present?.waiting.add(askAgain);
+      return present === undefined;
     },
     isAsked: () => asked.has(person),
     look() {
       if (!isVisible()) asked.delete(person);
+    },
+    askAnew,
+    returned() {
+      const present = asked.get(person);
+      if (present) present.isOutdated = true;
+      present?.waiting.add(askAgain);
+      askAnew();
     },
   };
 }

@@ -4,7 +4,7 @@ import { every } from '../../../lib/flow/clock.ts';
 import { openSheet } from '../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../lib/ui/sheet-page.tsx';
 import { formatFileSize } from '../board/files/row-words.ts';
-import type { BoardOnScreen } from '../boards/board-on-screen.ts';
+import { type BoardOnScreen, servedHere } from '../boards/board-on-screen.ts';
 import { hostOf } from '../people/naming.ts';
 import { answeringCount, graceNote, relayStateLabel } from '../people/place-words.ts';
 import { laneOfBoard, READERS } from './lane-chip.tsx';
@@ -84,7 +84,7 @@ export function openSyncSheet({ board, places, tryNow, openRelays }: SyncNeeds):
                 <p>{lane ? `${lane.glyph} ${lane.label}. ${lane.meaning} ${TEXTS.seen}` : TEXTS.unknown}</p>
               )}
               <p class="hint">{TEXTS.sheltered}</p>
-              {found && (
+              {servedHere(board) && (
                 <button type="button" onClick={tryNow}>
                   Try now
                 </button>

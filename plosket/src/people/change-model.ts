@@ -239,7 +239,7 @@ export function createPeopleModel(board: BoardOnScreen, { session, served }: Ser
     cancel,
     forgetRefusal: () => begin(null),
     tryNow() {
-      served.wake();
+      served.tryNow();
       void refresh();
     },
     saveList,

@@ -30,5 +30,13 @@ export function createBoardPerson(
         decrypt: (peer, text) => signer.decrypt(peer, text, current),
       },
     },
+    onReturn(listener) {
+      let before = account.current;
+      return account.onChange(() => {
+        const isBack = account.current !== before && account.current?.pubkey === pubkey;
+        before = account.current;
+        if (isBack) listener();
+      });
+    },
   };
 }
