@@ -116,6 +116,7 @@ test.each<[string, unknown, CreationPhase, boolean]>([
   ['You’re offline.', shareError('relay'), 'ready', false],
   ['Your sign-in changed or expired.', new Error('Signer unavailable'), 'stash-pending', true],
   ['Your sign-in changed or expired.', new Error('Your signer is away.'), 'stash-pending', true],
+  ['Your signer didn’t answer.', new Error('nip46-nip44_encrypt-timeout'), 'stash-pending', true],
   ['No relay took the board yet.', shareError('relay'), 'relay-pending', true],
   ['The board’s first contents haven’t reached a relay yet.', shareError('seed'), 'seed-pending', true],
   ['Your board list couldn’t be saved.', new Error('stash'), 'stash-pending', true],

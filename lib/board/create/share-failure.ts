@@ -26,6 +26,14 @@ const TEXTS = new Map<string, string>([
 
 const OF_SIGNER = /signer unavailable|signer is away|signer changed|session changed|session unavailable|expired/i;
 
+/** The codes with which the way to a signer gives up waiting. */
+const SILENCE_OF_SIGNER = /^nip(07|46)-\S+-timeout/;
+
+export const SIGNER_SILENT =
+  'Your signer didn’t answer. Open your signer app, approve any waiting request, then try again.';
+
+export const isSignerSilent = (failure: unknown): boolean => SILENCE_OF_SIGNER.test(messageOf(failure));
+
 /** Whether the board can be shared once the person has chosen another relay. */
 export const isRelayTooSmall = (failure: unknown): boolean =>
   (failure as Partial<Error> | null)?.name === 'RelaySizeAdmissionError';
@@ -38,6 +46,7 @@ export function shareFailureText(
   if (!isOnline) return OFFLINE;
   const text = messageOf(failure);
   if (OF_SIGNER.test(text)) return SIGNER;
+  if (isSignerSilent(failure)) return SIGNER_SILENT;
   if (isRelayTooSmall(failure)) return text;
   const known = (failure as Partial<Error> | null)?.name === 'ShareError' ? TEXTS.get(text) : undefined;
   return known ?? (phase === 'stash-pending' ? NOT_SAVED : NOT_SHARED);

@@ -1,3 +1,4 @@
+import { isSignerSilent, SIGNER_SILENT } from '../../../lib/board/create/share-failure.ts';
 import type { KeeperRefusal } from '../../../lib/board/keeper/refusal.ts';
 import { messageOf } from '../../../lib/message-of.ts';
 import type { Removed } from './change-words.ts';
@@ -12,7 +13,8 @@ export type RefusalText = {
   readonly mayRetry: boolean;
 };
 
-const SIGNER_GONE = /signer unavailable|signer changed|signer session|session changed|session unavailable|expired/i;
+const SIGNER_GONE =
+  /signer unavailable|signer is away|signer changed|signer session|session changed|session unavailable|expired/i;
 const DECLINED = /denied|declin|user rejected|rejected by the user|cancelled by|user cancel|user abort/i;
 
 const SIGN_IN = 'Your sign-in changed or expired. Sign in again, then try again.';
@@ -59,11 +61,12 @@ export function keeperRefusalText(reason: ChangeRefusal, name: string, removed: 
 }
 
 /** Why the person's own list of boards lacks a new key. */
-export type ListFailure = 'declined' | 'no-server' | 'signer' | 'failed';
+export type ListFailure = 'declined' | 'no-server' | 'signer' | 'silent' | 'failed';
 
 export function listFailureOf(error: unknown): ListFailure {
   const text = `${(error as Partial<Error> | null)?.name ?? ''} ${messageOf(error)}`;
   if (SIGNER_GONE.test(text)) return 'signer';
+  if (isSignerSilent(error)) return 'silent';
   return DECLINED.test(text) ? 'declined' : 'failed';
 }
 
@@ -71,5 +74,6 @@ export const LIST_FAILURES: Readonly<Record<ListFailure, string>> = {
   declined: 'Your signer declined. Your board list wasn’t changed.',
   'no-server': 'Your board list needs a file server, and none is set on this device.',
   signer: SIGN_IN,
+  silent: SIGNER_SILENT,
   failed: 'Your board list couldn’t be updated. The file server or the relays didn’t answer. Try again.',
 };
