@@ -21,8 +21,15 @@ import { createOwnServer } from './received/own-server.ts';
 import { createReceivedFile } from './received/received-file.ts';
 import { createReceivedFiles, type ReceiveFile } from './received/received-files.ts';
 import { decodePicture } from './received/shown-picture.ts';
-import { dropRetiredChoice } from './storage-plan.ts';
-import { roomFilesLine } from './where-files-go.ts';
+import { chooseFileServer, dropRetiredChoice } from './storage-plan.ts';
+import { publicServerQuestion, roomFilesLine } from './where-files-go.ts';
+
+/** The server to which the files of a room go. */
+export type UploadServer = {
+  readonly origin: string;
+  /** Asks the person before the first use of a server that is only offered to them. False when they would rather not. */
+  mayUse(): Promise<boolean>;
+};
 
 /** The files of one room, until it closes. */
 export type RoomFiles = {
@@ -30,8 +37,8 @@ export type RoomFiles = {
   readonly waiting: WaitingFiles;
   /** Says in a sentence where files go; null where that is no question. */
   whereTheyGo(): string | null;
-  /** The server that the person has chosen for them, where they go to one. */
-  uploadServer(): string | null;
+  /** Null where they go to no server, or elsewhere. */
+  uploadServer(): UploadServer | null;
   /** The room says something else of that. */
   onChange(listener: () => void): () => void;
   /** The files of a message that is being written. */
@@ -104,7 +111,23 @@ export function createPageFiles(
       whereTheyGo: () => roomFilesLine(destination(room, storage)),
       uploadServer() {
         const to = destination(room, storage);
-        return to.kind === 'server' ? to.origin : null;
+        if (to.kind !== 'server' && to.kind !== 'default') return null;
+        const { origin } = to;
+        return {
+          origin,
+          async mayUse() {
+            const now = destination(room, storage);
+            if (
+              now.kind === 'default' &&
+              now.origin === origin &&
+              (await asked.confirm(publicServerQuestion(origin)))
+            ) {
+              chooseFileServer(store, origin, 'default');
+            }
+            const chosen = destination(room, storage);
+            return chosen.kind === 'server' && chosen.origin === origin;
+          },
+        };
       },
       onChange: (listener) => storage?.onChange(listener) ?? (() => {}),
       attach: (draft) => attach(room, { storage, holds, waiting }, draft),

@@ -1,4 +1,5 @@
 import { serverHost } from '../../../lib/files/blossom-address.ts';
+import type { Question } from '../../../lib/ui/action-dialog.tsx';
 import { type FileDestination, PUBLIC_FILE_SERVERS } from './storage-plan.ts';
 
 /** What the person should know before a file goes to this server. */
@@ -12,6 +13,14 @@ export function publicServerNotice(origin: string): string {
     'decides how long to keep them.'
   );
 }
+
+/** Asked before the first file goes to a server that the program only offers. */
+export const publicServerQuestion = (origin: string): Question => ({
+  title: `Store files you send on ${serverHost(origin)}?`,
+  message: publicServerNotice(origin),
+  confirmLabel: 'Store files there',
+  cancelLabel: 'Not now',
+});
 
 /** The same in a line, for whoever looks at what a room is. */
 export function roomFilesLine(destination: FileDestination): string | null {

@@ -3,7 +3,7 @@ import { type AccessPreview, CONTEXT_CACHE_LIMIT } from '../../../../lib/agent-c
 import { CONTEXT_TEXT_LIMIT } from '../../../../lib/agent-context/context-event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import { saveFile } from '../../../../lib/ui/save-file.ts';
-import type { ContextPanel } from './context-panel.ts';
+import { type ContextPanel, NOT_AGREED } from './context-panel.ts';
 
 type Previewed = { readonly event: unknown; readonly about: AccessPreview };
 type CopiesProps = { readonly panel: ContextPanel; done(id?: string): void };
@@ -37,7 +37,10 @@ export function ContextCopies({ panel, done }: CopiesProps) {
     );
 
   async function take({ event, about }: Previewed): Promise<void> {
-    const work = () => collections.importAccess(event);
+    const work = async () => {
+      if (server?.origin === about.server && !(await server.mayUse())) throw new Error(NOT_AGREED);
+      return collections.importAccess(event);
+    };
     const isDone = await run(work, 'Encrypted context imported. Its signed records are available below.');
     if (isDone) done(about.collection);
   }
@@ -97,7 +100,7 @@ export function ContextCopies({ panel, done }: CopiesProps) {
       </p>
       <p id="contextStorage" class="hint">
         {server
-          ? `Uploads use ${server} (shared storage; encrypted bytes may be publicly downloadable). Downloads use the server shown when you preview an access file. Change upload consent under Add a file.`
+          ? `Uploads use ${server.origin} (shared storage; encrypted bytes may be publicly downloadable). Downloads use the server shown when you preview an access file. Change upload consent under Add a file.`
           : 'New uploads are off. Private Yarnel storage is not connected yet. Local collections and backups still work. Remote imports also require their displayed server to be enabled under Add a file.'}
       </p>
     </>

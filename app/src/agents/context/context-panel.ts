@@ -7,6 +7,7 @@ import { readAgentOwner } from '../../../../lib/room/wire/agent-owner.ts';
 import type { Participant } from '../../../../lib/session/people-view.ts';
 import { captureAccountSigner } from '../../account/account-signer.ts';
 import { labelsInRoom, type PersonLabel } from '../../conversation/log/person-label.ts';
+import type { UploadServer } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { type KeptContext, openKeptContext } from './kept-context.ts';
 
@@ -15,7 +16,7 @@ export type ContextPanel = {
   readonly roomId: string;
   readonly me: string;
   /** The server to which the person sends files of this room. Null where they send none. */
-  readonly server: string | null;
+  readonly server: UploadServer | null;
   readonly collections: KeptContext['collections'];
   readonly backup: KeptContext['backup'];
   /** The texts of the person, and those of this room. */
@@ -33,10 +34,12 @@ export type ContextPanel = {
 export const NO_SIGNER =
   'Context needs a signing identity with NIP-44 encryption. Connect a compatible signer on this device.';
 
+export const NOT_AGREED = 'Nothing is sent or fetched until you have said where files may go.';
+
 /** Throws the sentence to show when the person's signer can't serve. */
 export async function openContextPanel(
   room: OpenRoom,
-  server: string | null,
+  server: UploadServer | null,
   { isWanted, redraw }: { isWanted(): boolean; redraw(): void },
 ): Promise<ContextPanel> {
   const { page, person, session } = room;
@@ -60,7 +63,7 @@ export async function openContextPanel(
       encrypt: (peer, text) => signer.encrypt(peer, text, isWanted),
       decrypt: (peer, payload) => signer.decrypt(peer, payload, isWanted),
     },
-    servers: server ? [server] : [],
+    servers: server ? [server.origin] : [],
     fetch: (...request) => window.fetch(...request),
     clock,
     // apart from what goes with a persona: a person who adds the persona again finds them

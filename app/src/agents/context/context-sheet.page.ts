@@ -72,6 +72,18 @@ test('a text that a member writes for their agents is there again, with the list
   await expect.poll(status).toMatch('Access removed and key rotated.');
 });
 
+test('the person is asked once whether a collection may go to the server that the program offers', async () => {
+  const fetch = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('The server is away.'));
+  const mayUse = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true);
+  openContextSheet(openRoom().room, { origin: 'https://files.example', mayUse });
+  await create('The hall on Saturday');
+  await press('Upload and download access file');
+  await expect.poll(status).toMatch('until you have said where files may go');
+  expect(fetch).not.toHaveBeenCalled();
+  await press('Upload and download access file');
+  await expect.poll(() => String(fetch.mock.calls[0]?.[0])).toMatch('https://files.example/');
+});
+
 test('two windows do not overwrite each other, and what was typed stays', async () => {
   const { room, largeRecords } = openRoom();
   openContextSheet(room, null);

@@ -5,6 +5,7 @@ import { dayLabel } from '../../../../lib/ui/dates.ts';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import type { UploadServer } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { ContextCopies } from './context-copies.tsx';
 import { CreateForm, GrantForm, RecordForm } from './context-forms.tsx';
@@ -12,7 +13,7 @@ import { type ContextPanel, openContextPanel } from './context-panel.ts';
 import { WhoMayRead } from './who-may-read.tsx';
 
 /** Shows what the person keeps for their agents: their own collections, and those of this room. */
-export function openContextSheet(room: OpenRoom, server: string | null): void {
+export function openContextSheet(room: OpenRoom, server: UploadServer | null): void {
   let panel: ContextPanel | null = null;
   let problem = '';
   const sheet = openSheet(room.page.window.document, {

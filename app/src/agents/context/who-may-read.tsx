@@ -5,7 +5,7 @@ import { Icon } from '../../../../lib/ui/icons.tsx';
 import { saveFile } from '../../../../lib/ui/save-file.ts';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { UPLOADS_OFF_TEXT } from '../../files/storage-plan.ts';
-import type { ContextPanel } from './context-panel.ts';
+import { type ContextPanel, NOT_AGREED } from './context-panel.ts';
 
 type WhoMayReadProps = { readonly panel: ContextPanel; readonly collection: ContextView; grant(): void };
 
@@ -94,7 +94,8 @@ function Share({ panel, id, recipients }: ShareProps) {
     const recipient = String(new FormData(form).get('recipient'));
     void run(async () => {
       if (!server) throw new Error(UPLOADS_OFF_TEXT);
-      await collections.upload(id, server);
+      if (!(await server.mayUse())) throw new Error(NOT_AGREED);
+      await collections.upload(id, server.origin);
       const access = JSON.stringify(await collections.access(id, recipient));
       saveFile(form.ownerDocument, new Blob([access]), `context-access-${recipient.slice(0, 12)}.json`);
     }, 'Encrypted revision uploaded. Send the downloaded access file to its named recipient; only their identity can open it.');

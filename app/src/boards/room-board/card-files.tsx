@@ -1,13 +1,12 @@
 import type { RoomBoardFiles, UploadedFile } from '../../../../lib/board/room-frame.ts';
 import { parseAttachmentRef } from '../../../../lib/chat/attachments.ts';
-import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { EMPTY_TRAY, type FileTray } from '../../files/attach/file-tray.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import { AttachmentBlock } from '../../files/received/attachment-block.tsx';
 import type { FileDestination } from '../../files/storage-plan.ts';
-import { publicServerNotice } from '../../files/where-files-go.ts';
+import { publicServerQuestion } from '../../files/where-files-go.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { roomBoardFileServer, roomBoardPrivateServer } from './file-places.ts';
 
@@ -25,13 +24,7 @@ export function createCardFiles(room: OpenRoom, files: Pick<RoomFiles, 'attach' 
   function mayGoTo(origin: string): Promise<boolean> {
     const before = asked.get(origin);
     if (before) return before;
-    const question = {
-      title: `Store files you send on ${serverHost(origin)}?`,
-      message: publicServerNotice(origin),
-      confirmLabel: 'Store files there',
-      cancelLabel: 'Not now',
-    };
-    const answer = page.dialogs.confirmInRoom(room, question).finally(() => asked.delete(origin));
+    const answer = page.dialogs.confirmInRoom(room, publicServerQuestion(origin)).finally(() => asked.delete(origin));
     asked.set(origin, answer);
     return answer;
   }
