@@ -27,6 +27,10 @@ test('a person whose board has a relay for small messages reads that, and shares
   await button('Add relay').click();
   await expect.element(page.getByText('That isn’t a relay address.')).toBeVisible();
   await page.getByLabelText('Add a relay').fill('wss://large.example');
+  const dialog = document.querySelector('#board-share') as Element;
+  const said: (string | null)[] = [];
+  new MutationObserver(() => said.push(dialog.textContent)).observe(dialog, { characterData: true, subtree: true });
   await button('Add relay').click();
   await expect.element(button('Copy link')).toBeVisible();
+  expect(said.join()).toContain('Sending the board to relays.');
 });

@@ -18,6 +18,7 @@ const TEXTS = {
   sharing: 'Sharing the board. Your signer may ask you to approve.',
   relayIsSilent:
     'Sharing the board. One relay doesn’t answer. If it stays away for two minutes, sharing goes on without it.',
+  sending: 'Sending the board to relays.',
   reach: 'Changes reach people in the board while it is open on their device, usually within half a minute.',
 } as const;
 
@@ -181,9 +182,14 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
   async function share(): Promise<void> {
     const phase = board.view?.creationPhase;
     go({ is: 'working', text: TEXTS.sharing });
+    // a large board takes minutes from then on, and the signer has no part in it
+    const stopFollowing = here.session?.subscribe(({ creationPhase }) => {
+      if (creationPhase === 'relay-pending' || creationPhase === 'seed-pending') sayMeanwhile(TEXTS.sending);
+    });
     try {
       if (board.view?.localOnly && here.session) {
-        await shareBoard(here.session, boards, { chosenRelay, hearOfSilence: sayRelayIsSilent });
+        const hearOfSilence = () => sayMeanwhile(TEXTS.relayIsSilent);
+        await shareBoard(here.session, boards, { chosenRelay, hearOfSilence });
       }
       const invite = await inspectInviteLink(database, boardId, person.pubkey);
       if (!invite || invite.problem) throw shareError('invite');
@@ -196,12 +202,14 @@ export function openShareDialog(board: BoardOnScreen, destination: ShareDestinat
       const text = shareFailureText(error, { phase, isOnline: navigator.onLine });
       const change = phase !== 'stash-pending' ? null : isRelayTooSmall(error) ? 'relay' : 'file server';
       go({ is: 'failed', text, change, server }, '.primary');
+    } finally {
+      stopFollowing?.();
     }
   }
 
-  function sayRelayIsSilent(): void {
-    if (step.is !== 'working' || step.text === TEXTS.relayIsSilent) return;
-    step = { is: 'working', text: TEXTS.relayIsSilent };
+  function sayMeanwhile(text: string): void {
+    if (step.is !== 'working' || step.text === text) return;
+    step = { is: 'working', text };
     sheet.redraw();
   }
 
