@@ -37,6 +37,22 @@ test('a line makes a card with its day, person and labels, and the next can be w
   await expect.element(inside.getByRole('alert')).toHaveTextContent('Give the card a title.');
 });
 
+test('the words of a card are kept until it is stored, and leave its line at once', async () => {
+  const { inside, ann, drafts } = showTestBoard();
+  let isStored = () => {};
+  const storing = new Promise<object>((resolve) => {
+    isStored = () => resolve({});
+  });
+  vi.spyOn(ann, 'dispatch').mockReturnValueOnce(storing);
+  const line = inside.getByLabelText('Add a card to To do');
+  await line.fill('Tea');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(line).toHaveValue('');
+  expect(drafts.all()).toMatchObject([{ typed: 'Tea' }]);
+  isStored();
+  await expect.poll(drafts.all).toEqual([]);
+});
+
 test('a card that is too large stays in its line, and the next one is kept', async () => {
   const { inside, ann, columns } = showTestBoard();
   const failing = vi.spyOn(ann, 'dispatch');

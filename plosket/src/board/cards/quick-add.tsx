@@ -24,8 +24,11 @@ export function QuickAddForm({ page, shown, list }: PartProps & { readonly list:
   const [, drawAgain] = useState({});
   const field = useRef<HTMLInputElement>(null);
   const place: DraftPlace = { boardId: board.boardId, columnId: list.id, field: 'New card' };
-  const { ref, onInput } = draftField(drafts, place);
-  const line = drafts.at(place)?.typed ?? '';
+  const { onInput } = draftField(drafts, place);
+  /** The words of a card that is being stored. The draft has them until then, or until the next card is written in the free field. */
+  const leaving = useRef<string | null>(null);
+  const typed = () => (leaving.current === null ? (drafts.at(place)?.typed ?? '') : '');
+  const line = typed();
 
   /** The date is read, unless the very words of it were declined. */
   function understand(text: string, { members, labels }: ShownBoard, { date, tokens }: Declined): QuickAdd {
@@ -37,13 +40,14 @@ export function QuickAddForm({ page, shown, list }: PartProps & { readonly list:
   }
 
   function write(text: string): void {
+    leaving.current = null;
     drafts.type(place, text, '');
     drawAgain({});
   }
 
   async function add(event: Event): Promise<void> {
     event.preventDefault();
-    const text = (drafts.at(place)?.typed ?? '').trim();
+    const text = typed().trim();
     const { title, dueDate, assignees, labelIds, newLabels } = understand(text, page.shown(), declined);
     field.current?.focus();
     if (!title) {
@@ -52,15 +56,15 @@ export function QuickAddForm({ page, shown, list }: PartProps & { readonly list:
     }
     setProblem('');
     setDeclined(NOTHING);
-    // the next card may be written before this one is kept
-    write('');
+    leaving.current = text;
+    drawAgain({});
     try {
       const input = { status: list.id, title, dueDate, assignees, labels: labelIds };
       await page.send({ type: 'quickCreateRecord', input, newLabels });
+      if (leaving.current === text) write('');
       page.say(`Added ${title} to ${list.name}.`);
     } catch (error) {
-      const since = drafts.at(place)?.typed ?? '';
-      write([text, since].filter(Boolean).join(' '));
+      write([text, typed()].filter(Boolean).join(' '));
       setDeclined(declined);
       setProblem(refusalText(error));
     }
@@ -78,7 +82,8 @@ export function QuickAddForm({ page, shown, list }: PartProps & { readonly list:
       <input
         ref={(element) => {
           field.current = element;
-          ref(element);
+          // writing even the same text again would move the selection
+          if (element && element.value !== line) element.value = line;
         }}
         aria-label={`Add a card to ${list.name}`}
         aria-invalid={problem !== ''}
@@ -88,6 +93,7 @@ export function QuickAddForm({ page, shown, list }: PartProps & { readonly list:
         enterkeyhint="done"
         dir="auto"
         onInput={(event) => {
+          leaving.current = null;
           onInput(event);
           setProblem('');
           drawAgain({});
