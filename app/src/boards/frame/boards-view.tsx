@@ -38,8 +38,8 @@ export type BoardsViewNeeds = {
   readonly chats: BoardChats;
   /** The address of a board that comes here from another window. */
   readonly moved?: string;
-  /** Has the person choose to which chat the board belongs, and goes on with it. */
-  chooseChat(board: BoardContext, goOn: (chat: BoardScope) => void): void;
+  /** Has the person choose to which chat the board belongs, and goes on with it. Calls `giveUp` when they have chosen none. */
+  chooseChat(board: BoardContext, goOn: (chat: BoardScope) => void, giveUp?: () => void): void;
   openAccount(): void;
   /** Another board is on screen, or none. */
   changed(): void;
@@ -114,9 +114,13 @@ export function createBoardsView(needs: BoardsViewNeeds): BoardsView {
       },
       openAccount,
       async agentRoom() {
-        const { room } = context() ?? {};
-        if (!room) throw new Error(NO_CHAT);
-        return chats.agentRoom(room.id);
+        const now = context();
+        if (now?.room) return chats.agentRoom(now.room.id);
+        return new Promise((resolve, reject) => {
+          const giveUp = () => reject(new Error(NO_CHAT));
+          if (now) chooseChat(now, ({ id }) => resolve(chats.agentRoom(id)), giveUp);
+          else giveUp();
+        });
       },
       ...(chats.offersRoomSharing && {
         roomShare,

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { AgentRoom } from '../../../../lib/board/agents/agent-room.ts';
 import type { BoardsStart } from '../../../../lib/board/frame.ts';
 import type { CardSnapshot } from '../../../../lib/board/view.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
@@ -231,4 +232,22 @@ test('a card is discussed in the chat of its board, which the person chooses whe
   asks();
   answers(cake.id);
   expect(discuss).toHaveBeenLastCalledWith(cake.id, '1', card);
+});
+
+test('an agent gets a card in the chat of its board, which the person chooses where there is none', async () => {
+  const tea = { id: 'b'.repeat(64), name: 'Tea' };
+  const agentRoom = vi.fn(async () => ({}) as AgentRoom);
+  const { look, signIn, loads, started } = openPage({ agentRoom, projects: () => [], rooms: () => [tea] });
+  look();
+  signIn(ANN);
+  loads();
+  started()?.onBoard?.({ boardId: '1', name: 'Party' });
+  const refused = expect(started()?.agentRoom?.()).rejects.toThrow('Choose this board’s chat');
+  document.querySelector<HTMLElement>('#boardLabels [aria-label="Close"]')?.click();
+  await refused;
+
+  const room = started()?.agentRoom?.();
+  document.querySelector<HTMLFormElement>('#boardLabels form')?.requestSubmit();
+  await room;
+  expect(agentRoom).toHaveBeenCalledWith(tea.id);
 });

@@ -99,7 +99,7 @@ export function connectBoards(
       if (invitation) view.open(invitation).catch(failed);
       invitation = null;
     }
-    function choose(context: BoardContext, goOn?: (chat: BoardScope) => void): void {
+    function choose(context: BoardContext, goOn?: (chat: BoardScope) => void, giveUp?: () => void): void {
       // the board may stand in a window of its own
       document.defaultView?.focus();
       openLabelsSheet(document, {
@@ -113,6 +113,7 @@ export function connectBoards(
           draw();
           if (next.room) goOn?.(next.room);
         },
+        closed: () => giveUp?.(),
       });
     }
     async function popOut(context: BoardContext): Promise<void> {

@@ -7,22 +7,28 @@ export type LabelsNeeds = {
   readonly life: { readonly signal: AbortSignal };
   readonly chats: Pick<BoardChats, 'projects' | 'rooms'>;
   readonly context: BoardContext;
-  /** The person wants to discuss a card, for which the board has to belong to a chat. */
+  /** The person wants to take a card to a chat, for which the board has to belong to one. */
   readonly needsChat: boolean;
   save(context: BoardContext): void;
+  /** Called after `save` as well. */
+  closed(): void;
 };
 
-const CHOOSE_CHAT = 'Choose the chat in which to discuss the card. This board belongs to it from then on.';
-const NO_CHATS = 'You have no chat yet that stays. Create one, then discuss the card there.';
+const CHOOSE_CHAT = 'Choose the chat to which the card goes. This board belongs to it from then on.';
+const NO_CHATS = 'You have no chat yet that stays. Create one, then take the card there.';
 
 /** Asks to which project and chat a board belongs. */
-export function openLabelsSheet(document: Document, { life, chats, context, needsChat, save }: LabelsNeeds): void {
+export function openLabelsSheet(
+  document: Document,
+  { life, chats, context, needsChat, save, closed }: LabelsNeeds,
+): void {
   openSheet(document, {
     id: 'boardLabels',
     label: 'boardLabelsTitle',
     ...(needsChat && { focus: '#boardsRoom' }),
     life,
     view(sheet) {
+      sheet.onClose(closed);
       // what is not offered any more is not chosen either
       let project = chats.projects().find(({ id }) => id === context.project?.id);
       const rooms = chats.rooms(project?.id);
