@@ -98,18 +98,19 @@ test('creator and owner each see the actions and decisions that wait for them', 
   expect(cardActions(assignment('offered'), { pubkey: BEN, agent: true }, people, () => '')).toEqual([]);
 });
 
-test('a card begins with the question, and repeats nothing', () => {
+test('a card begins with the question, says what counts as done, and repeats nothing', () => {
+  const acceptance = 'Acceptance: Two rows';
   expect(cardWords(assignment('blocked'), ANN, nameOf)).toEqual({
     person: BEN,
     who: 'Ben asks',
     heading: 'How deep?',
-    lines: ['Sow the beans', 'One row'],
+    lines: ['Sow the beans', acceptance, 'One row'],
   });
-  expect(cardWords(assignment('review'), ANN, nameOf).lines).toEqual(['Sown', 'A photo']);
+  expect(cardWords(assignment('review'), ANN, nameOf).lines).toEqual([acceptance, 'Sown', 'A photo']);
   expect(cardWords(assignment('offered', { progress: '' }), BEN, nameOf)).toMatchObject({
     person: ANN,
     who: 'Ann asks you',
-    lines: [],
+    lines: [acceptance],
   });
 });
 
