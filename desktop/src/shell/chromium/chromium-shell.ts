@@ -86,7 +86,8 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
   /** Reads the displays from the engine. Before there is a window, this starts the engine, which opens it where it was last. */
   const displays = async () => {
     const running = engine ?? startEngine({ title: 'Quendle', bounds: {}, maximized: false });
-    return readDisplays((await running).connection);
+    // a second session at the main page, while it opens windows, may leave it covered by "Debugger paused in another tab"
+    return readDisplays((await running).connection, windows?.page.session);
   };
 
   const screen = createOwnScreen({
