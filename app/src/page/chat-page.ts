@@ -2,6 +2,7 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { furnish, type Part } from '../../../lib/flow/parts.ts';
 import { whenIdle } from '../../../lib/flow/when-idle.ts';
 import { menuKey } from '../../../lib/menu-commands.ts';
+import { areOnThisComputer } from '../../../lib/nostr/relay-url.ts';
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
 import { isBoardLink } from '../boards/frame/board-link.ts';
@@ -138,6 +139,8 @@ export function createChatPage(needs: ChatPageNeeds) {
       clock,
       visitor: (roomId) => person().atDoor(roomId),
       pastIn: (access) => pastInRoom(person(), access),
+      isCutOff: ({ relays }) =>
+        areOnThisComputer(page.defaultRelays) && relays.length > 0 && !areOnThisComputer(relays),
       confirmInRoom: dialogs.confirmInRoom,
       signIn: () => person().signIn(),
       switchPersona: () => people.actions.switchPersona(),

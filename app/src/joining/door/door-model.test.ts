@@ -10,6 +10,7 @@ const atDoor: DoorState = {
   pairingRanOut: false,
   wasGuest: false,
   hasLeft: false,
+  isCutOff: false,
   before: null,
   name: null,
   asked: true,
@@ -67,6 +68,12 @@ test.each<[Partial<DoorState>, string]>([
   [{ past: 'visited', hasLeft: true }, 'You left this room.'],
 ])('only a guest who is new to a room reads that they are invited: %o', (state, lead) => {
   expect(doorModel({ ...atDoor, ...state }).lead).toBe(lead);
+});
+
+test('a person whose program reaches this computer alone reads it before they are among others', () => {
+  expect(doorModel({ ...atDoor, isCutOff: true }).lead).toBe(
+    'You have been invited to this room. Your files and calls reach nobody here until you start Quendle with “npm start -- --online”.',
+  );
 });
 
 test('a link that did not open says why, and what can be done', () => {

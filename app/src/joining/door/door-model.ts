@@ -15,6 +15,8 @@ export type DoorState = {
   /** They were in the room by name alone, before they signed in. */
   readonly wasGuest: boolean;
   readonly hasLeft: boolean;
+  /** The program was started for this computer alone, and the others in the room are on different ones. */
+  readonly isCutOff: boolean;
   /** What the person is called in rooms, when they have said so before. */
   readonly name: string | null;
   /** False when the person goes straight in, as the one they were before. */
@@ -62,6 +64,7 @@ export type DoorForm = {
 
 const WAS_GUEST = 'You were here as a guest. Others will see you as somebody new.';
 const BEING_ADDED = 'This device will be you in this room.';
+const CUT_OFF = 'Your files and calls reach nobody here until you start Quendle with “npm start -- --online”.';
 const PAIRING_RAN_OUT = 'This device’s pass for this room has run out. Ask your other device for a new one.';
 
 export function doorModel(state: DoorState): DoorModel {
@@ -93,7 +96,7 @@ export function doorModel(state: DoorState): DoorModel {
 
   return {
     title,
-    lead: waiting ? note : welcome(state),
+    lead: waiting ? note : [welcome(state), state.isCutOff && CUT_OFF].filter(Boolean).join(' '),
     problem: waiting ? null : phase.problem,
     form: doorForm(state, waiting),
     retry: null,

@@ -35,6 +35,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     hidesAddress: () => false,
     projectOf: () => null,
     pastIn: () => null,
+    isCutOff: () => false,
   };
   const show = createDoor({ ...needs, element, clock, visitor: () => visitor });
   const room = createRoomContext('link', 'Saturday workshop');

@@ -18,6 +18,8 @@ export type DoorNeeds = {
   readonly visitor: Person['atDoor'];
   /** What they have had to do with the room before. */
   readonly pastIn: (access: RoomAccess) => DoorState['past'];
+  /** Whether the room lies on other computers, and the program was started for this one alone. */
+  readonly isCutOff: (access: RoomAccess) => boolean;
   readonly confirmInRoom: DialogQueue['confirmInRoom'];
   /** The name is what the person has just said, or null when nobody asked. */
   readonly join: (
@@ -103,6 +105,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
       phase,
       title,
       past: access && needs.pastIn(access),
+      isCutOff: access !== null && needs.isCutOff(access),
       way,
       pairingRanOut,
       wasGuest,
