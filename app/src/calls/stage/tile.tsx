@@ -61,7 +61,7 @@ const PersonTile = ({ tile, place, isFeatured, isFloating, onPointerDown, childr
       <span class="name" dir="auto">
         {tile.isSelf ? 'You' : tile.name}
       </span>
-      {tile.note && <span> · {tile.note}</span>}
+      {tile.note && <span class="note"> · {tile.note}</span>}
       {tile.isMuted && (
         <>
           <Icon name="micOff" />
