@@ -3,6 +3,9 @@ import { Message, sessionBus } from '@jellybrick/dbus-next';
 import { onTestFinished } from 'vitest';
 import { startMessageBus } from './message-bus.ts';
 
+const INTERFACE = 'org.freedesktop.Notifications';
+const PATH = '/org/freedesktop/Notifications';
+
 /** A session bus on which the person's desktop shows notices. */
 export async function startNoticeService() {
   const daemon = await startMessageBus();
@@ -13,12 +16,26 @@ export async function startNoticeService() {
   });
   await once(desktop, 'connect');
   const shown: unknown[] = [];
+  const tell = (member: string, signature: string, body: unknown[]) =>
+    desktop.send(Message.newSignal(PATH, INTERFACE, member, signature, body));
   desktop.addMethodHandler((message) => {
-    if (message.member !== 'Notify') return false;
-    shown.push(message.body.slice(3, 5));
-    desktop.send(Message.newMethodReturn(message, 'u', [1]));
-    return true;
+    const answers: Readonly<Record<string, () => Message>> = {
+      GetCapabilities: () => Message.newMethodReturn(message, 'as', [['actions', 'body', 'body-markup']]),
+      Notify() {
+        shown.push(message.body.slice(3, 5));
+        return Message.newMethodReturn(message, 'u', [shown.length]);
+      },
+      CloseNotification() {
+        tell('NotificationClosed', 'uu', [message.body[0], 3]);
+        return Message.newMethodReturn(message, '', []);
+      },
+    };
+    const answer = answers[message.member ?? ''];
+    if (answer) desktop.send(answer());
+    return answer !== undefined;
   });
-  await desktop.requestName('org.freedesktop.Notifications');
-  return { address: daemon.address, shown };
+  await desktop.requestName(INTERFACE);
+  /** The person presses a notice. */
+  const press = (number: number) => tell('ActionInvoked', 'us', [number, 'default']);
+  return { address: daemon.address, shown, press };
 }

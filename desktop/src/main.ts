@@ -55,6 +55,7 @@ async function main(): Promise<void> {
     profile,
     origin: ORIGIN,
     files,
+    icon: copy ? resolve(copy.folder, 'resources/icon.png') : resolve(built, 'web/pwa-512x512.png'),
     installed: copy,
     headless: automated,
     grantLocalNetwork: automated || services !== undefined,

@@ -137,6 +137,11 @@ export type System = Pick<
   Shell,
   'power' | 'keepAwake' | 'badge' | 'openOutside' | 'claimScheme' | 'keys' | 'sayFailure'
 > & {
+  /**
+   * Shows a notice, and gives what takes it back. Null where no program of the system shows any. Absent where the engine's
+   * own notices look like the program's.
+   */
+  notify?(content: NoticeContent, tell: (event: NoticeEvent) => void): Promise<Off | null>;
   /** The screen, on systems where programs may place their windows over all others. */
   readonly screen?: { isThere(): Promise<boolean>; open(): Promise<Screen> };
 };
@@ -212,14 +217,17 @@ export interface MainWindow {
   state(): { readonly bounds: Rect; readonly maximized: boolean };
   ask(question: Question): Promise<number>;
   menu(items: readonly MenuItem[]): void;
-  notify(content: { readonly title: string; readonly body: string; readonly silent: boolean }): Notice;
+  notify(content: NoticeContent): Notice;
   /** `gone`: the page's process ended. `navigate`: the main frame began a navigation, within its document or away. */
   on(event: 'closed' | 'gone' | 'focus' | 'blur' | 'shown' | 'navigate' | 'document', listener: () => void): Off;
 }
 
+export type NoticeContent = { readonly title: string; readonly body: string; readonly silent: boolean };
+export type NoticeEvent = 'show' | 'click' | 'close' | 'failed';
+
 export interface Notice {
   close(): void;
-  on(event: 'show' | 'click' | 'close' | 'failed', listener: () => void): Off;
+  on(event: NoticeEvent, listener: () => void): Off;
 }
 
 export type ChildOptions = {

@@ -14,6 +14,7 @@ import { createOwnScreen } from './own-screen.ts';
 import type { Page } from './page.ts';
 import { createPageScripts } from './page-scripts.ts';
 import { runStandardItem } from './standard-items.ts';
+import { notifyBySystem } from './system-notices.ts';
 import { openViewer } from './viewer.ts';
 import { openWindows, type Windows } from './windows.ts';
 
@@ -23,6 +24,8 @@ export type ChromiumShellOptions = {
   readonly profile: string;
   readonly files: ProgramFiles;
   readonly origin: string;
+  /** The path of the program's picture. */
+  readonly icon?: string;
   /** Absent in a development build. */
   readonly installed?: InstalledCopy | undefined;
   readonly headless?: boolean;
@@ -53,7 +56,7 @@ const ADDRESS_POLICY = '--webrtc-ip-handling-policy';
 /** The program's window and its place in the system, on an installed Chromium. */
 export function createChromiumShell(options: ChromiumShellOptions): ChromiumShell {
   const { platform, profile, origin, installed } = options;
-  const system = createSystem(platform, installed);
+  const system = createSystem(platform, installed, options.icon ?? '');
   const instance = createInstanceLock(profile);
   const scripts = createPageScripts(options.files);
   /** The running engine. It ends with the main window, and a later window starts another one. */
@@ -184,7 +187,8 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
       });
       // the page loads meanwhile
       if (isEarly) void takePlace(opened, wanted);
-      return opened.main;
+      const { main } = opened;
+      return system.notify ? { ...main, notify: notifyBySystem(system.notify, main.notify) } : main;
     },
     async openViewer(wanted) {
       if (!engine) throw new Error('A viewer needs the main window');

@@ -1,4 +1,4 @@
-import type { MainWindow, Notice, Question } from '../shell.ts';
+import type { MainWindow, Notice, NoticeContent, NoticeEvent, Question } from '../shell.ts';
 import { createEvents } from './events.ts';
 import type { createLeaving } from './leaving.ts';
 import { confirmHiddenAddresses } from './local-addresses.ts';
@@ -6,7 +6,6 @@ import type { Page, Receivers } from './page.ts';
 import type { Requests } from './requests.ts';
 import type { WindowPlace } from './window-place.ts';
 
-type NoticeEvent = Parameters<Notice['on']>[0];
 type WindowEvent = Parameters<MainWindow['on']>[0];
 
 export type MainWindowNeeds = {
@@ -71,7 +70,7 @@ export function createMainWindow({ page, place, requests, leaving, hidesAddresse
     });
   }
 
-  function notify(content: Parameters<MainWindow['notify']>[0]): Notice {
+  function notify(content: NoticeContent): Notice {
     const notice = ++lastId;
     const { on, emit } = createEvents<NoticeEvent>();
     const fail = () => {

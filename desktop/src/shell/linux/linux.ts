@@ -6,15 +6,17 @@ import { createKeyStorage } from './key-storage.ts';
 import { createLauncherBadge } from './launcher-badge.ts';
 import { claimScheme } from './link-scheme.ts';
 import { enterMenu, leaveMenuToPackage } from './menu-entry.ts';
+import { createNotices } from './notices.ts';
 import { openOutside } from './open-outside.ts';
 import { sayFailure } from './say-failure.ts';
 import { watchSleep } from './sleep.ts';
 import { hasXServer, openXScreen } from './x-display.ts';
 
-export const createLinux = (installed: InstalledCopy | undefined): System => ({
+export const createLinux = (installed: InstalledCopy | undefined, icon: string): System => ({
   power: (sleep, wake) => watchSleep({ sleep, wake }),
   keepAwake,
   badge: createLauncherBadge(),
+  notify: createNotices(icon),
   openOutside,
   async claimScheme(scheme) {
     if (!installed) return;

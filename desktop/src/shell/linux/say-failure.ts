@@ -1,10 +1,6 @@
 import { connectSessionBus } from './bus.ts';
+import { NOTICES } from './notices.ts';
 
-const NOTICES = {
-  name: 'org.freedesktop.Notifications',
-  path: '/org/freedesktop/Notifications',
-  interface: 'org.freedesktop.Notifications',
-};
 const CRITICAL = 2;
 /** The notice stays until the person has seen it. */
 const STAYS = 0;
