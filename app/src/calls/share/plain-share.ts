@@ -25,10 +25,10 @@ const CANNOT_SHARE =
   'This browser cannot share a screen. iOS has no way to do it from any browser - use a desktop browser, or the Android app.';
 
 /** A screen, a window or a tab as it is: the engine asks which. With `screensFirst` its list begins with whole screens. */
-export const plainShare = ({ mediaDevices }: Navigator, screensFirst = () => false): ShareSource => ({
+export const plainShare = ({ mediaDevices }: Navigator, screensFirst = false): ShareSource => ({
   async start() {
     if (!mediaDevices?.getDisplayMedia) throw new Error(CANNOT_SHARE);
-    const video = screensFirst() ? { ...SIZE, displaySurface: 'monitor' } : SIZE;
+    const video = screensFirst ? { ...SIZE, displaySurface: 'monitor' } : SIZE;
     return mediaDevices.getDisplayMedia({ ...OPTIONS, video });
   },
   stop() {},

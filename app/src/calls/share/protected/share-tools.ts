@@ -55,8 +55,8 @@ export function createShareTools(life: Life, needs: ShareToolsNeeds): ShareTools
       return (boxes ? boxes.sourceOf(surface)?.kind : SURFACES[surface]) ?? null;
     },
     whole() {
-      // boxes cannot follow a single window
-      const plain = plainShare(page.navigator, () => boxes?.anyOn === true);
+      // the program has no tabs, with which the engine's list begins otherwise
+      const plain = plainShare(page.navigator, desktop !== undefined);
       const noted: ShareSource = {
         ...plain,
         async start() {

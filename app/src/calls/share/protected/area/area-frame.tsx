@@ -106,7 +106,7 @@ export const shareByFrame: ChooseArea = async (own, attempt, needs, changed) => 
       const isArmed = await attempt.step(desktop.armShareArea());
       if (!isArmed) throw new Error('The sharing frame is unavailable. Try again.');
     },
-    capture: () => plainShare(window.navigator, () => true).start(),
+    capture: () => plainShare(window.navigator, true).start(),
     async refused(error) {
       const check = await desktop.shareAreaCheck();
       if (check?.refusal === 'source') throw new Error(UNKNOWN_SCREEN);
