@@ -79,6 +79,19 @@ test('the viewer plays a recording from any second, shows a picture, and leaves 
   }
 });
 
+test('Escape closes the viewer', async () => {
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="321" height="9" />';
+  const id = await write(Buffer.from(picture), { name: 'a.svg', type: 'image/svg+xml', kind: 'image' });
+  await expect.poll(() => told).toContain('width-321');
+  const { send } = program.page;
+  const viewer = async () => (await send('Target.getTargets')).targetInfos.find(({ url }) => url.includes(id));
+  const { sessionId } = await send('Target.attachToTarget', { targetId: (await viewer())?.targetId ?? '' });
+  const params = { type: 'keyDown', key: 'Escape' };
+  const message = JSON.stringify({ id: 1, method: 'Input.dispatchKeyEvent', params });
+  await send('Target.sendMessageToTarget', { sessionId, message });
+  await expect.poll(viewer).toBeUndefined();
+});
+
 /** Writes as the page does, and gives the id. */
 async function write(content: Buffer, metadata: Omit<AttachmentMetadata, 'size'>): Promise<string> {
   const id = (await windows.begin(program.main, { ...metadata, size: content.length })) as string;

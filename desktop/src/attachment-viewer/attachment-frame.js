@@ -18,6 +18,10 @@ const element = ELEMENTS.get(asked.get('kind') ?? '');
 if (element && /^[0-9a-f]{64}$/.test(id)) show(element, `${MEDIA_ORIGIN}/${id}`, asked.get('name') ?? 'Attachment');
 else message.textContent = 'This attachment cannot be previewed. PDF and other documents remain save-only.';
 
+addEventListener('keydown', ({ key }) => {
+  if (key === 'Escape') close();
+});
+
 /** @param {string} tag @param {string} address @param {string} name */
 function show(tag, address, name) {
   heading.textContent = name;
