@@ -5,6 +5,7 @@ import { AutoFramer, FULL_FRAME, personBounds } from './auto-framer.ts';
 import { type Backdrop, BackgroundBlurPipeline } from './background-pipeline.ts';
 import { drawPart } from './draw-part.ts';
 import { drawFaceCover } from './face-cover.ts';
+import { createFrameCopy } from './frame-copy.ts';
 import { PersonFinder, type Segmenter } from './person-finder.ts';
 
 export type FramePainterNeeds = {
@@ -25,11 +26,13 @@ export class FramePainter {
   readonly background: BackgroundBlurPipeline;
   readonly #needs: FramePainterNeeds;
   readonly #framer = new AutoFramer();
+  readonly #copy;
   #choices: CameraChoices | null = null;
   #stage: ScratchCanvas | null = null;
 
   constructor(needs: FramePainterNeeds) {
     this.#needs = needs;
+    this.#copy = createFrameCopy(needs.createCanvas);
     this.finder = new PersonFinder(needs);
     this.background = new BackgroundBlurPipeline(needs.createCanvas);
   }
@@ -45,10 +48,11 @@ export class FramePainter {
       drawFaceCover(ctx, size);
       return { path: 'cover', picture: canvas };
     }
-    const mask = await this.finder.find(frame);
+    const picture = frame instanceof VideoFrame ? await this.#copy(frame) : frame;
+    const mask = await this.finder.find(picture);
     const crop = framing ? this.#framer.next(mask && personBounds(mask)) : FULL_FRAME;
     ctx.reset();
-    drawPart(ctx, frame, size, crop);
+    drawPart(ctx, picture, size, crop);
     return { path: this.background.render(this.#stage, mask && { mask, crop }, clock.steadyMs()), picture: canvas };
   }
 
