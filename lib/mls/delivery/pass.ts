@@ -182,6 +182,8 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
       await readMailboxes();
       if (!(await readSlot()) && !(await send())) return;
     }
+    // one member could go on for ever, and nobody else would get a word out
+    await send();
   }
 
   try {

@@ -142,6 +142,18 @@ test('a member who was removed cannot keep a device from sending, however full i
   expect(ben.heard).toEqual(['one', 'two']);
 });
 
+test('a member who fills the place for changes keeps nobody from writing', async () => {
+  const { ann, others, box } = await createGroup(2);
+  const [ben] = others;
+  if (!ben) throw new Error('He is not there.');
+  const slot = await ben.read(({ watchList }) => watchList.find(({ kind }) => kind === 'CommitSlot')?.mailbox ?? '');
+  await ben.say('Hello Ann');
+  for (let attempt = 0; attempt < 70; attempt++) box.depositSlot(slot, attempt, randomBytes(60));
+  expect(await ben.round()).toMatchObject({ ...DONE, delivered: 1 });
+  await ann.round();
+  expect(ann.heard).toEqual(['Hello Ann']);
+});
+
 test('a member who was removed and writes on keeps a device neither from hearing the others nor from following them', async () => {
   const { ann, others, box } = await createGroup(3);
   const [ben, mallory] = others;
