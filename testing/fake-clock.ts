@@ -1,4 +1,6 @@
+import { vi } from 'vitest';
 import type { Clock } from '../lib/flow/clock.ts';
+import { isWorking } from './own-work.ts';
 
 export type FakeClock = Clock & {
   /** Moves time on, runs what falls due in its order, and lets promises settle in between. */
@@ -13,8 +15,16 @@ export type FakeClock = Clock & {
 
 type Timer = { readonly at: number; readonly run: () => void };
 
-/** Enough for whatever the page itself does, keys and files too. */
-const settleAll = () => new Promise<void>((resolve) => setTimeout(resolve));
+/** Something may wait for the test itself, such as a database that another window still has open. */
+const MOST_LOOKS = 200;
+
+/** Until the page's own work is done, however slow the machine is: it loads parts, works out keys, and writes databases and files. */
+async function settleAll(): Promise<void> {
+  for (let looks = 0; looks < MOST_LOOKS; looks++) {
+    await vi.dynamicImportSettled();
+    if (!isWorking()) return;
+  }
+}
 
 /** For tests of long times, in which nothing waits for the page's own work. Many times as quick. */
 export const settleQuickly = () => new Promise<void>((resolve) => setImmediate(resolve));
@@ -63,7 +73,7 @@ export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll)
 }
 
 /**
- * Parts of the program are loaded meanwhile, keys worked out and databases written, which no clock of a test knows of: it goes only a
+ * What is polled for takes its own time, and so do parts, keys and databases beside a clock that settles quickly: it goes only a
  * little faster than they do.
  */
 export async function passWhile(clock: FakeClock, work: Promise<unknown>): Promise<void> {
