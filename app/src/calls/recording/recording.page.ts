@@ -76,7 +76,8 @@ test('the picture shows who speaks, and the file opens again with its sound', as
   const onEnded = vi.fn();
   const recorder = createCallRecorder({ video: track, mostBytes: 1e8, clock, onEnded });
   recorder.setTracks([tone()]);
-  await new Promise((resolve) => setTimeout(resolve, 1200));
+  // a busy engine may take seconds until it writes anything
+  await expect.poll(() => recorder.bytes).toBeGreaterThan(0);
   recorder.pause();
   const { elapsedMs } = recorder;
   await new Promise((resolve) => setTimeout(resolve, 200));
