@@ -52,11 +52,13 @@ test('one asks, the other accepts, and both find the same words', async () => {
   show(ann, BEN);
   await press('Start word check');
   await expect.element(page.getByRole('status')).toHaveTextContent('Waiting for the other person.');
+  await expect.poll(() => ben.with(ANN)).toHaveLength(1);
   const [asked] = ben.with(ANN);
   await ben.accept(asked?.request.id ?? '');
   await expect.element(page.getByRole('status')).toHaveTextContent('Compare both sets of words');
-  const [done] = ben.with(ANN);
-  const words = done && ben.wordsOf(done);
+  const wordsOfBen = () => ben.with(ANN).map((check) => ben.wordsOf(check))[0];
+  await expect.poll(wordsOfBen).toBeTruthy();
+  const words = wordsOfBen();
   for (const word of `${words?.theySay} ${words?.youSay}`.split(' ')) {
     await expect.element(page.getByText(word, { exact: true }).first()).toBeVisible();
   }
