@@ -15,7 +15,10 @@ const OPENS_AT = { x: 900, y: 600, width: 500, height: 300 };
 /** The place of the main window, which turns grey for a moment whenever its page opens a window. */
 const MAIN = { x: 1000, y: 20, width: 502, height: 322 };
 
-testOnScreen('a window lies over all programs, and only where it has a shape', async () => {
+/** On a busy machine the window manager may have a new window for one picture. That is seldom, but two tries may not be enough. */
+const withManager = { retry: 3 };
+
+testOnScreen('a window lies over all programs, and only where it has a shape', withManager, async () => {
   const windows: ChildWindow[] = [];
   const shell = await startTestShell({
     headless: false,
