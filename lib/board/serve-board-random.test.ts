@@ -62,10 +62,14 @@ function chooseEdit(view: BoardView, text: string, random: () => number, mayRewr
   }
   if (mayRewrite && dice < 0.35) {
     // an edit that takes several events
-    const id = `card ${text}`;
-    const description = 'x'.repeat(30_000 + random() * 120_000);
-    const command = { type: 'createRecord', input: { id, status, title: text, description } } as const;
-    return { command, isIn: ({ records }) => records.some((each) => each.id === id) };
+    const { id } = card;
+    const description = `${card.description.replace(/x{100,}/g, '')} ${'x'.repeat(30_000 + random() * 120_000)} ${text}`;
+    const command = { type: 'updateRecordFields', id, patch: { description } } as const;
+    return {
+      command,
+      cardId: id,
+      isIn: ({ records }) => hasWord(records.find((each) => each.id === id)?.description, text),
+    };
   }
   const { id } = card;
   const on = ({ records }: BoardView) => records.find((each) => each.id === id);
@@ -157,7 +161,9 @@ test.each(SEEDS)(
         const digest = open?.turn([], async ({ doc }) => documentDigest(doc));
         await clock.pass(0);
         digests.add((await digest) ?? '');
-        const [unsent, waiting] = await rows((all) => Promise.all([all.outbox.all(), all.count('inbox')]));
+        const [unsent, inbox] = await rows((all) => Promise.all([all.outbox.all(), all.all('inbox')]));
+        // parts of a sending that was cut short stay for a week
+        const waiting = inbox.filter(({ whole }) => !whole).length;
         const status = open?.snapshot().status;
         if (status !== 'saved') problems.push(`${name} is ${status}`);
         if (unsent.length > 0) problems.push(`${name} has not sent ${unsent.length} edits`);
