@@ -83,7 +83,7 @@ const subjectOf = (file) => WITH_SUBJECTS.exec(file ?? '')?.[1];
 const partOf = (file) => LARGE_SUBJECTS.exec(file ?? '')?.[1];
 const fileOf = (file) => file;
 
-/** Of the ways between subjects, or files, that lead back to where they begin, gives the imports easiest to undo. */
+/** Of the ways between subjects, or files, that lead back to where they begin, gives one: for each of its steps an import. */
 function circle(imports, placeOf) {
   const arrows = new Map();
   for (const each of imports) {
@@ -93,12 +93,16 @@ function circle(imports, placeOf) {
     arrow.imports.push(each);
     arrows.set(`${from} ${to}`, arrow);
   }
-  const all = withoutEnds([...arrows.values()]);
-  const closing = all.filter(({ from, to }) => neededBy(to, all).has(from));
-  const [least] = closing.sort((a, b) => a.imports.length - b.imports.length);
-  return least
-    ? least.imports.map((each) => ({ ...each, wrong: `closes a circle: ${least.to} needs ${least.from}` }))
-    : [];
+  const all = withoutEnds([...arrows.values()]).sort((a, b) => a.imports.length - b.imports.length);
+  for (const first of all) {
+    const back = wayBetween(first.to, first.from, all);
+    if (!back) continue;
+    return [first, ...back].map(({ from, to, imports: [step] }) => ({
+      ...step,
+      wrong: `is a step of a circle: ${from} needs ${to}`,
+    }));
+  }
+  return [];
 }
 
 /** Leaves out what lies on no way back, since it needs nobody or nobody needs it. */
@@ -109,10 +113,14 @@ function withoutEnds(arrows) {
   return left.length === arrows.length ? left : withoutEnds(left);
 }
 
-function neededBy(place, arrows) {
-  const found = new Set([place]);
-  for (const each of found) for (const { from, to } of arrows) if (from === each) found.add(to);
-  return found;
+/** The fewest arrows that lead from one place to the other. */
+function wayBetween(start, end, arrows) {
+  const ways = new Map([[start, []]]);
+  for (const [place, way] of ways) {
+    if (place === end) return way;
+    for (const arrow of arrows) if (arrow.from === place && !ways.has(arrow.to)) ways.set(arrow.to, [...way, arrow]);
+  }
+  return null;
 }
 
 const files = Object.keys(MAY_IMPORT).flatMap(filesOf);
