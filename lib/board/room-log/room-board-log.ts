@@ -10,6 +10,7 @@ import { createIncoming, type IncomingChange } from './incoming.ts';
 import { createMender, MENDED, type MenderNeeds } from './mender.ts';
 import { createBoardDoc, createNewcomersCopy } from './newcomers-copy.ts';
 import { createOutgoing } from './outgoing.ts';
+import { createRounds, createYielding } from './patience.ts';
 
 /** The one board of a room. Each device there has all of it, and one that notices a gap for newcomers sends the missing edits again. */
 export type RoomBoardLog = {
@@ -46,14 +47,6 @@ export type RoomBoardNeeds = MenderNeeds & {
 const MOST_CHANGES = 100;
 /** A random pause before a device mends a gap: of all that notice the same one, the first mends it. */
 const SETTLE_MS = { least: 1500, most: 6000 };
-/** While another member sends something large, which may be what is missing. After so long without a part of it, they have stopped. */
-const PIECE_MS = 10_000;
-/** Members who only pretend to send hold up the others no longer than this. */
-const LONGEST_YIELD_MS = 10 * 60_000;
-/** What does not help the second time will not help the next. */
-const MOST_ROUNDS = 8;
-/** But a member who spoiled the board again each time may have left. The next change after so long begins the count anew. */
-const FRESH_START_MS = 10 * 60_000;
 
 const FROM_ROOM = 'room';
 const FROM_DEVICE = 'device';
@@ -65,6 +58,8 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   if (!voice) throw new Error('This room is only watched');
   const mender = createMender({ self, keepsRoom });
   const doc = createBoardDoc();
+  const rounds = createRounds(clock);
+  const yielding = createYielding(clock);
   const updates = createListeners<[update: Uint8Array, origin: object | null]>('room board');
   const statuses = createListeners('room board');
   let room = createNewcomersCopy();
@@ -72,10 +67,6 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   /** What others have sent may hide texts, or stand in the place of other words. */
   let isUnchecked = true;
   let isUnsure = false;
-  let rounds = 0;
-  let lastRoundAt = Number.NEGATIVE_INFINITY;
-  let pieceAt = Number.NEGATIVE_INFINITY;
-  let yieldsSince: number | null = null;
   let isClosed = false;
   let settling: (() => void) | null = null;
 
@@ -84,7 +75,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     ready: incoming.isCaughtUp,
     pending: !isInStep || !outgoing.isIdle,
     isKept: copy.isKept,
-    error: outgoing.error ?? (isUnsure || rounds >= MOST_ROUNDS ? NOT_IN_STEP : copy.error),
+    error: outgoing.error ?? (isUnsure || rounds.areOver ? NOT_IN_STEP : copy.error),
   });
   let told = '';
   /** Tells of a new status. Listeners draw the whole board again. */
@@ -112,12 +103,11 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     onChange(change) {
       const isMissed = take(change);
       if (change.kind === 'snapshot' && !room.lacks(doc)) outgoing.spare();
-      const isFresh = rounds >= MOST_ROUNDS && clock.steadyMs() - lastRoundAt > FRESH_START_MS;
-      if (isFresh) rounds = 0;
+      const isFresh = rounds.forgetOld();
       if (isMissed || isUnchecked || isFresh) compare();
     },
     onPiece() {
-      if (incoming.isCaughtUp) pieceAt = clock.steadyMs();
+      if (incoming.isCaughtUp) yielding.heardPiece();
     },
   });
   const outgoing = createOutgoing({
@@ -147,9 +137,10 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     if (isClosed) return;
     if (incoming.isCaughtUp && outgoing.isIdle) {
       isInStep = !room.lacks(doc);
-      if (isInStep && !isUnchecked) rounds = 0;
-      if (isInStep) yieldsSince = null;
-      if (isInStep && !isUnchecked ? isTooLong() : rounds < MOST_ROUNDS) settleSoon();
+      if (isInStep) yielding.end();
+      const isDone = isInStep && !isUnchecked;
+      if (isDone) rounds.forget();
+      if (isDone ? isTooLong() : !rounds.areOver) settleSoon();
       else stopSettling();
     }
     tellStatus();
@@ -173,30 +164,18 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     if (!outgoing.isIdle) return;
     if (isUnchecked && mender.emptyHiddenTexts(doc)) return;
     if (isUnchecked && !room.lacks(doc)) {
-      countRound();
+      rounds.add();
       const found = mender.mendWords(doc, room.read());
       isUnsure = found === 'unsure';
       // once more, to see whether it has helped
       isUnchecked = found === 'mended';
       compare();
-    } else if (isAnotherSending()) settleSoon();
+    } else if (yielding.isDue()) settleSoon();
     else {
-      countRound();
+      rounds.add();
       if (!room.hasWhole || isTooLong()) outgoing.fill('snapshot', state());
       else outgoing.fill('update', room.difference(doc));
     }
-  }
-
-  function countRound(): void {
-    rounds++;
-    lastRoundAt = clock.steadyMs();
-  }
-
-  function isAnotherSending(): boolean {
-    const now = clock.steadyMs();
-    if (now - pieceAt > PIECE_MS) return false;
-    yieldsSince ??= now;
-    return now - yieldsSince < LONGEST_YIELD_MS;
   }
 
   let heard: string | null = null;
@@ -212,7 +191,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     room = createNewcomersCopy();
     isInStep = false;
     isUnchecked = true;
-    rounds = 0;
+    rounds.forget();
     if (heard === null) incoming.stop();
     else {
       incoming.listen();
