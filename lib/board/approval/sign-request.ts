@@ -1,6 +1,7 @@
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { parseEpochInvitationLink } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { readPersonCredential } from '../keys/authorise-device.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import { encodeApprovalRequest } from '../wire/approval-messages.ts';
@@ -13,7 +14,6 @@ type SignNeeds = {
 };
 
 const MOST_IDS = 100;
-const SKEW_SECONDS = 300;
 
 /** Signs a request once more. Gives nothing when the person no longer waits, or while they do not vouch for this device. */
 export async function signRequest(id: string, needs: SignNeeds): Promise<readonly NostrEvent[]> {
@@ -55,5 +55,5 @@ export const signTakingBack = (id: string, needs: SignNeeds): Promise<NostrEvent
 /** Never earlier than the last one, unless that came from a clock that was wrong. */
 function nextDate({ signedAt }: PendingApproval, clock: Clock): number {
   const now = nowSeconds(clock);
-  return signedAt > now + SKEW_SECONDS ? now : Math.max(now, signedAt);
+  return isAhead(signedAt, now) ? now : Math.max(now, signedAt);
 }

@@ -3,6 +3,7 @@ import type { Attempt } from '../../flow/attempt.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { Lock } from '../../flow/lock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { authoriseDevice } from '../keys/authorise-device.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import type { BoardPerson, BoardRelays, BoardSession, BoardTurn } from '../ports.ts';
@@ -66,8 +67,6 @@ export const SHARE_STORES = [
   'signed',
 ] as const satisfies readonly StoreName[];
 
-const SKEW_SECONDS = 300;
-
 /** `isListed`: the person's saved list names the board, or may do so any moment. */
 export function nextStep(
   { phase, savedBoard, events }: Pick<Creation, 'phase' | 'savedBoard' | 'events'>,
@@ -75,10 +74,10 @@ export function nextStep(
 ): CreationStep {
   if (phase === 'ready') return 'none';
   // the clock was ahead when the board was made, and other devices would refuse it
-  if (savedBoard.created > now + SKEW_SECONDS) return phase === 'stash-pending' && !isListed ? 'date' : 'wait';
+  if (isAhead(savedBoard.created, now)) return phase === 'stash-pending' && !isListed ? 'date' : 'wait';
   if (phase === 'stash-pending') return 'save';
   const [, , ...edit] = events;
-  return edit.length === 0 || edit.some(({ event }) => event.created_at > now + SKEW_SECONDS) ? 'sign' : 'send';
+  return edit.length === 0 || edit.some(({ event }) => isAhead(event.created_at, now)) ? 'sign' : 'send';
 }
 
 /** Throws unless the person has made the board on this device. */

@@ -2,6 +2,7 @@ import { wipe } from '../../crypto/bytes.ts';
 import { type Attempt, runAttempt } from '../../flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import type { BoardPerson, BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
 import { deviceKey } from '../session/installation.ts';
 import type { EpochRow, EpochTransitionRow } from '../store/epoch-rows.ts';
@@ -53,7 +54,6 @@ export type FindRekey = (
   held: HeldBoard,
 ) => Promise<Omit<FoundRekey, 'held' | 'deviceSecretKey'> | FollowResult>;
 
-const SKEW_SECONDS = 300;
 const MOST_PASSES = 3;
 
 /**
@@ -80,7 +80,7 @@ async function follow(attempt: Attempt, needs: FollowNeeds, find: FindRekey): Pr
         const known = await turn.rows.get('epochTransitions', epoch + 1);
         const isKnown = known && known.winner.id <= next.event.id && !(next.replaced && known.phase !== 'followed');
         if (isKnown) return { status: 'followed', epoch: epoch + 1, outcome: known.outcome };
-        if (next.event.created_at > nowSeconds(clock) + SKEW_SECONDS) return held('future-rekey');
+        if (isAhead(next.event.created_at, nowSeconds(clock))) return held('future-rekey');
         const { secretKey: deviceSecretKey } = await deviceKey(turn.rows);
         return { ...next, held: board, deviceSecretKey };
       }),

@@ -1,5 +1,6 @@
 import { deriveEpoch } from '../../session/kit.ts';
 import { devicePrefix } from '../encoding/client-ids.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { markInvitationJoined } from '../link/joined.ts';
 import type { BoardTurn } from '../ports.ts';
 import { resetReceiverJudgements } from '../receive/judged.ts';
@@ -46,7 +47,6 @@ export type Beaten = {
 export type GiveUpBeaten = (turn: BoardTurn, beaten: Beaten) => Promise<void>;
 
 const MOST_RECORDS = 50;
-const SKEW_SECONDS = 300;
 
 export const isOpened = (row: EpochTransitionRow | undefined): row is OpenedTransition =>
   row?.phase === 'followed' && row.outcome === 'opened' && row.secret?.length === 32;
@@ -69,7 +69,7 @@ export async function freezeBoardEpoch(
   const journal = await readJournal(turn, owner);
   const isBeaten = journal?.rekeys.some((event) => rekeyEpoch(event) === epoch && event.id < winner.id);
   if (isBeaten) return { status: 'refused', reason: 'lower-candidate' };
-  if (rekeyCreatedAt > now + SKEW_SECONDS) return { status: 'refused', reason: 'future-rekey' };
+  if (isAhead(rekeyCreatedAt, now)) return { status: 'refused', reason: 'future-rekey' };
 
   const keys = deriveEpoch({ epoch, secret });
   const next = { keys, winnerId: winner.id, rekeyCreatedAt };

@@ -1,3 +1,4 @@
+import { isAhead } from '../encoding/clock-skew.ts';
 import type { BoardTurn } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { readCarriedOwners } from '../record/carried.ts';
@@ -46,8 +47,6 @@ export const CHANGE_STORES = [
   'records',
   'relays',
 ] as const satisfies readonly StoreName[];
-
-const SKEW_SECONDS = 300;
 
 /**
  * Follows the newest record of the present epoch: the board has moved then, or a member has joined. The caller has the board's relays
@@ -107,7 +106,7 @@ export async function judgeRecordChange(
   const anchor: BoardAnchor = { ...receiverAnchor, epochs };
   const held = await readHeldRecords(rows);
 
-  const due = news.filter(({ event }) => event.created_at <= now + SKEW_SECONDS);
+  const due = news.filter(({ event }) => !isAhead(event.created_at, now));
   const terms = { anchor, now, carried: await readCarriedOwners(rows, boardId, [epoch]) };
   const judged = due.map((record) => verifyRecord(record, terms));
   const fresh = judged.flatMap((each) => (each.ok ? [each.value] : []));

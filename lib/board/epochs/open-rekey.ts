@@ -4,6 +4,7 @@ import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import type { RekeySource } from '../../room/epochs/rekey-reader.ts';
 import { decodeRekeyEventWithSigner, type EpochKey, type StrictRekey } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { boardSignerKey } from '../keys/signing-keys.ts';
 import type { BoardPerson } from '../ports.ts';
 import { openRekeyEnvelope } from './winner.ts';
@@ -45,7 +46,6 @@ export class RekeySignerNotAllowedError extends Error {
 }
 
 const MOST_BYTES = 65_536;
-const SKEW_SECONDS = 300;
 
 /** Looks what a rekey means for this person, and for the next secret in it. */
 export async function openBoardRekey(open: OpenRekey): Promise<OpenedBoardRekey> {
@@ -53,7 +53,7 @@ export async function openBoardRekey(open: OpenRekey): Promise<OpenedBoardRekey>
   if (!isRekeyWithin(event)) throw new Error('Rekey event exceeds its bound');
   const rekey = openRekeyEnvelope(event, source, parent);
   if (!rekey) throw new Error('Invalid rekey envelope');
-  if (event.created_at > now + SKEW_SECONDS) throw new Error('Rekey time is invalid or ahead of the local clock');
+  if (isAhead(event.created_at, now)) throw new Error('Rekey time is invalid or ahead of the local clock');
   const { notice, sealedKeys } = rekey;
   if (notice.closed) return { status: 'closed', notice };
   if (notice.removed.includes(person.pubkey)) return { status: 'removed', notice };

@@ -4,6 +4,7 @@ import { nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { createSlices } from '../../nostr/slices.ts';
 import { generateEpochSecret, isRekeyCandidate, KINDS } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { endBoardMembership } from '../epochs/ending.ts';
 import { followBoardEpoch } from '../epochs/follow.ts';
 import { forgetRekey, JOURNAL_STORES, noteObservations, readJournal } from '../epochs/journal.ts';
@@ -58,7 +59,6 @@ type Closure = {
   readonly sent: Deliveries;
 };
 
-const SKEW_SECONDS = 300;
 const KEY = 'rekey';
 
 const rowId = (boardId: string) => `keeper:close:${boardId}`;
@@ -167,7 +167,7 @@ async function stage(attempt: Attempt, needs: CloseNeeds): Promise<Closure | Clo
       const isHeard = (relay: string) => feed.isCaughtUp(relay) && epochs.isCaughtUp(relay);
       if (counting.length === 0 || !counting.every(isHeard)) return null;
       const at = Math.max(step.now, signedAt(step.counters, step.now));
-      if (at > step.now + SKEW_SECONDS) throw new Error('Clock is ahead; cannot close this board');
+      if (isAhead(at, step.now)) throw new Error('Clock is ahead; cannot close this board');
       return { at, rivalId: await findUnreadableRival(step), activity: step.activity, keeper: step.keeper };
     }),
   );

@@ -3,6 +3,7 @@ import type { Attempt } from '../../flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { parseEpochInvitationLink } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { CHANGE_STORES, installRecordChange, judgeRecordChange } from '../epochs/install-change.ts';
 import { noteObservations } from '../epochs/journal.ts';
 import type { BoardRelays, BoardSession, EpochWatch } from '../ports.ts';
@@ -47,7 +48,6 @@ export type MembershipChange = {
 /** What the next record is to say. */
 export type MembershipWish = { readonly admit: readonly string[] } | 'link-mode';
 
-const SKEW_SECONDS = 300;
 const MOST_PLACES = 16;
 
 const rowId = (boardId: string) => `keeper:membership:${boardId}`;
@@ -78,7 +78,7 @@ export async function stageMembershipChange(
   if (counters.keeperRekeyHold) throw new BoardHeldError({ reason: 'keeper-rekey', epoch: epoch + 1 });
   if (!certificate) throw new Error('Current board subkey certificate is absent');
   const at = Math.max(now, signedAt(counters, now), current.event.created_at, current.sent.created_at);
-  if (at > now + SKEW_SECONDS) throw new Error('Membership clock is ahead');
+  if (isAhead(at, now)) throw new Error('Membership clock is ahead');
 
   const { authoritySecretKey } = keeper;
   const { secretKey: deviceSecretKey } = await deviceKey(rows);

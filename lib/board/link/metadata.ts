@@ -1,5 +1,6 @@
 import { hasExactly, isHexKey, isRecord, isWholeNumber } from '../../check.ts';
 import type { AppObject } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { isBoardId } from '../encoding/scope.ts';
 
 /** What an invitation to a board says beside the key that it gives. Dates are whole seconds. */
@@ -16,7 +17,6 @@ export type EpochCheckpoint = { readonly winningRekeyId: string; readonly rekeyC
 
 const BOARD_FIELDS = ['boardId', 'created'];
 const CHECKPOINT_FIELDS = ['winningRekeyId', 'rekeyCreatedAt'];
-const SKEW_SECONDS = 300;
 
 const NO_BOARD = 'Invitation does not identify a valid Plosket board';
 const NO_CHECKPOINT = 'Invitation has an invalid or future epoch checkpoint';
@@ -32,7 +32,7 @@ export const buildInvitationMetadata = ({ boardId, created, checkpoint }: Invita
 
 /** Throws the sentence for the person when the invitation leads to no board. */
 export function parseInvitationMetadata(app: unknown, epoch: number, now: number): InvitationMetadata {
-  const isPast = (date: unknown): date is number => isWholeNumber(date) && date >= 0 && date <= now + SKEW_SECONDS;
+  const isPast = (date: unknown): date is number => isWholeNumber(date) && date >= 0 && !isAhead(date, now);
   const fields = epoch === 0 ? BOARD_FIELDS : [...BOARD_FIELDS, ...CHECKPOINT_FIELDS];
   if (!isRecord(app) || !hasExactly(app, fields)) throw new Error(NO_BOARD);
   const { boardId, created, winningRekeyId, rekeyCreatedAt } = app;

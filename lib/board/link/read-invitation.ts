@@ -12,6 +12,7 @@ import {
   type StoredQueryOutcome,
 } from '../../session/kit.ts';
 import { isThisComputer } from '../../this-computer.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import type { BoardRelays } from '../ports.ts';
 import { MAX_INVITE_BYTES } from '../record/check-record.ts';
 import { canonicalEndpoint } from '../record/endpoints.ts';
@@ -37,7 +38,6 @@ export type LinkNeeds = {
 };
 
 const MOST_RELAYS = 8;
-const SKEW_SECONDS = 300;
 
 const NO_LINK = 'This is no link to a board.';
 const AHEAD = 'This link was made later than the clock of this computer says. Set the clock right, and try again.';
@@ -85,7 +85,7 @@ export function openInvitation(link: string, welcome: NostrEvent, now: number): 
   const { invitation, relays } = parseBoardLink(link);
   const opened = decodeEpochInvitation(welcome, invitation);
   if (!opened) return null;
-  if (welcome.created_at > now + SKEW_SECONDS) throw new JoinProblem(AHEAD);
+  if (isAhead(welcome.created_at, now)) throw new JoinProblem(AHEAD);
   const { authority, roomId, current, app } = opened;
   const metadata = parseInvitationMetadata(app, current.epoch, now);
   return { ...metadata, authority, roomId, current, link, invitation, relays, welcome };

@@ -1,4 +1,4 @@
-import { isAhead } from '../send/sender-clock.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import type { BoardCounters } from '../store/board-rows.ts';
 import type { SaidNote } from '../store/sent-rows.ts';
 

@@ -3,6 +3,7 @@ import type { Attempt } from '../../flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { isSameTags, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 import type { BoardPerson } from '../ports.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
@@ -20,7 +21,6 @@ export type DeviceRevocation = {
 type RevokeNeeds = { readonly database: PlosketDatabase; readonly person: BoardPerson; readonly clock: Clock };
 
 const DELETION_KIND = 5;
-const SKEW_SECONDS = 300;
 
 const rowsOf = (person: string) => `identity:revocation:${person}:`;
 
@@ -38,7 +38,7 @@ export async function revokePersonDevice(
   if (known) return known;
   const now = nowSeconds(clock);
   const at = Math.max(now, credential.created_at);
-  if (at > now + SKEW_SECONDS) throw new Error('Device credential is ahead of the local clock');
+  if (isAhead(at, now)) throw new Error('Device credential is ahead of the local clock');
   const asked = { kind: DELETION_KIND, created_at: at, tags: [['e', credential.id]], content: '' };
   const deletion = await attempt.step(person.signer.signEvent(asked, attempt.signal));
   const revocation = readRevocation({ device, credential, deletion }, person.pubkey);

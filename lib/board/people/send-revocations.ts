@@ -1,5 +1,6 @@
 import { wipe } from '../../crypto/bytes.ts';
 import { type NostrEvent, readEvent, signEvent } from '../../nostr/event.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { BOARD_UPDATE_KIND } from '../encoding/kinds.ts';
 import { boardScope } from '../encoding/scope.ts';
 import { noteRevokedDevice } from '../keeper/revoked-devices.ts';
@@ -25,8 +26,6 @@ type ToldRevocation = {
   readonly event: NostrEvent;
   readonly sent: Deliveries;
 };
-
-const SKEW_SECONDS = 300;
 
 const rowId = (boardId: string, target: string) => `revocation:${boardId}:${target}`;
 
@@ -101,7 +100,7 @@ async function tell(step: SenderTurn, revocation: DeviceRevocation): Promise<Tol
 
   if (!certificate) throw new Error('Current board subkey certificate is absent');
   const at = Math.max(now, signedAt(counters, now), deletion.created_at);
-  if (at > now + SKEW_SECONDS) throw new Error('Revocation clock is ahead');
+  if (isAhead(at, now)) throw new Error('Revocation clock is ahead');
   const { secretKey: deviceSecretKey } = await deviceKey(rows);
   const signingKey = boardSignerKey({ boardId, epoch: epochKeys, deviceSecretKey });
   const scope = boardScope(epochKeys, boardId, 'update');

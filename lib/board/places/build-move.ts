@@ -2,6 +2,7 @@ import { wipe } from '../../crypto/bytes.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { parseJson } from '../../parse-json.ts';
 import { deriveEpoch } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { judgeRecordChange } from '../epochs/install-change.ts';
 import { type KeeperIntent, readHeldIntent } from '../keeper/intent.ts';
 import type { KeeperTurn } from '../keeper/keeper-turn.ts';
@@ -31,7 +32,6 @@ export type MoveRefusal = {
 
 export type PlannedMove = { readonly plan: RelayChangePlan; readonly at: number } | { readonly refusal: MoveRefusal };
 
-const SKEW_SECONDS = 300;
 const DAY_SECONDS = 24 * 60 * 60;
 export const MOST_BRIDGES = 4;
 /** For so long, devices that were away find the way where the board was. */
@@ -51,7 +51,7 @@ export async function planMove(turn: KeeperTurn, epochs: EpochWatch, change: Rel
   if (intent?.bridges && intent.bridges.length >= MOST_BRIDGES) return refuse('bridge-full');
   const { event, sent } = current;
   const at = Math.max(now, signedAt(counters, now), event.created_at, sent.created_at);
-  if (at > now + SKEW_SECONDS) return refuse('clock');
+  if (isAhead(at, now)) return refuse('clock');
   const checked = validateRelayChange(current.body, change, at, await countChanges(turn, at));
   return checked.ok ? { plan: checked.plan, at } : { refusal: checked.refusal };
 }

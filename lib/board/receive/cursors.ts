@@ -1,4 +1,5 @@
 import type { NostrEvent } from '../../nostr/event.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import type { CursorRow } from '../store/received-rows.ts';
 import type { BoardRows } from '../store/rows.ts';
 
@@ -11,8 +12,6 @@ const MOST_SETTLED = 512;
 
 /** An event may come to a relay an hour after its date, and the clocks of some people are hours behind. */
 const MARGIN_SECONDS = 25 * 60 * 60;
-/** By how many seconds clocks may differ. */
-const SKEW_SECONDS = 300;
 
 /** From which date on to ask the relay. Without one, for all that it holds. `now` is whole seconds. */
 export function querySince(cursor: CursorRow | undefined, now: number): number | undefined {
@@ -22,7 +21,7 @@ export function querySince(cursor: CursorRow | undefined, now: number): number |
 
 /** The cursor's date, or 0 for one that lies ahead: it is from a clock that was wrong, and does not tell how far the relay was read. */
 const soundHighWater = (cursor: CursorRow | undefined, now: number): number =>
-  cursor && cursor.highWater <= now + SKEW_SECONDS ? cursor.highWater : 0;
+  cursor && !isAhead(cursor.highWater, now) ? cursor.highWater : 0;
 
 /**
  * The relay has given everything up to these events. `now`, in seconds, is as far as this can be known: an event that is dated ahead says

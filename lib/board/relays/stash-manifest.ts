@@ -5,6 +5,7 @@ import { isNewer, isSameTags, type NostrEvent, readEvent, tagValue } from '../..
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { parseJson } from '../../parse-json.ts';
 import { assertCompleteStoredQuery, type StoredQuery, type StoredQueryOutcome } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 
 /** Tells a person's devices where the list of their boards lies. Each new one replaces the one before. */
 export const STASH_MANIFEST_KIND = 30_819;
@@ -52,7 +53,6 @@ export class SilentRelayError extends Error {
 
 const APP = 'plosket';
 const MOST_MANIFEST_BYTES = 1_048_576;
-const MOST_AHEAD_SECONDS = 300;
 /** A relay that has been silent for so long must not keep a person from their boards. Edits wait as long for it. */
 const GONE_AFTER_SECONDS = 120;
 /** Some relays answer the same question from memory for a second. */
@@ -111,7 +111,7 @@ export async function readNewestStashManifest(read: ManifestRead): Promise<Newes
   }
   if (isOutdated(found)) throw new Error('Stash manifest rollback or withholding detected');
   const { event } = found;
-  if (event && event.created_at > nowSeconds(clock) + MOST_AHEAD_SECONDS) {
+  if (event && isAhead(event.created_at, nowSeconds(clock))) {
     throw new Error('Stash manifest is ahead of the local clock');
   }
   return { ...found, doc: event && parseStashManifest(event) };

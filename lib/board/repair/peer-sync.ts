@@ -1,9 +1,9 @@
 import * as Y from 'yjs';
 import { isRecord, isWholeNumber } from '../../check.ts';
 import { devicePrefix } from '../encoding/client-ids.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { canonicalStateVector, type StateVector } from '../encoding/state-vector.ts';
 import type { BoardTurn } from '../ports.ts';
-import { isAhead } from '../send/sender-clock.ts';
 import { documentDigest } from '../snapshot/check-state.ts';
 import type { Plain } from '../store/plain.ts';
 import type { DeviceRow } from '../store/row-types.ts';

@@ -3,6 +3,7 @@ import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { isNewer, type NostrEvent } from '../../nostr/event.ts';
 import { signTerms } from '../../room/credentials/sign-terms.ts';
 import type { StoredQuery } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import type { BoardPerson, BoardRelays } from '../ports.ts';
 import { publishStashManifest } from '../relays/publish.ts';
 import {
@@ -23,8 +24,6 @@ export type ManifestNeeds = {
   readonly older: OlderLists;
 };
 
-const MOST_AHEAD_SECONDS = 300;
-
 /**
  * Where the list lies, never older than this device knows. Before a change, no relay may hold back a newer manifest, unless it has
  * closed down.
@@ -37,7 +36,7 @@ export function readManifest(
 ): Promise<NewestManifest> {
   const { person, database, clock, relays, older } = needs;
   // signed while the clock was wrong: no relay takes it, and the journal has its list
-  const isUsable = pending && pending.created_at <= nowSeconds(clock) + MOST_AHEAD_SECONDS;
+  const isUsable = pending && !isAhead(pending.created_at, nowSeconds(clock));
   const ask = purpose === 'show' ? ofWhoAnswers(relays.storedSoon) : relays.storedSoon;
   return attempt.step(() =>
     readNewestStashManifest({
@@ -84,7 +83,7 @@ export async function signManifest(
   };
   const event = await attempt.step(() => signTerms(signer, unsigned, 'list of boards'));
   // signers may set their own time
-  if ((newest && !isNewer(event, newest)) || event.created_at > nowSeconds(clock) + MOST_AHEAD_SECONDS) {
+  if ((newest && !isNewer(event, newest)) || isAhead(event.created_at, nowSeconds(clock))) {
     throw new Error('Signer changed recovery publication');
   }
   return event;

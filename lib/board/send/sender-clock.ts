@@ -1,3 +1,4 @@
+import { isAhead, SKEW_SECONDS } from '../encoding/clock-skew.ts';
 import type { ClockSample } from '../receive/feed-types.ts';
 
 /** Whole seconds. */
@@ -10,13 +11,8 @@ export type SenderClock = {
   readonly samples: readonly ClockSample[];
 };
 
-/** By how many seconds clocks may differ. */
-const SKEW_SECONDS = 300;
 /** The fewest clocks that can show which one is wrong, this device's included. */
 const FEWEST_CLOCKS = 3;
-
-/** A date that only a wrong clock can have given. Others put aside what has one. */
-export const isAhead = (date: number, now: number): boolean => date > now + SKEW_SECONDS;
 
 /** Gives the date to sign with: never an earlier one than before. Throws when the clock of this device must be wrong. */
 export function signingDate({ now, signedAt, rekeyCreatedAt = 0, person, samples }: SenderClock): number {

@@ -1,8 +1,9 @@
 import { deriveClientId, devicePrefix } from '../encoding/client-ids.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { pauseLeft } from '../relays/relay-pause.ts';
 import type { BatchRow, SignedPart } from '../store/sent-rows.ts';
 import { isRefusing } from './relay-health.ts';
-import { isAhead, signingDate } from './sender-clock.ts';
+import { signingDate } from './sender-clock.ts';
 import type { SenderTurn, SigningKeys } from './sender-turn.ts';
 import { checkSenderVariantParts, type OwnUpdate, signUpdateParts } from './sign-update.ts';
 

@@ -1,5 +1,6 @@
 import { wipe } from '../../crypto/bytes.ts';
 import { type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 import { issueSubKeyCertificate, verifyBoardSender } from '../keys/signing-keys.ts';
 import type { BoardSession, BoardTurn, EpochWatch } from '../ports.ts';
@@ -22,8 +23,6 @@ export const HELD_BY_POLICY = 'Board activity is held by installation or epoch p
 
 const CERTIFICATE_STORES = ['boards', 'certs', 'device', 'epochs', 'records'] as const satisfies readonly StoreName[];
 
-/** By how many seconds clocks may differ. */
-const SKEW_SECONDS = 300;
 /** By how much a sender's clock may be behind that of the keeper who began the epoch. */
 const MAX_BEHIND_REKEY_SECONDS = 600;
 
@@ -123,7 +122,7 @@ export async function readCertificate(
   now: number,
 ): Promise<NostrEvent | null> {
   const kept = (await rows.get('certs', epoch, credential.id))?.credential;
-  if (!kept || kept.created_at > now + SKEW_SECONDS) return null;
+  if (!kept || isAhead(kept.created_at, now)) return null;
   const eventPubkey = tagValue(kept, 'device') ?? '';
   const at = Math.max(now, kept.created_at);
   const sender = verifyBoardSender(credential, kept, { boardId, epoch: keys, eventPubkey, at });
@@ -133,7 +132,7 @@ export async function readCertificate(
 
 /** When this device last signed for the board. A date ahead of now comes from a clock that was wrong, and counts for nothing. */
 export const signedAt = ({ lastSignedAt = 0 }: BoardCounters, now: number): number =>
-  lastSignedAt > now + SKEW_SECONDS ? 0 : lastSignedAt;
+  isAhead(lastSignedAt, now) ? 0 : lastSignedAt;
 
 /** Whether the person has made or joined the board on this device. */
 export const isPersonsBoard = (board: BoardRow, person: string, device: string): boolean =>

@@ -1,10 +1,10 @@
 import { messageOf } from '../../message-of.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import type { BoardRelays } from '../ports.ts';
 import type { BoardAnchor } from '../record/anchor.ts';
 import { readCurrentRecord } from '../record/installed-record.ts';
 import { relaysOf } from '../send/relay-health.ts';
 import type { SendPassNeeds } from '../send/send-pass.ts';
-import { isAhead } from '../send/sender-clock.ts';
 import { createSenderTurns, type RunSenderTurn, type SenderTurn } from '../send/sender-turn.ts';
 import { BoardHeldError, WriterFenceError, WriterHoldError } from '../session/errors.ts';
 import { HELD_BY_POLICY } from '../session/installation.ts';

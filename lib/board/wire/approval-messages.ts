@@ -11,6 +11,7 @@ import {
   parseEpochInvitationLink,
   verifyEventUncached,
 } from '../../session/kit.ts';
+import { isAhead } from '../encoding/clock-skew.ts';
 import { isBoardId } from '../encoding/scope.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 
@@ -55,7 +56,6 @@ export type ApprovalReply = { readonly requestId: string } & (
 
 const LONGEST_QUESTION = 8192;
 const LONGEST_REPLY = 16_384;
-const SKEW_SECONDS = 300;
 const REQUEST_SECONDS = 30 * 24 * 60 * 60;
 
 const DESCRIPTOR_FIELDS = ['v', 'plosket', 'boardId', 'roomId', 'created'];
@@ -95,7 +95,7 @@ export function decodeApprovalDescriptor(
   if (!body || !hasExactly(body, DESCRIPTOR_FIELDS) || body.v !== 1 || body.plosket !== 'request') return null;
   const { boardId, roomId, created } = body;
   if (!isBoardId(boardId) || !isHexKey(roomId)) return null;
-  if (!isWholeNumber(created) || created < 0 || created > now + SKEW_SECONDS) return null;
+  if (!isWholeNumber(created) || created < 0 || isAhead(created, now)) return null;
   return { boardId, roomId, created };
 }
 
@@ -201,7 +201,7 @@ type Terms = {
 function readSigned(value: unknown, { kind, author, tags, longest, now }: Terms): NostrEvent | null {
   const event = readEvent(value);
   if (event?.kind !== kind || (author !== undefined && event.pubkey !== author)) return null;
-  if (event.created_at > now + SKEW_SECONDS || !isSameTags(event.tags, tags)) return null;
+  if (isAhead(event.created_at, now) || !isSameTags(event.tags, tags)) return null;
   return utf8(JSON.stringify(event)).length <= longest && verifyEventUncached(event) ? event : null;
 }
 

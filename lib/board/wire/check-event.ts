@@ -2,6 +2,7 @@ import { messageOf } from '../../message-of.ts';
 import { type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
 import type { EpochKey } from '../../room/room-keys.ts';
 import { verifyEventUncached } from '../../session/kit.ts';
+import { SKEW_SECONDS } from '../encoding/clock-skew.ts';
 import type { BoardKind, PayloadType } from '../encoding/kinds.ts';
 import type { boardScope } from '../encoding/scope.ts';
 import { verifyBoardSender } from '../keys/signing-keys.ts';
@@ -47,8 +48,6 @@ export type CheckedBoardEvent =
   /** Only the date of the event is wrong: it lies ahead. */
   | { readonly status: 'held'; readonly reason: 'future'; readonly at: number; readonly type: PayloadType }
   | { readonly status: 'refused'; readonly reason: string };
-
-const SKEW_SECONDS = 300;
 
 /** Finds out whether an event belongs to the board, and who made it. Never throws. */
 export function checkBoardEvent(event: NostrEvent, expected: ExpectedBoardEvent): CheckedBoardEvent {
