@@ -32,6 +32,21 @@ import type { Speaking } from './speaking/speaking.ts';
 import { stayAwake } from './stay-awake.ts';
 import type { WindowCall } from './window-call.ts';
 
+/*
+ * A call, from the press of its button to the pictures of the others:
+ *
+ *   room-call.ts                          loads what a call needs, hears whether one is on, and enters it
+ *   connections/                          chooses the servers over which this device is reached
+ *   window-call.ts                        ends the call of another room on which this window was
+ *   one-window.ts                         ends this one when the person joins it in another window
+ *   own-call.ts                           what this device sends and plays there
+ *   lib/session/call-link.ts              tells the members that this device is on the call
+ *   lib/calls/mesh/call-mesh.ts           connects it with each of their devices
+ *   open-call-screen.ts                   loads what draws the call, once there is one
+ *   call-screen.ts                        show-call.ts draws it in its room, dock.tsx beside another one
+ *   received/call-pictures.ts             has the video elements
+ */
+
 /** The room's call, as this device has a part in it. */
 export type RoomCall = {
   /** The one that the room offers: there may be others for a moment. */

@@ -21,7 +21,7 @@ type Door = {
   readonly lastsSeconds: number;
 };
 
-/** Somebody who has said that they want to be let in. */
+/** A guest who has asked to be let in. */
 export type AskingPerson = WhoAsks & {
   readonly name: string;
   /** Aborts when they give up. */

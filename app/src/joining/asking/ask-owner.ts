@@ -16,7 +16,7 @@ export type AskOwner = (
   link: PersonalLink & { readonly address: string },
 ) => Promise<Admission>;
 
-/** For links by which only the room's owner lets anybody in, each device once. */
+/** For links by which only the room's owner lets guests in, each device once. */
 export const createAskOwner =
   ({ approved, askToJoin }: AskOwnerNeeds): AskOwner =>
   async (attempt, roomId, { address, ...link }) => {

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { createDeviceTest, type DeviceTest, watchLevel } from '../../calls/devices/device-test.ts';
 import { DEVICE_FAILURES } from './join-request-model.ts';
 
-/** Lets people see and hear themselves before anybody else does. Camera and microphone are off as soon as it is gone. */
+/** Shows guests their own picture and sound before they go in. Camera and microphone are off as soon as it is gone. */
 export function DevicePreview({ fail }: { fail(problem: string): void }) {
   const video = useRef<HTMLVideoElement>(null);
   const [level, setLevel] = useState(0);

@@ -7,7 +7,7 @@ import { STEP_TEXTS } from './join-request-model.ts';
 /** More than a name may have: it is shortened where it is read, by what people see as characters. */
 const MAX_TYPED = 64;
 
-/** Stands at the door for whom somebody has to let in. */
+/** Stands at the door of a room in which a member has to let the guest in. */
 export function JoinRequestForm({ step, name, ask, cancel }: JoinRequest) {
   const field = useRef<HTMLInputElement>(null);
   const [nameMissing, setNameMissing] = useState(false);

@@ -23,7 +23,7 @@ export type PairDeviceNeeds = {
   openPool(relays: readonly string[]): Transport;
 };
 
-/** Gives false for somebody who did not make the link: they may go into the room as themselves. */
+/** Gives false for a person who did not make the link: they may go into the room as themselves. */
 export type PairThisDevice = (
   attempt: Attempt,
   room: RoomContext,
@@ -48,13 +48,13 @@ const KNOWN_OTHERWISE = 'Until now you have been somebody else in this room.';
 /** Asks the person's other device to let this one speak for them in a room. */
 export function createPairThisDevice(needs: PairDeviceNeeds): PairThisDevice {
   const { store, clock, acting, dialogs, openPool } = needs;
-  /** When the other device did not answer, nobody has to say so again. */
+  /** After the other device did not answer, the person need not confirm again. */
   const confirmed = new WeakSet<Pairing>();
 
   function isTheirs(room: Owner, roomId: string, pairing: Pairing): Promise<boolean> | true {
     const joinedAs = loadSavedRoom(store, roomId)?.joinedAs;
     const { person } = pairing;
-    // for whoever is signed in, the answer itself tells
+    // for a person who is signed in, the answer itself tells
     if (acting() !== null || confirmed.has(pairing) || (person !== null && joinedAs === person)) return true;
     const isKnown = joinedAs !== undefined && (person !== null || !isPairedDevice(store, roomId));
     const message = isKnown ? `${IS_IT_YOURS.message} ${KNOWN_OTHERWISE}` : IS_IT_YOURS.message;
@@ -72,7 +72,7 @@ export function createPairThisDevice(needs: PairDeviceNeeds): PairThisDevice {
     const terms = { roomId, roomKey, endsAt: endsAt ?? undefined, transport, clock, code, person, deviceSk, signal };
     try {
       const credential = await step(requestDevicePairing(terms));
-      // anybody can send such a link, and would have this person speak in their name
+      // a stranger could send such a link, and have this person speak in the stranger's name
       if ((acting() ?? credential.pubkey) !== credential.pubkey) throw new UselessLinkError(SOMEBODY_ELSES);
       keepPairedCredential(store, roomId, credential);
       return true;

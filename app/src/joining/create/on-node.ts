@@ -28,7 +28,7 @@ export type CreateOnNodeNeeds = LetSelfInNeeds & {
   isListed(roomId: string): boolean;
 };
 
-/** With a policy, nobody else may be there. */
+/** With a policy, only the people whom it names may be there. */
 export type RoomOnNode = Pick<NewRoom, 'name' | 'lifetime'> & { readonly policy?: RoomPolicy };
 
 const TRIES = 3;
@@ -123,7 +123,7 @@ function prepare(needs: CreateOnNodeNeeds, { name, lifetime, policy }: RoomOnNod
     startsAt: now,
     name: sanitiseDisplayName(name) ?? undefined,
   };
-  // before the node hears of it: nobody else has the key
+  // before the node hears of it: no other device has the key
   saveNodeRoom(records, record, now);
   saveRoomOwnerRecord(records, room, participant, {
     key: toHex(authoritySk),

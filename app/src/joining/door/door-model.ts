@@ -37,7 +37,7 @@ export type DoorModel = {
   readonly retry: string | null;
   readonly goBack?: string | null;
   readonly stop: string | null;
-  /** Somebody has to let the person in. It takes the place of the form, as what follows does. */
+  /** A member has to let the guest in. It takes the place of the form, as what follows does. */
   readonly request?: JoinRequest;
   readonly awaited?: AwaitedPress;
   /** Nothing is left to do here but to go back. */

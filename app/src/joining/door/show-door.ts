@@ -21,7 +21,7 @@ export type DoorNeeds = {
   /** Whether the room lies on other computers, and the program was started for this one alone. */
   readonly isCutOff: (access: RoomAccess) => boolean;
   readonly confirmInRoom: DialogQueue['confirmInRoom'];
-  /** The name is what the person has just said, or null when nobody asked. */
+  /** The name is what the person has just said, or null when the door did not ask for one. */
   readonly join: (
     room: RoomContext,
     how: { readonly name: string | null; readonly byNameAlone: boolean; readonly call: JoinChoices },

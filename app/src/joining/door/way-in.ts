@@ -14,6 +14,6 @@ export function wayIn({ signedIn, remembered, hasPass, pairingRanOut, extension,
   if (signedIn || (remembered && hasPass)) return 'signedIn';
   if (remembered) return 'reconnect';
   if (extension) return 'extension';
-  // by a name they would be somebody else than before
+  // a new name would make them another person than before
   return pairingRanOut ? 'otherDevice' : 'name';
 }

@@ -9,7 +9,7 @@ type Needs = Pick<Page, 'stage' | 'showStatus'> & {
   readonly signal: AbortSignal;
 };
 
-/** Others may hold the key that was replaced: nobody goes on writing under it because they have the room open here, too. */
+/** Others may hold the key that was replaced, so a window that still has the room open under it closes the room. */
 export function endReplacedRooms({ window, store, signal, stage, showStatus }: Needs): void {
   onRotatedRoom(window, signal, (roomId) => {
     for (const room of [stage.shown, stage.docked]) {

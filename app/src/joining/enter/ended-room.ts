@@ -16,7 +16,7 @@ export type EndedRoomNeeds = KeptChatNeeds & {
 };
 
 /**
- * Nobody answers in a room that is over, and what this device has kept of it can still be read. Gives how the room stands then,
+ * No member answers in a room that is over, and what this device has kept of it can still be read. Gives how the room stands then,
  * or null when its link leads to none that ended here.
  */
 export function createEndedRooms({ store, clock, archives, known }: EndedRoomNeeds) {

@@ -31,7 +31,7 @@ const WAITING: Readonly<Record<EpochWaiting, string>> = {
 const UNSAVED =
   'This device could not save the room’s new key. Check its storage: without the key, somebody has to bring it up to date next time.';
 
-/** The room's key changes whenever somebody is removed. Keeps each one for the next visit, and says what the person must know. */
+/** The room's key changes whenever a member is removed. Keeps each one for the next visit, and says what the person must know. */
 export const createKeyFollower =
   ({ stage, showStatus, ...needs }: FollowKeysNeeds) =>
   (room: RoomContext, roomId: string): KeyOptions => {
@@ -44,7 +44,7 @@ export const createKeyFollower =
       if (stage.close(room)) showStatus({ kind: 'problem', text });
     }
 
-    /** The key that this device lacks may be the one with which the room was ended: then nobody is there to hand it over. */
+    /** The key that this device lacks may be the one with which the room was ended: then no member is there to hand it over. */
     function awaitEnd(): void {
       if (isEndAwaited || !room.access) return;
       isEndAwaited = true;
@@ -79,7 +79,7 @@ export const createKeyFollower =
           const name = by && nameOf(room, by);
           orSay(keys.removed());
           end(name ? `You were removed from this room by ${name}.` : 'You were removed from this room.');
-          // whoever makes a room on a node is promised that nothing of it stays with others
+          // the maker of a room on a node was promised that nothing of it stays with others
           if (room.access?.node && !room.access.node.existing) {
             needs.ended({ roomId, how: 'byKeeper', at: nowSeconds(needs.clock), destruct: true });
           }

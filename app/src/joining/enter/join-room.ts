@@ -79,7 +79,7 @@ export function createJoinFlow(needs: JoinNeeds) {
       if (!wanted.current() || room.phase.at !== 'joining') return;
       room.show({ at: 'joining', note: JOINING, ...(isWaiting && { stopSigner }) });
     };
-    /** In a room on a node nobody else can say that this device still belongs there. */
+    /** In a room on a node, only its keeper can say that this device still belongs there. */
     async function untilAnswered(work: (attempt: Attempt) => Promise<void>): Promise<void> {
       for (;;) {
         try {

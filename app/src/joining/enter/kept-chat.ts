@@ -23,7 +23,7 @@ export type KeptRoom = {
   readonly participant: string;
 };
 
-/** What this device has kept of a room's own conversation. Nobody is asked for anything, and it ends with the room. */
+/** What this device has kept of a room's own conversation. It asks no relay, and ends with the room. */
 export function openKeptChat(
   { store, clock, archives }: KeptChatNeeds,
   room: RoomContext,

@@ -31,7 +31,7 @@ export function createKeptKeys(
   let known = epoch ? keysOf(epoch) : [];
 
   /**
-   * What was written under keys that are not kept any more, nobody can read. One that lost to another of the same number is not
+   * Messages under keys that are not kept any more cannot be read. One that lost to another of the same number is not
    * kept either, but the change that brought it is in the archive, and opens it again.
    */
   async function clearArchive(kept: KeptEpoch): Promise<void> {

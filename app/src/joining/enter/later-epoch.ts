@@ -6,7 +6,7 @@ import { KINDS } from '../../../../lib/room/kinds.ts';
 const MAX_REKEYS = 1000;
 
 /**
- * Whether the room, for all that this device has kept, still has the key of that epoch. Every doubt is a no: whoever joins
+ * Whether the room, for all that this device has kept, still has the key of that epoch. Every doubt is a no: a device that joins
  * learns it from the relays.
  */
 export async function archiveHasNoLaterEpoch(

@@ -28,14 +28,14 @@ export type OpenNeeds = {
   /** Gives the link by which this device knows the room already, or the same one back. */
   knownLink(link: string): string;
   loadLink(attempt: Attempt, room: OpenedLink, pairing: Pairing | null): Promise<RoomAccess>;
-  /** For links that say that this is another device of somebody who is in the room. */
+  /** For links that say that this is another device of a member. */
   readonly pairThisDevice: PairThisDevice;
   join(room: RoomContext, how: JoinHow): Promise<void>;
   /** How the person goes in without being asked. Null when they have to choose. */
   wayBackIn(room: RoomAccess, joinedAs: string | undefined): JoinHow | null;
   /** How it stands with a room that is over, or null for any other. */
   endedRoom(room: RoomContext): RoomPhase | null;
-  /** For somebody who was there before and cannot go straight back in. */
+  /** For a member who was there before and cannot go straight back in. */
   readonly savedCopies: ReturnType<typeof createSavedCopies>;
   /** Its link says that the room was ended. */
   linkEnded(link: string, how: InvitationRetirement): void;
@@ -43,7 +43,7 @@ export type OpenNeeds = {
 
 /**
  * Opens a link, also one of the room list, in place of what is on screen. A room that is still connecting gives way at once.
- * Whoever was in the room before goes straight in; others choose at the door.
+ * A member who was in the room before goes straight in; guests choose at the door.
  */
 export function createOpenFlow(needs: OpenNeeds) {
   const { stage, store, loadLink, pairThisDevice, join, wayBackIn, savedCopies } = needs;
@@ -67,7 +67,7 @@ export function createOpenFlow(needs: OpenNeeds) {
       if (over) return room.show(over);
       if (!room.access && !pairings.has(room)) await showCopy(room);
       await runAttempt(room, async (attempt) => {
-        // when only the pairing failed, nobody has to let this device in a second time
+        // when only the pairing failed, this device need not be let in a second time
         const pairing = pairings.get(room) ?? null;
         const access = room.access ?? (await loadLink(attempt, room, pairing));
         if (!room.access) {
@@ -81,7 +81,7 @@ export function createOpenFlow(needs: OpenNeeds) {
       });
     } catch (error) {
       if (error instanceof AdmissionCancelledError) {
-        // whoever gives up stays with what they can read
+        // a person who gives up keeps the saved copy
         const copy = copies.get(room);
         if (copy) room.show(copy);
         else stage.close(room);
@@ -128,14 +128,14 @@ export function createOpenFlow(needs: OpenNeeds) {
       await load(room);
       return room;
     },
-    /** A room that was just made here: nothing has to be asked of anybody. */
+    /** A room that was just made here: the person is asked nothing. */
     async enterNew(link: string, access: RoomAccess, title: string): Promise<void> {
       const room = show(link, title);
       room.load(access);
       await join(room, { byNameAlone: false });
     },
     retry: load,
-    /** For somebody who reads a saved copy, once going back in takes no choice of theirs. */
+    /** For a member who reads a saved copy, once going back in takes no choice of theirs. */
     async comeBack(room: RoomContext): Promise<void> {
       if (room.phase.at !== 'saved' || !room.access) return;
       const how = wayBackIn(room.access, room.phase.participant);

@@ -28,8 +28,8 @@ type ReadableRoom = {
 };
 
 /**
- * Whoever was in a room can read what this device has kept of it, also while they cannot go back in by themselves. Each gives how
- * the room stands then, or null where it may have gone on without them, or is somebody else's.
+ * A member can read what this device has kept of it, also while they cannot go back in by themselves. Each gives how
+ * the room stands then, or null where it may have gone on without them, or is another person's.
  */
 export function createSavedCopies(needs: SavedCopyNeeds) {
   const { store, clock, archives, known } = needs;
@@ -58,7 +58,7 @@ export function createSavedCopies(needs: SavedCopyNeeds) {
       const copy = await copyOf(room, saved, { secret, policy, invitation });
       return copy && { ...copy, note: `${copy.note} Reconnect before sending to this room.` };
     },
-    /** Somebody has to let them in once more. */
+    /** Another member has to let them in once more. */
     async whileAsking(room: RoomContext): Promise<SavedCopy | null> {
       const saved = listRoomRecords(store).find(({ link }) => link === room.link);
       const { invitation = null, policy = null } = readLink(room.link) ?? {};

@@ -13,7 +13,7 @@ export type KeptRoomScreenNeeds = {
   /** What scrolls, and the log in it. */
   readonly viewport: HTMLElement;
   readonly log: HTMLElement;
-  /** Gives way to the note, which says why nobody can write. */
+  /** Gives way to the note, which says why the person cannot write. */
   readonly messageBox: HTMLElement;
   readonly note: HTMLElement;
   readonly clock: Clock;

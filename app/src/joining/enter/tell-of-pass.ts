@@ -4,7 +4,7 @@ import { formatClock } from '../../../../lib/ui/dates.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { ownCredential } from '../../records/device-records.ts';
 
-/** Whoever came in while their signer is away hears until when they can stay without it. */
+/** A member who came in while their signer is away hears until when they can stay without it. */
 export async function tellOfPass({ session, person, page, say, current }: OpenRoom): Promise<void> {
   const { account, records } = person;
   // at the start of the program it is on its way back

@@ -107,7 +107,7 @@ function inviteIn(sheet: Sheet, room: OpenRoom, model: () => InviteModel, { make
 
 type InviteProps = InviteModel & {
   readonly webOrigin: WebOrigin;
-  /** Makes links to meetings. Null for whoever can hold none. */
+  /** Makes links to meetings. Null for members who can hold no meetings. */
   readonly weekly: ComponentChildren;
   readonly code: ComponentChildren;
   readonly status: string;

@@ -6,7 +6,7 @@ export const HOST_LETS_IN =
   'People with the link ask to join, and whoever keeps the room on their node lets them in. The link itself opens nothing.';
 
 /**
- * Who has to be there when somebody comes with the link. Null stands for an old link that carries the room's secret. `canAnswer`:
+ * Who has to be there when a guest comes with the link. Null stands for an old link that carries the room's secret. `canAnswer`:
  * this device may let people in.
  */
 export function whoLetsIn(invitation: RoomInvitation | null, canAnswer: boolean): string {
@@ -22,6 +22,6 @@ export function whoLetsIn(invitation: RoomInvitation | null, canAnswer: boolean)
     : 'This device can no longer let people in with this link: its permission from the device that made the link has run out. Make a link from this device and share that one instead, then keep the room open here so it can let them in.';
 }
 
-/** For a room in which nobody else has been yet. */
+/** For a room that has no other member yet. */
 export const newcomersNote = (asks: boolean): string =>
   asks ? 'People with the link ask to join, and you let them in.' : 'Anyone with the link can join.';

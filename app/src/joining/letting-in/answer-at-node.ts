@@ -16,7 +16,7 @@ export type AnswerAtNodeNeeds = {
   ask(guest: Guest): Promise<boolean>;
 };
 
-/** In a room on a home node, whoever keeps it lets people in with leave to use the node. It ends with the room. */
+/** In a room on a home node, its keeper lets people in with leave to use the node. It ends with the room. */
 export function answerAtNode(room: OpenRoom, { blocked, knocks, ask }: AnswerAtNodeNeeds): void {
   const { session, access, person, home, say } = room;
   const { clock } = room.page;

@@ -24,13 +24,13 @@ export type AnswerGuestsNeeds = {
   readonly blocked: Pick<BlockList, 'has'>;
   /** How the person knows an account from their other rooms. */
   metInRoom(pubkey: string): MetInRoom | null;
-  /** For a person who does not look at the window. Gives what is to be called once somebody has answered. */
+  /** For a person who does not look at the window. Gives what is to be called once a member has answered. */
   knocked(name: string): () => void;
 };
 
 type AnsweredLink = Responder & { readonly invitation: RoomInvitation };
 
-/** A device that was not let in goes on asking, and nobody wants to say no to it all the time. */
+/** A device that was not let in goes on asking, and members need not refuse it each time. */
 const QUIET_MS = 10 * 60 * 1000;
 
 /** Lets the person decide, while they are in a room, who else comes in. It ends with the room. */
@@ -113,7 +113,7 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
   room.onClose(room.on('link', answerLinks));
   room.onClose(room.unknownGuests.add(askAboutUnknown));
 
-  /** Somebody has the room's secret, but nobody has let them in: they ask for its newer keys. */
+  /** A guest has the room's secret, and no member has let them in: they ask for its newer keys. */
   function askAboutUnknown({ participant, device }: UnknownGuest): void {
     const id = `known:${participant}`;
     if (!room.current() || blocked.has(participant) || knocks.stay(id)) return;

@@ -27,7 +27,7 @@ export type AnswerLinkNeeds = {
   retired(retirement: InvitationRetirement): void;
 };
 
-/** Nobody waits longer for an answer to their request. */
+/** No guest waits longer for an answer. */
 const REQUEST_SECONDS = 90;
 
 /** Answers those who come with one invitation to an open room. Gives the end of that, by which their cards go too. */
@@ -61,13 +61,13 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
       if (request.participant && blocked.has(request.participant)) return false;
       const account = request.verifiedParticipant;
       const isOut = account !== null && session.isRemoved(account);
-      // whoever was removed from such a room has nothing left to ask for
+      // a removed member has nothing left to ask for in such a room
       if (isOut && ownerApproves) return false;
       if (account && awaited.has(account) && !isOut) return true;
       // the person has decided about them already
       const isInvited = account !== null && invitedPeople(person.records, roomId).includes(account);
       if (isInvited && !isOut && !ownerApproves) return true;
-      // nobody comes straight back from where they were removed
+      // a removed member does not come straight back
       if (!ownerApproves && !isOut && !asksBeforeLettingIn(person.records, roomId, invitation)) return true;
       requests.add(request.id);
       const isLetIn = await needs.ask({ ...guestOf(request), isForDevice: ownerApproves, refuse: refusal(request) });

@@ -19,7 +19,7 @@ export type ReplaceKeyNeeds = {
 };
 
 /**
- * For a room whose first key has got into the wrong hands. The conversation goes on under a key that nobody else has, and the
+ * For a room whose first key has got into the wrong hands. The conversation goes on under a key that only the owner has, and the
  * owner lets each device in that should come along. Gives whether the room is open again.
  */
 export const createKeyReplacement =
@@ -42,7 +42,7 @@ export const createKeyReplacement =
     return again?.current() === true && again.joined !== null;
   };
 
-/** Later, whoever said nothing would be nobody any more. */
+/** Read before the change of key: afterwards, silent members have no name. */
 function membersByName({ nextMembers, participants, chat, seenPeople }: RoomSession): readonly NamedPerson[] {
   const names = new Map(
     everybodyIn(participants(), chat.messages(), seenPeople()).map(({ participant, name }) => [participant, name]),

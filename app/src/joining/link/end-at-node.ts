@@ -13,12 +13,12 @@ export function endAtNode(
 ): RoomEnd | null {
   if (state === 'reset') return null;
   const destruct = existing?.destruct ?? true;
-  // nobody has said so but the clock here, which may be wrong
+  // only the clock here says so, and it may be wrong
   if (state === 'ended') return { roomId, how: 'time', at: endsAt, destruct };
   return { roomId, how: 'byKeeper', at: now, destruct };
 }
 
-/** The same for a room that is open here, or watched. Whoever has ended it themselves gets the end that they wanted. */
+/** The same for a room that is open here, or watched. The member who ended it gets the end that they wanted. */
 export function endOfHome(home: NodeRoom, end: NodeEnd): RoomEnd | null {
   const over = endAtNode(home.node, end, nowSeconds(home.needs.requests.clock));
   const own =

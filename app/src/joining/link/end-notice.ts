@@ -13,7 +13,7 @@ import type { RoomAccess } from '../../open/room-context.ts';
 import type { SavedRoom } from '../../records/saved-room.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
 
-/** Whoever ends a room says so at its link, where devices find it that lack the room's newer keys. */
+/** The owner who ends a room says so at its link, where devices find it that lack the room's newer keys. */
 export type EndNoticeNeeds = {
   /** Those that the person sees in their list. */
   rooms(): readonly SavedRoom[];
@@ -31,12 +31,12 @@ export function createEndNotices({ rooms, clock, ended, openPool }: EndNoticeNee
     /** A link opened nothing, for this reason: so much for the saved rooms to which it led. */
     found(link: string, retirement: InvitationRetirement): void {
       const invitation = invitationOf(link);
-      // whoever was let in may invite others, and end their own invitation, but not the room
+      // a member who was let in may invite others, and end their own invitation, but not the room
       if (!invitation || invitationAuthority(invitation) !== invitation.inviter) return;
       const id = deriveInvitationId(invitation);
       const isSame = ({ link: known }: SavedRoom) => {
         const other = invitationOf(known);
-        // whoever holds a link can write one with its bearer that names them, and retire that
+        // a guest with a link can write one with its bearer that names them, and retire that
         return other?.inviter === invitation.inviter && deriveInvitationId(other) === id;
       };
       const led = rooms().filter(isSame);
@@ -47,7 +47,7 @@ export function createEndNotices({ rooms, clock, ended, openPool }: EndNoticeNee
       const { roomId, invitation } = access;
       if (!invitation) return () => {};
       const transport = openPool(access);
-      // not whoever else may have made the link
+      // not the member who may have made the link
       const authority = invitationAuthority(invitation);
       const filter = {
         kinds: [KINDS.INVITATION_RETIREMENT],

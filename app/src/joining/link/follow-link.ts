@@ -35,7 +35,7 @@ export function takeListedLink(room: OpenRoom): void {
   const invitation = link === undefined || link === room.link ? null : invitationOf(link);
   // where the owner lets people in by hand, another link comes with another key
   if (!link || !invitation || invitation.ownerApprovedRoom !== undefined || access?.approved) return;
-  // earlier versions let anybody's link into the list
+  // earlier versions let links of other members into the list
   if (access?.invitation && invitationAuthority(access.invitation) !== invitationAuthority(invitation)) return;
   const kept = keptAdmission(records, invitation, nowSeconds(room.page.clock));
   room.changeLink(link, {

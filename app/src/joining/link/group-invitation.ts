@@ -32,7 +32,7 @@ export type FoundInvitation = {
   readonly furtherRelays: readonly string[];
 };
 
-/** Opens the room of a group link, whoever is online. */
+/** Opens the room of a group link, also while no member is online. */
 export async function fetchGroupInvitation(
   attempt: Attempt,
   { invitation, relays, transport }: GroupLink,

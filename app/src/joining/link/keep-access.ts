@@ -9,7 +9,7 @@ type Needs = { readonly store: PersonStore; readonly clock: Clock };
 const AGAIN_MS = 60 * 60 * 1000;
 
 /**
- * So that the room opens again without asking anybody: in this window always, and later as the person chose. Where they chose
+ * So that the room opens again without asking a member: in this window always, and later as the person chose. Where they chose
  * nothing, only being let in counts, and not each visit.
  */
 export function keepAccess({ store, clock }: Needs, access: RoomAccess): void {

@@ -21,7 +21,7 @@ const HINTS = {
   },
 } as const;
 
-/** Null for whoever keeps the room, or has a link of their own to it: they would lose it. */
+/** Null for the keeper, and for members with a link of their own: they would lose it. */
 export function keepChoice({ access, session, person, page }: OpenRoom): KeepChoice | null {
   const { records } = person;
   const saved = access && loadSavedRoom(records, access.roomId);

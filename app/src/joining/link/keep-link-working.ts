@@ -13,7 +13,7 @@ import { renewGroupInvitation } from './publish-group-invitation.ts';
 const AGAIN_MS = 6 * 60 * 60 * 1000;
 
 /**
- * A group link should open its room for years, and relays forget. Whoever keeps the room brings it back to them while they are
+ * A group link should open its room for years, and relays forget. The keeper brings it back to them while they are
  * in it, on each of their devices. So it is with the word that an earlier link has ended. Gives what does so at once.
  */
 export function keepLinkWorking(room: OpenRoom, retired: LinkChanges['retired']): () => void {

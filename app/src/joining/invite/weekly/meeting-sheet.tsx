@@ -3,7 +3,7 @@ import { SheetPage } from '../../../../../lib/ui/sheet-page.tsx';
 import { Meeting } from './meeting.tsx';
 import type { ArrivedMeeting } from './weekly-link.ts';
 
-/** Shows when somebody's weekly meeting is, and leads to its room. */
+/** Shows when the host's weekly meeting is, and leads to its room. */
 export const openMeetingSheet = (
   document: Document,
   meeting: ArrivedMeeting,

@@ -1,6 +1,6 @@
 import { nextMeeting, type WeeklyMeeting } from './weekly-link.ts';
 
-/** When a weekly meeting is, for somebody who may live elsewhere than its host. */
+/** When a weekly meeting is, for a guest who may live elsewhere than its host. */
 export const Meeting = ({ meeting, nowMs }: { readonly meeting: WeeklyMeeting; readonly nowMs: number }) => {
   const { title, first, zone, minutes } = meeting;
   const next = nextMeeting(meeting, nowMs);

@@ -2,7 +2,7 @@ import { render } from 'preact';
 import { Meeting } from './meeting.tsx';
 import { readWeeklyLink } from './weekly-link.ts';
 
-/** What somebody sees who opens a meeting's link in their browser. */
+/** What a guest sees who opens a meeting's link in their browser. */
 function draw(): void {
   const meeting = readWeeklyLink(location.href);
   render(
