@@ -2,6 +2,7 @@ import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { GroupMember, Phase } from '../../../lib/mls/engine/types.ts';
 import type { AdminInvitationContext } from '../../../lib/mls/formats/invitation-context.ts';
 import type { PackageRegistrationRequest } from '../../../lib/mls/formats/package-registration.ts';
+import type { RoomView } from '../../../lib/mls/rooms/read.ts';
 import type { BoxResult, RoomRefusal } from '../../../lib/mls/rooms/types.ts';
 import type { SigningScope } from '../../../lib/mls/vault/vault-record.ts';
 import type { RendezvousReceipt } from '../../../lib/storage/rendezvous-vault.ts';
@@ -126,19 +127,29 @@ export function nodeHold(answer: Exclude<BoxResult<never>, { readonly state: 'ok
 export const unreadChangeText = (author: string): string =>
   `A change by ${author} could not be read here. If the others don’t hear you, ask an admin to remove this device and to invite it again.`;
 
+/** Beside a member whom this device has added too late. */
+export const MISSED =
+  'Has not come in: the invitation had run out. To let this member in, remove them and invite them again.';
+
 /** Empty for a group that goes on. */
-export function phaseText(phase: Phase): string {
+export function phaseText({ phase, isInvitationOver }: Pick<RoomView, 'phase' | 'isInvitationOver'>): string {
   switch (phase.type) {
     case 'Active':
       return '';
     case 'PendingJoin':
-      return 'This join is still pending. Run manual rounds until the inviter’s change has come.';
+      return isInvitationOver ? INVITATION_OVER : PENDING_JOIN;
     case 'Removed':
       return 'This device is no longer in the group.';
     case 'NeedsRecovery':
       return STOPPED[phase.reason];
   }
 }
+
+const PENDING_JOIN =
+  'This join is still pending. Run a manual round once the inviter has run one. If the invitation runs out before that, ask for another invitation.';
+/** The inviter's change may have come in time, and wait for a round of this device. */
+const INVITATION_OVER =
+  'The invitation has run out. If a manual round doesn’t bring this device into the group, ask for another invitation.';
 
 const INVITED_AGAIN = 'To go on, ask an admin to remove this device from the group and to invite it again.';
 const COPIED = `This group was copied or restored from another place, so its keys can’t be used here. ${INVITED_AGAIN}`;

@@ -16,12 +16,7 @@ const [ANN, BEN, MALLORY, STRANGER, GONE] = ['a', 'b', 'c', 'd', 'e'].map((digit
 ];
 
 /** The messages and the members of a group as the page shows them, with the names by which the reader knows people. */
-function show(
-  people: readonly string[],
-  names: Readonly<Record<string, string>>,
-  phase: RoomView['phase'] = { type: 'Active' },
-  unreadChangeBy: string | null = null,
-) {
+function show(people: readonly string[], names: Readonly<Record<string, string>>, state: Partial<RoomView> = {}) {
   const members = people.map((identity) => ({
     leafId: identity,
     identity,
@@ -39,7 +34,8 @@ function show(
     epoch: 1n,
     body: utf8('<b>hello</b>'),
   }));
-  const room: Partial<RoomView> = { session: BEN, phase, members, history, adminRoles: null, unreadChangeBy };
+  const phase = { type: 'Active' } as const;
+  const room: Partial<RoomView> = { session: BEN, phase, members, history, adminRoles: null, ...state };
   const model: Partial<GroupsModel> = { isBusy: false, rooms: [], routes: [] };
   const nameOf = (pubkey: string) => names[pubkey] ?? null;
   const known = () => ({
@@ -78,9 +74,19 @@ test('a member who calls herself like another person whom the reader knows, or �
   }
 });
 
+test('a guest whose invitation has run out reads that another one helps, and the inviter reads how to go on', () => {
+  const phase = { type: 'PendingJoin' } as const;
+  expect(show([], {}, { phase, isInvitationOver: false }).hint).toContain('still pending');
+  expect(show([], {}, { phase, isInvitationOver: true }).hint).toContain('ask for another invitation');
+  const member = { leafId: BEN, identity: BEN, device: BEN, homeBox: BEN, bindingExpiresAt: 1, own: false };
+  const { members } = show([], {}, { members: [{ ...member, pending: true }], missedGuests: [BEN] });
+  expect(members[0]).toContain('Has not come in');
+  expect(members[0]).not.toContain('not told yet');
+});
+
 test('a member whose device can’t go on in a group reads who can help', () => {
   const hintFor = (reason: 'Gap' | 'DetectedClone' | 'Installation') =>
-    show([BEN], {}, { type: 'NeedsRecovery', reason }).hint;
+    show([BEN], {}, { phase: { type: 'NeedsRecovery', reason } }).hint;
   const again = 'ask an admin to remove this device from the group and to invite it again.';
   for (const reason of ['Gap', 'DetectedClone'] as const) expect(hintFor(reason)).toContain(again);
   expect(hintFor('Installation')).toContain('Ask its keeper to restore');
@@ -88,7 +94,7 @@ test('a member whose device can’t go on in a group reads who can help', () => 
 
 test('a member reads whose change did not reach this device, and who can help, also once the author was removed here', () => {
   for (const members of [[BEN, MALLORY], [BEN]]) {
-    const { hint } = show(members, { [BEN]: 'Ben', [MALLORY]: 'Ben' }, { type: 'Active' }, MALLORY);
+    const { hint } = show(members, { [BEN]: 'Ben', [MALLORY]: 'Ben' }, { unreadChangeBy: MALLORY });
     expect(hint).toContain(`A change by Ben (${shortNpub(MALLORY)}) could not be read here.`);
     expect(hint).toContain('ask an admin to remove this device and to invite it again');
   }

@@ -6,7 +6,7 @@ import { labelPeople, type PersonLabel } from '../conversation/log/person-label.
 import type { KnownPeople } from '../people/known-people.ts';
 import { GroupForm, Input } from './groups-fields.tsx';
 import { type GroupsModel, routeOf } from './groups-model.ts';
-import { ADMINS, phaseText, unreadChangeText } from './groups-texts.ts';
+import { ADMINS, MISSED, phaseText, unreadChangeText } from './groups-texts.ts';
 
 type RoomPageProps = {
   readonly model: GroupsModel;
@@ -35,7 +35,7 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
   );
   return (
     <>
-      {phaseText(room.phase) && <p class="hint">{phaseText(room.phase)}</p>}
+      {phaseText(room) && <p class="hint">{phaseText(room)}</p>}
       {unreadChangeBy && <p class="hint">{unreadChangeText(nameOf(unreadChangeBy))}</p>}
       <ul class="rows" aria-label="Messages">
         {history.map((message) => (
@@ -92,7 +92,9 @@ function labelsIn(
 
 type MembersProps = Pick<RoomPageProps, 'model' | 'room'> & { readonly label: PersonLabel };
 
-function Members({ room: { members, adminRoles }, label, model: { isBusy, actions } }: MembersProps) {
+function Members({ room, label, model: { isBusy, actions } }: MembersProps) {
+  const { members, adminRoles } = room;
+  const missed = new Set(room.missedGuests);
   const isAdmin = (leafId: string) => adminRoles?.adminLeafIds.includes(leafId) === true;
   return (
     <ul class="rows" aria-label="Members">
@@ -105,8 +107,10 @@ function Members({ room: { members, adminRoles }, label, model: { isBusy, action
             </p>
             <p class="hint">
               {!label(identity).includes(shortNpub(identity)) && `${shortNpub(identity)} · `}
-              {isAdmin(leafId) ? 'Admin device' : 'Device'} {leafId.slice(0, 12)}…{pending && ', not told yet'}
+              {isAdmin(leafId) ? 'Admin device' : 'Device'} {leafId.slice(0, 12)}…
+              {pending && !missed.has(leafId) && ', not told yet'}
             </p>
+            {missed.has(leafId) && <p class="hint">{MISSED}</p>}
           </div>
           {adminRoles?.ownIsAdmin && (
             <div class="server-buttons">

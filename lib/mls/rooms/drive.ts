@@ -1,15 +1,20 @@
 import { pending } from '../custody/witnessed-coordinator.ts';
 import type { OutboxRecord, Step } from '../engine/types.ts';
 import { mustBeExpected } from './expectation.ts';
+import { noteMissedGuests } from './missed-guests.ts';
 import { type OpenRoom, type RoomCalls, withValue } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
 import { installationOf, withoutPackages } from './room-record.ts';
 import type { DriveInput, DrivenRooms } from './types.ts';
 
-/** A step that says which Welcomes have left the outbox. */
-type Driven = Step & { readonly welcomes: readonly string[] };
+type Driven = Step & {
+  /** The packages whose Welcomes have left the outbox. */
+  readonly welcomes: readonly string[];
+  /** The leaves of guests whose Welcome was given up. */
+  readonly missed: readonly string[];
+};
 
-const NOTHING: Driven = { snapshot: null, events: [], outbound: [], welcomes: [] };
+const NOTHING: Driven = { snapshot: null, events: [], outbound: [], welcomes: [], missed: [] };
 /** Clocks differ by as much. */
 const PACKAGE_GRACE_SECONDS = 120;
 
@@ -26,6 +31,7 @@ export const createRoomDriving = (rooms: RoomCalls): Pick<DrivenRooms, 'drive'> 
         },
         keep: (record, _session, { welcomes }) =>
           welcomes.length > 0 ? withoutPackages(record, ({ packageId }) => welcomes.includes(packageId)) : record,
+        keepBeside: (turn, { missed }) => noteMissedGuests(turn, id, missed),
       });
       return withValue(result, ({ step: _, ...report }) => report);
     }),
@@ -42,10 +48,13 @@ async function drive(room: OpenRoom, input: DriveInput, installation: string, no
     case 'tick':
       return withoutWelcomes(await session.tick(now));
     case 'prune-packages': {
-      const isOver = (packageId: string) =>
-        record.packages?.some((each) => each.packageId === packageId && each.expiresAt < now - PACKAGE_GRACE_SECONDS);
+      const over = record.packages?.filter(({ expiresAt }) => expiresAt < now - PACKAGE_GRACE_SECONDS) ?? [];
+      const isOver = (packageId: string) => over.some((each) => each.packageId === packageId);
       const gone = session.outbox.filter(({ destination: to }) => to.type === 'Welcome' && isOver(to.packageId));
-      return gone.length > 0 ? deliver(room, gone) : NOTHING;
+      if (gone.length === 0) return NOTHING;
+      const step = await deliver(room, gone);
+      const missed = over.filter(({ packageId }) => step.welcomes.includes(packageId)).map(({ leafId }) => leafId);
+      return { ...step, missed };
     }
     case 'delivered': {
       const records = session.outbox.filter(({ recordId }) => input.records.includes(recordId));
@@ -61,9 +70,9 @@ async function drive(room: OpenRoom, input: DriveInput, installation: string, no
   }
 }
 
-const withoutWelcomes = (step: Step): Driven => ({ ...step, welcomes: [] });
+const withoutWelcomes = (step: Step): Driven => ({ ...step, welcomes: [], missed: [] });
 
 async function deliver({ session }: OpenRoom, records: readonly OutboxRecord[]): Promise<Driven> {
   const welcomes = records.flatMap(({ destination: to }) => (to.type === 'Welcome' ? [to.packageId] : []));
-  return { ...(await session.outboundDelivered(records.map(({ recordId }) => recordId))), welcomes };
+  return { ...(await session.outboundDelivered(records.map(({ recordId }) => recordId))), welcomes, missed: [] };
 }

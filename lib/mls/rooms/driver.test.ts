@@ -139,19 +139,36 @@ test('a guest who makes it seem that their Welcome never came can be removed all
   expect(await stateOfAnn()).toMatchObject({ packages: [], outbox: [] });
 });
 
-test('a Welcome that its guest can no longer use is given up', async () => {
+test('a Welcome that its guest can no longer use is given up, and both sides know that the guest has not come in', async () => {
   const { newPerson, add, clock } = createWorld();
   const [ann, ben] = [await newPerson(), await newPerson()];
   await ann.create();
   activeValue(await add(ann, ben));
+  expect(await ben.view()).toMatchObject({ phase: { type: 'PendingJoin' }, isInvitationOver: false });
   await clock.pass(6.5 * DAY * 1000);
+  const missedByAnn = async () => {
+    const { members, missedGuests } = await ann.view();
+    return members.map(({ leafId }) => missedGuests.includes(leafId));
+  };
   expect(await ann.round()).toMatchObject({ state: 'done', held: 1 });
   expect((await ann.view()).waiting).toBe(1);
+  expect(await missedByAnn()).toEqual([false, true]);
   await ann.round();
   expect(activeValue(await ann.driver.driverState(ann.custody(), ann.session))).toMatchObject({
     packages: [],
     outbox: [],
   });
+  expect(await missedByAnn()).toEqual([false, true]);
+  await ben.round();
+  expect(await ben.view()).toMatchObject({ phase: { type: 'PendingJoin' }, isInvitationOver: true });
+
+  const bens = (await ann.view()).members.find(({ own }) => !own)?.leafId ?? '';
+  activeValue(await ann.driver.removeAdminInvitationMember(ann.custody(), ann.session, bens));
+  await ann.round();
+  activeValue(await add(ann, ben));
+  for (const each of [ann, ben]) await each.round();
+  expect(await missedByAnn()).toEqual([false, false]);
+  expect((await ben.view()).phase).toEqual({ type: 'Active' });
 });
 
 test('a change that another window made while the person was asked stays, and the signature counts for nothing', async () => {

@@ -1,5 +1,6 @@
 import type { AdminRoles, GroupMember, Phase } from '../engine/types.ts';
 import { formerMembersOf } from './former-members.ts';
+import { missedGuestsIn } from './missed-guests.ts';
 import type { RoomCalls } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
 import { findMlsRoom, listMlsRooms, readMlsRoom } from './room-list.ts';
@@ -16,9 +17,13 @@ export type RoomView = {
   readonly phase: Phase;
   readonly updateRequired: boolean;
   readonly members: readonly GroupMember[];
+  /** The leaves of members whom this device has added, and could not tell before their invitation ran out. */
+  readonly missedGuests: readonly string[];
   /** Null while this device is not in the group. */
   readonly adminRoles: AdminRoles | null;
   readonly join: MlsRoomRecord['join'] | null;
+  /** Whether the invitation has run out by which this device has joined, or wants to. */
+  readonly isInvitationOver: boolean;
   readonly history: readonly AuthoredMessage[];
   /**
    * The person whose change this device could not read. The others may have followed it, and then hear this device no more. Null again once
@@ -53,15 +58,18 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
           ...members.map(({ leafId, identity }) => [leafId, identity] as const),
         ]);
         const unreadChange = await unreadChangeIn(view, id);
+        const now = rooms.now();
         return {
           name: record.name,
           session: id,
           generation,
           phase,
-          updateRequired: session.updateRequired(rooms.now()),
+          updateRequired: session.updateRequired(now),
           members,
+          missedGuests: await missedGuestsIn(view, record, now),
           adminRoles: phase.type === 'Active' ? session.getCurrentAdminRolesV1() : null,
           join: record.join ?? null,
+          isInvitationOver: record.join !== undefined && record.join.expiresAt <= now,
           history: messagesOf(record).map((message) => ({ ...message, author: authors.get(message.leaf) ?? null })),
           unreadChangeBy: (unreadChange && authors.get(unreadChange)) ?? null,
           waiting: outbox.length,

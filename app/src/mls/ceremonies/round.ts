@@ -3,6 +3,7 @@ import { createMlsDriverRound } from '../../../../lib/mls/delivery/round.ts';
 import { Refusal } from '../account.ts';
 import { HOLDS, nodeHold, phaseText, refusedReason } from '../groups-texts.ts';
 import { type Ceremony, connectHome, custodyOf, savedGroup } from './ceremony.ts';
+import { protectedSnapshot } from './in-group.ts';
 
 export type RoundDone = Extract<RoundResult, { readonly state: 'done' }>;
 
@@ -32,7 +33,7 @@ export async function runRound(ceremony: Ceremony, session: string, routeId: str
     case 'offline':
       throw new Refusal(nodeHold(result.answer));
     case 'stopped':
-      throw new Refusal(phaseText(result.phase));
+      throw new Refusal(phaseText(await protectedSnapshot(ceremony, session)));
     case 'refused':
       throw new Refusal(refusedReason(result.reason));
     default:
