@@ -16,6 +16,9 @@ export const PRIVATELY =
   'Use an authenticated private conversation with the intended person. Paste, QR scanning and node authentication alone do not authenticate the inviter. Keep these private bytes out of links, public tags, directories and relays. Package registration requires separate node permission. This candidate uses one exact paired home box. Local state loss, import or clone requires fresh rejoin; only a trusted local restart can resume.';
 export const ADMINS =
   'Admin roles belong to one current device leaf. Other devices and replacement devices need their own role. Ordinary members can send messages and update their own device. Only current admin devices can invite, remove or change roles. The last admin cannot be removed or demoted.';
+/** Below the members of a group with one admin. */
+export const ONE_ADMIN =
+  'Only one device of this group is an admin. If it is lost, or away for weeks, nobody can ever invite or remove anybody again. It can make another device an admin.';
 
 export const TOLD = {
   opened: 'Choose an explicit action. Opening this panel starts no connection.',
@@ -124,15 +127,21 @@ export function nodeHold(answer: Exclude<BoxResult<never>, { readonly state: 'ok
 }
 
 /** Above a group in which one member's change did not reach this device, while the others may have followed it. */
-export const unreadChangeText = (author: string): string =>
-  `A change by ${author} could not be read here. If the others don’t hear you, ask an admin to remove this device and to invite it again.`;
+export const unreadChangeText = (author: string, hasOtherAdmin: boolean): string =>
+  `A change by ${author} could not be read here. If the others don’t hear you, ${
+    hasOtherAdmin
+      ? 'ask an admin to remove this device and to invite it again.'
+      : 'create a new group: no other device is an admin, so nobody can let this one in again.'
+  }`;
 
 /** Beside a member whom this device has added too late. */
 export const MISSED =
   'Has not come in: the invitation had run out. To let this member in, remove them and invite them again.';
 
+type PhaseFacts = Pick<RoomView, 'phase' | 'isInvitationOver' | 'hasOtherAdmin'>;
+
 /** Empty for a group that goes on. */
-export function phaseText({ phase, isInvitationOver }: Pick<RoomView, 'phase' | 'isInvitationOver'>): string {
+export function phaseText({ phase, isInvitationOver, hasOtherAdmin }: PhaseFacts): string {
   switch (phase.type) {
     case 'Active':
       return '';
@@ -141,7 +150,8 @@ export function phaseText({ phase, isInvitationOver }: Pick<RoomView, 'phase' | 
     case 'Removed':
       return 'This device is no longer in the group.';
     case 'NeedsRecovery':
-      return STOPPED[phase.reason];
+      if (phase.reason === 'Installation') return OTHER_INSTALLATION;
+      return `${STOPPED[phase.reason]} ${hasOtherAdmin ? INVITED_AGAIN : NEW_GROUP}`;
   }
 }
 
@@ -152,15 +162,19 @@ const INVITATION_OVER =
   'The invitation has run out. If a manual round doesn’t bring this device into the group, ask for another invitation.';
 
 const INVITED_AGAIN = 'To go on, ask an admin to remove this device from the group and to invite it again.';
-const COPIED = `This group was copied or restored from another place, so its keys can’t be used here. ${INVITED_AGAIN}`;
+const NEW_GROUP = 'No other device is an admin, so nobody can let this one in again. To go on, create a new group.';
+const OTHER_INSTALLATION =
+  'The home server was set up anew, and no longer has this group. Ask its keeper to restore the earlier installation, or create a new group.';
+const COPIED = 'This group was copied or restored from another place, so its keys can’t be used here.';
 
-const STOPPED: Readonly<Record<Extract<Phase, { readonly type: 'NeedsRecovery' }>['reason'], string>> = {
-  Gap: `This device has missed a change of the group, which the home server no longer has. ${INVITED_AGAIN}`,
-  Installation:
-    'The home server was set up anew, and no longer has this group. Ask its keeper to restore the earlier installation, or create a new group.',
+type Stopped = Extract<Phase, { readonly type: 'NeedsRecovery' }>['reason'];
+
+const STOPPED: Readonly<Record<Exclude<Stopped, 'Installation'>, string>> = {
+  Gap: 'This device has missed a change of the group, which the home server no longer has.',
   DetectedImport: COPIED,
   DetectedClone: COPIED,
-  DetectedStateLoss: `This browser has lost the mark by which it knows that it alone has the keys of this group, so they can’t be used any more. ${INVITED_AGAIN}`,
+  DetectedStateLoss:
+    'This browser has lost the mark by which it knows that it alone has the keys of this group, so they can’t be used any more.',
 };
 
 type RoundCounts = {

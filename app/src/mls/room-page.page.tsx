@@ -35,7 +35,15 @@ function show(people: readonly string[], names: Readonly<Record<string, string>>
     body: utf8('<b>hello</b>'),
   }));
   const phase = { type: 'Active' } as const;
-  const room: Partial<RoomView> = { session: BEN, phase, members, history, adminRoles: null, ...state };
+  const room: Partial<RoomView> = {
+    session: BEN,
+    phase,
+    members,
+    history,
+    adminRoles: null,
+    hasOtherAdmin: true,
+    ...state,
+  };
   const model: Partial<GroupsModel> = { isBusy: false, rooms: [], routes: [] };
   const nameOf = (pubkey: string) => names[pubkey] ?? null;
   const known = () => ({
@@ -49,6 +57,7 @@ function show(people: readonly string[], names: Readonly<Record<string, string>>
   return {
     said: rowsOf('Messages').map((each) => [...each.children].map(({ textContent }) => textContent)),
     hint: page.querySelector('.hint')?.textContent,
+    hints: [...page.querySelectorAll('.hint')].map(({ textContent }) => textContent).join(' '),
     members: rowsOf('Members').map((each) => each.textContent),
   };
 }
@@ -98,4 +107,17 @@ test('a member reads whose change did not reach this device, and who can help, a
     expect(hint).toContain(`A change by Ben (${shortNpub(MALLORY)}) could not be read here.`);
     expect(hint).toContain('ask an admin to remove this device and to invite it again');
   }
+});
+
+test('nobody is told to ask an admin where this device was the only one, and a group with one says so before', () => {
+  const phase = { type: 'NeedsRecovery', reason: 'Gap' } as const;
+  for (const state of [{ phase }, { unreadChangeBy: MALLORY }]) {
+    const { hint } = show([BEN, MALLORY], {}, { ...state, hasOtherAdmin: false });
+    expect(hint).toContain('create a new group');
+    expect(hint).not.toContain('ask an admin');
+  }
+  const rolesOf = (adminLeafIds: readonly string[]) => ({ adminLeafIds }) as RoomView['adminRoles'];
+  const hintsWith = (...admins: string[]) => show([BEN, MALLORY], {}, { adminRoles: rolesOf(admins) }).hints;
+  expect(hintsWith(BEN)).toContain('Only one device of this group is an admin.');
+  expect(hintsWith(BEN, MALLORY)).not.toContain('Only one device');
 });

@@ -6,7 +6,7 @@ import { labelPeople, type PersonLabel } from '../conversation/log/person-label.
 import type { KnownPeople } from '../people/known-people.ts';
 import { GroupForm, Input } from './groups-fields.tsx';
 import { type GroupsModel, routeOf } from './groups-model.ts';
-import { ADMINS, MISSED, phaseText, unreadChangeText } from './groups-texts.ts';
+import { ADMINS, MISSED, ONE_ADMIN, phaseText, unreadChangeText } from './groups-texts.ts';
 
 type RoomPageProps = {
   readonly model: GroupsModel;
@@ -17,7 +17,7 @@ type RoomPageProps = {
 /** Who is in a group, and what was said there. All of it is shown as text. */
 export function RoomPage({ model, known, room }: RoomPageProps) {
   const { isBusy, actions, rooms, routes } = model;
-  const { session, members, history, unreadChangeBy } = room;
+  const { session, members, history, unreadChangeBy, hasOtherAdmin } = room;
   const own = members.find((member) => member.own);
   const route = routeOf(
     rooms?.find((each) => each.session === session),
@@ -36,7 +36,7 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
   return (
     <>
       {phaseText(room) && <p class="hint">{phaseText(room)}</p>}
-      {unreadChangeBy && <p class="hint">{unreadChangeText(nameOf(unreadChangeBy))}</p>}
+      {unreadChangeBy && <p class="hint">{unreadChangeText(nameOf(unreadChangeBy), hasOtherAdmin)}</p>}
       <ul class="rows" aria-label="Messages">
         {history.map((message) => (
           <li key={message.id} class="setting">
@@ -62,6 +62,7 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
         <Input name="mlsMessage" label="Message" maxLength={4096} />
       </GroupForm>
       {members.length > 0 && <Members room={room} label={nameOf} model={model} />}
+      {members.length > 1 && room.adminRoles?.adminLeafIds.length === 1 && <p class="hint">{ONE_ADMIN}</p>}
       {own && (
         <div class="folded-body">
           <p class="hint">

@@ -166,6 +166,11 @@ export function createSession(opened: OpenedSession): MlsSession {
       };
     },
 
+    get hasOtherAdmin() {
+      const { group, ownLeafId } = state;
+      return group !== null && adminsOf(group.state).some((leafId) => leafId !== ownLeafId);
+    },
+
     send: async (body) => stepTo(await queueText(active().group, body.slice())),
 
     async process(now, delivery) {

@@ -235,6 +235,8 @@ export interface MlsSession {
   /** Whether this device's binding has run out: other members would take no change from it. */
   updateRequired(now: number): boolean;
   getCurrentAdminRolesV1(): AdminRoles;
+  /** Also known where the group can't go on. */
+  readonly hasOtherAdmin: boolean;
 
   send(body: Uint8Array): Promise<Step>;
   process(now: number, delivery: Delivery): Promise<ProcessStep>;

@@ -244,14 +244,13 @@ test('a round speaks for the group as it is, and to its own home server', async 
   expect((await ann.view()).phase).toEqual({ type: 'NeedsRecovery', reason: 'Installation' });
 });
 
-test('a copy of the browser only shows what there is', async () => {
-  const { ann } = await createPair();
+test('a copy of the browser only shows what there is, and knows whether another device is an admin', async () => {
+  const { ann, ben } = await createPair();
   activeValue(await ann.say('before'));
-  for (const key of ann.storage.keys()) ann.storage.remove(key);
-  expect(await ann.view()).toMatchObject({
-    phase: { type: 'NeedsRecovery', reason: 'DetectedStateLoss' },
-    history: [{ direction: 'sent' }],
-  });
+  for (const { storage } of [ann, ben]) for (const key of storage.keys()) storage.remove(key);
+  const phase = { type: 'NeedsRecovery', reason: 'DetectedStateLoss' };
+  expect(await ann.view()).toMatchObject({ phase, history: [{ direction: 'sent' }], hasOtherAdmin: false });
+  expect(await ben.view()).toMatchObject({ phase, hasOtherAdmin: true });
   expect(await ann.say('after')).toEqual(refused('engine:NotActive'));
 });
 

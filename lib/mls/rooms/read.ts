@@ -21,6 +21,8 @@ export type RoomView = {
   readonly missedGuests: readonly string[];
   /** Null while this device is not in the group. */
   readonly adminRoles: AdminRoles | null;
+  /** Whether another device is an admin. Without one, nobody could let this device in again. */
+  readonly hasOtherAdmin: boolean;
   readonly join: MlsRoomRecord['join'] | null;
   /** Whether the invitation has run out by which this device has joined, or wants to. */
   readonly isInvitationOver: boolean;
@@ -52,7 +54,7 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
   read: (custody, id) =>
     rooms.call(custody, (call) =>
       rooms.look(call, id, async ({ session, record }, view) => {
-        const { generation, phase, members, outbox } = session;
+        const { generation, phase, members, hasOtherAdmin, outbox } = session;
         const authors = new Map([
           ...(await formerMembersOf(view, id)),
           ...members.map(({ leafId, identity }) => [leafId, identity] as const),
@@ -68,6 +70,7 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
           members,
           missedGuests: await missedGuestsIn(view, record, now),
           adminRoles: phase.type === 'Active' ? session.getCurrentAdminRolesV1() : null,
+          hasOtherAdmin,
           join: record.join ?? null,
           isInvitationOver: record.join !== undefined && record.join.expiresAt <= now,
           history: messagesOf(record).map((message) => ({ ...message, author: authors.get(message.leaf) ?? null })),
