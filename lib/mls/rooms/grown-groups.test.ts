@@ -27,14 +27,14 @@ beforeEach(() => {
 
 type Person = Awaited<ReturnType<ReturnType<typeof createWorld>['newPerson']>>;
 
-/** Fills the history, as if so many messages had come already. */
+/** Fills the history, as if so many messages of one member had come already. */
 async function fillHistory({ coordinator, persona, session }: Person, count: number): Promise<void> {
   const fill = async (turn: Parameters<Parameters<typeof coordinator.transact>[1]>[0]) => {
     let record = await readMlsRoom(turn, session);
     for (let number = 0; number < count; number++) {
       const body = utf8(`earlier ${number}`);
-      const leaf = toHex(sha256(body));
-      record = appendRoomHistory(record, { id: `received:${leaf}`, direction: 'received', leaf, epoch: 1n, body });
+      const id = `received:${toHex(sha256(body))}`;
+      record = appendRoomHistory(record, { id, direction: 'received', leaf: '0'.repeat(64), epoch: 1n, body });
     }
     await writeMlsRoom(turn, record);
   };

@@ -76,6 +76,21 @@ test('the newest messages stay, as many as there is room for', () => {
   expect(messagesOf(appendRoomHistory(kept, message(603, '.'))).map(({ body }) => body.length)).toEqual([524_288, 1]);
 });
 
+test('a member who writes without end pushes only their own words out', () => {
+  const by = (leaf: number, number: number, text: string) => ({ ...message(number, text), leaf: id(leaf) });
+  for (const [count, text] of [
+    [600, 'x'],
+    [100, 'x'.repeat(12_000)],
+  ] as const) {
+    let kept = appendRoomHistory(record, by(1, 1, 'The door code is 4711'));
+    for (let number = 2; number <= count; number++) kept = appendRoomHistory(kept, by(2, number, text));
+    kept = appendRoomHistory(kept, by(3, 601, 'Thank you'));
+    const [first, ...others] = messagesOf(kept);
+    expect([first, others.at(-1)]).toEqual([by(1, 1, 'The door code is 4711'), by(3, 601, 'Thank you')]);
+    expect(others.at(-2)).toEqual(by(2, count, text));
+  }
+});
+
 test('invitations that have run out give way to new ones', () => {
   let kept = record;
   for (let number = 1; number <= 70; number++) kept = withIssued(kept, id(number), (each) => each !== id(number - 1));

@@ -172,7 +172,7 @@ export const installationOf = ({ binding, invitation }: MlsRoomRecord): string |
 export const messagesOf = ({ history }: MlsRoomRecord): readonly RoomMessage[] =>
   history.map(({ epoch, body, ...message }) => ({ ...message, epoch: BigInt(epoch), body: fromHex(body) }));
 
-/** Adds a message. The oldest ones give way to it, and the same message again changes nothing. */
+/** Adds a message. The oldest ones of the member who has written most give way to it, and the same message again changes nothing. */
 export function appendRoomHistory(record: MlsRoomRecord, message: RoomMessage): MlsRoomRecord {
   const { epoch, body, ...rest } = message;
   const stored = { ...rest, epoch: String(epoch), body: toHex(body) };
@@ -182,13 +182,20 @@ export function appendRoomHistory(record: MlsRoomRecord, message: RoomMessage): 
     if (!isSame) throw new MlsRoomError('replay');
     return record;
   }
-  const history = [...record.history, stored];
-  let bytes = bytesOf(history);
-  let first = 0;
-  while (history.length - first > MOST_MESSAGES || bytes > MOST_MESSAGE_BYTES) {
-    bytes -= (history[first++]?.body.length ?? 0) / 2;
-  }
-  return { ...record, history: history.slice(first) };
+  let history: readonly StoredMessage[] = [...record.history, stored];
+  while (history.length > MOST_MESSAGES) history = withoutOldest(history, () => 1);
+  while (bytesOf(history) > MOST_MESSAGE_BYTES) history = withoutOldest(history, ({ body }) => body.length);
+  return { ...record, history };
+}
+
+/** Makes room for the last message. A member who writes without end loses their own words, and pushes out nobody else's. */
+function withoutOldest(history: readonly StoredMessage[], sizeOf: (message: StoredMessage) => number) {
+  const written = new Map<string, number>();
+  for (const message of history) written.set(message.leaf, (written.get(message.leaf) ?? 0) + sizeOf(message));
+  const writtenBy = ({ leaf }: StoredMessage) => written.get(leaf) ?? 0;
+  const most = Math.max(...history.slice(0, -1).map(writtenBy));
+  const oldest = history.findIndex((message) => writtenBy(message) === most);
+  return history.toSpliced(oldest, 1);
 }
 
 /**
