@@ -153,6 +153,7 @@ test('Ann protects her keys, finds them protected after a restart, and can forge
   await ann.sees('Valid until');
   expect(await ann.screen()).toContain(CONFIRMED);
   await unfoldsAll(ann);
+  await ann.sees('ask an admin of each group to remove it there');
   await ann.clicks('Check retained requests');
   await ann.sees('No retained device requests are recorded for this account.');
 

@@ -5,6 +5,9 @@ import type { RevocationRecordView } from '../../../../lib/mls/revocation/reques
 
 export const ABOUT =
   'Check retained requests with the witness, even when this browser no longer has a device in the room. Only your previously observed devices and their authenticated keepers appear here.';
+/** Groups that are made with this program have admins, and no keeper whom a person could ask. */
+export const WHAT_HELPS =
+  'To shut a lost device out of your private groups, ask an admin of each group to remove it there. Where another device of yours is an admin, you can do that yourself.';
 export const WHAT_IS_ASKED =
   'Ask this keeper to remove your lost or compromised device and revoke its grants now. Room and box hints are retained observations; the keeper must check its current ledger. Public DM relays can see the recipient, your connection address, timing and volume. Sending does not prove that the keeper read or performed the request.';
 export const CONNECT_SIGNER = 'Connect this account’s signer with private-message encryption before sending.';

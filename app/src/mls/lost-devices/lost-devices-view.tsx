@@ -6,6 +6,7 @@ import {
   type RetainedRequests,
   requestStatus,
   sendLabel,
+  WHAT_HELPS,
   WHAT_IS_ASKED,
   whyNoRequests,
 } from './lost-devices-texts.ts';
@@ -28,6 +29,7 @@ export function LostDevices({ retained, failure, canSend, isBusy, check, send }:
   return (
     <>
       <div class="field">
+        <p class="hint">{WHAT_HELPS}</p>
         <p class="hint">{ABOUT}</p>
         <button type="button" disabled={isBusy} onClick={check}>
           Check retained requests
