@@ -125,21 +125,21 @@ type TakenCommit = {
   readonly isAccepted: boolean;
   readonly state: ClientState;
   /**
-   * The leaf of the author, when perhaps this device alone could not read the commit. The secrets of the next epoch are sealed to several
-   * keys, and an author can spoil them for one member.
+   * The leaf of the author. Null when the commit was refused, unless perhaps this device alone could not read it: the secrets of the next
+   * epoch are sealed to several keys, and an author can spoil them for one member.
    */
-  readonly unreadFrom: string | null;
+  readonly author: string | null;
 };
 
 /** Takes another member's commit. One that the rules forbid, or that no member can read, leaves the group in its epoch. */
 export async function takeCommit(state: ClientState, envelope: Uint8Array): Promise<TakenCommit> {
-  const refused = { isAccepted: false, state, unreadFrom: null };
+  const refused = { isAccepted: false, state, author: null };
   const message = readPrivate(state, envelope);
   if (message?.contentType !== 'commit' || message.authenticatedData.length !== 8) return refused;
   const at = Number(readNumber(message.authenticatedData, 0));
   const suite = await loadSuite();
   let sender = -1;
-  let unreadFrom: string | null = null;
+  let author: string | null = null;
   try {
     const ready = await withSender(state, message);
     if (!ready) return refused;
@@ -148,7 +148,7 @@ export async function takeCommit(state: ClientState, envelope: Uint8Array): Prom
       sender = incoming.senderLeafIndex;
       const proposals = incoming.proposals.map(({ proposal }) => proposal);
       if (!mayChange(state, sender, proposals, at)) return 'reject';
-      unreadFrom = ready.leafId;
+      author = ready.leafId;
       return 'accept';
     });
     if (result.kind !== 'newState') return refused;
@@ -161,10 +161,10 @@ export async function takeCommit(state: ClientState, envelope: Uint8Array): Prom
       (await isSoundChange(state.ratchetTree, result.newState.ratchetTree, suite));
     if (!holds) return refused;
     const isReadable = await opensNewKeys(state.ratchetTree, result.newState, suite);
-    return isReadable ? { isAccepted: true, state: result.newState, unreadFrom: null } : { ...refused, unreadFrom };
+    return isReadable ? { isAccepted: true, state: result.newState, author } : { ...refused, author };
   } catch (error) {
     // all members make these checks, and refuse the commit as this device does
-    return error instanceof ValidationError ? refused : { ...refused, unreadFrom };
+    return error instanceof ValidationError ? refused : { ...refused, author };
   }
 }
 

@@ -47,9 +47,10 @@ export async function settleSlot(group: Group, envelope: Uint8Array, now: number
   }
 
   const taken = await takeCommit(state, envelope);
+  const { author: leafId } = taken;
+  const { epoch } = state.groupContext;
   if (!taken.isAccepted) {
-    const { unreadFrom: leafId } = taken;
-    const unread = leafId ? [{ type: 'ChangeUnread', leafId, epoch: state.groupContext.epoch } as const] : [];
+    const unread = leafId ? [{ type: 'ChangeUnread', leafId, epoch } as const] : [];
     const events = [...redeposited(group), ...unread];
     return { group: nextAttempt({ ...group, state: taken.state }), isAccepted: false, events };
   }
@@ -61,7 +62,8 @@ export async function settleSlot(group: Group, envelope: Uint8Array, now: number
     };
   }
   const next = await enterEpoch(group, taken.state, now);
-  const events = whoChanged(state, next.state);
+  const followed = leafId ? [{ type: 'ChangeFollowed', leafId, epoch } as const] : [];
+  const events = [...followed, ...whoChanged(state, next.state)];
   if (!pending) return { group: await sealTexts(next), isAccepted: true, events };
 
   // a step that failed for the own change would leave this device in the old epoch for good

@@ -374,6 +374,8 @@ export type GroupEvent =
   | { readonly type: 'MemberRemoved'; readonly leafId: string; readonly identity: string }
   /** This device could not read a change that this member was allowed to make. The others may have followed it out of this epoch. */
   | { readonly type: 'ChangeUnread'; readonly leafId: string; readonly epoch: bigint }
+  /** This device has followed this member's change out of this epoch. */
+  | { readonly type: 'ChangeFollowed'; readonly leafId: string; readonly epoch: bigint }
   /** This device's own change holds from this epoch on. */
   | { readonly type: 'CommitAccepted'; readonly kind: ChangeKind; readonly epoch: bigint }
   /** The member whose commit came first had no right to make it. This device's commit is in the outbox again, for the next attempt. */

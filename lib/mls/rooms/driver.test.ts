@@ -299,7 +299,7 @@ async function storedBy({ coordinator, persona, session: id, custody }: Pair['an
   return { stored: found.state === 'active' ? found.value : null };
 }
 
-test('a person reads whose change their device alone could not read, until they hear another member', async () => {
+test('a person reads whose change their device alone could not read, until they hear another person', async () => {
   const { ann, ben, newPerson, add, box, now } = await createPair();
   const cem = await newPerson();
   activeValue(await add(ann, cem));
@@ -311,6 +311,14 @@ test('a person reads whose change their device alone could not read, until they 
   await cem.round();
   expect(await cem.view()).toMatchObject({ phase: { type: 'Active' }, unreadChangeBy: ben.persona });
   expect(await ann.view()).toMatchObject({ unreadChangeBy: null });
+
+  // Cem can read Ben's next change, and follows him alone
+  await ben.round();
+  await forgeCommit(await storedBy(ben), { box, now: now() }, {});
+  const { generation } = await cem.view();
+  await cem.round();
+  expect(await cem.view()).toMatchObject({ unreadChangeBy: ben.persona });
+  expect((await cem.view()).generation).toBeGreaterThan(generation);
   await forgeTexts(await storedBy(ann), { box }, [[100n, 'still here']]);
   await cem.round();
   expect(await cem.view()).toMatchObject({ unreadChangeBy: null });

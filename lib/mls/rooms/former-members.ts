@@ -1,6 +1,6 @@
 import { isHexKey } from '../../check.ts';
 import type { PersonaTransaction, PersonaView } from '../custody/types.ts';
-import type { GroupEvent } from '../engine/types.ts';
+import type { GroupEvent, MlsSession } from '../engine/types.ts';
 import { createGroupNotes } from './group-notes.ts';
 import type { MlsRoomRecord } from './room-record.ts';
 
@@ -39,3 +39,13 @@ export async function formerMembersOf(view: PersonaView, session: string): Promi
   const former = await notes.read(view);
   return new Map(former.flatMap((each) => (each.session === session ? [[each.leafId, each.identity]] : [])));
 }
+
+/** The identities of present and former members, by leaf. */
+export const peopleIn = async (
+  view: PersonaView,
+  { id, members }: Pick<MlsSession, 'id' | 'members'>,
+): Promise<ReadonlyMap<string, string>> =>
+  new Map([
+    ...(await formerMembersOf(view, id)),
+    ...members.map(({ leafId, identity }) => [leafId, identity] as const),
+  ]);

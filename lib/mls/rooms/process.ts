@@ -38,11 +38,7 @@ export const createRoomProcessing = (rooms: RoomCalls): Pick<DrivenRooms, 'proce
             return appendRoomHistory(after, { id: received, direction: 'received', leaf, epoch, body });
           }, bound);
         },
-        keepBeside(turn, { outcome, events }) {
-          const isOwn = events.some(({ type }) => type === 'CommitAccepted');
-          const hasFollowed = delivery.receipt !== undefined && outcome.type === 'Accepted' && !isOwn;
-          return followUnreadChange(turn, id, events, hasFollowed);
-        },
+        keepBeside: (turn, { events }, session) => followUnreadChange(turn, session, events),
       });
       return withValue(result, ({ step: { ack, outcome }, ...report }) => ({ ...report, ack, outcome }));
     }),

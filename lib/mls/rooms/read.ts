@@ -1,5 +1,5 @@
 import type { AdminRoles, GroupMember, Phase } from '../engine/types.ts';
-import { formerMembersOf } from './former-members.ts';
+import { peopleIn } from './former-members.ts';
 import { missedGuestsIn } from './missed-guests.ts';
 import type { RoomCalls } from './room-calls.ts';
 import { mustHold } from './room-error.ts';
@@ -29,7 +29,7 @@ export type RoomView = {
   readonly history: readonly AuthoredMessage[];
   /**
    * The person whose change this device could not read. The others may have followed it, and then hear this device no more. Null again once
-   * this device has heard another one, or has followed a later change.
+   * this device has heard another person, or has followed a change of theirs.
    */
   readonly unreadChangeBy: string | null;
   /** How many records have still to go out. */
@@ -55,10 +55,7 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
     rooms.call(custody, (call) =>
       rooms.look(call, id, async ({ session, record }, view) => {
         const { generation, phase, members, hasOtherAdmin, outbox } = session;
-        const authors = new Map([
-          ...(await formerMembersOf(view, id)),
-          ...members.map(({ leafId, identity }) => [leafId, identity] as const),
-        ]);
+        const authors = await peopleIn(view, session);
         const unreadChange = await unreadChangeIn(view, id);
         const now = rooms.now();
         return {

@@ -1,12 +1,13 @@
 import { isHexKey } from '../../check.ts';
 import type { PersonaTransaction, PersonaView } from '../custody/types.ts';
-import type { GroupEvent } from '../engine/types.ts';
+import type { GroupEvent, MlsSession } from '../engine/types.ts';
 import { isCount } from './fields.ts';
+import { peopleIn } from './former-members.ts';
 import { createGroupNotes } from './group-notes.ts';
 
 /**
  * A member with an altered program can make a change that one other member cannot read. The rest of the group follows it, and that member
- * goes on alone in the old epoch. These notes name the author of such a change for each group, until the device hears another member.
+ * goes on alone in the old epoch. These notes name the author of such a change for each group, until the device hears another person.
  */
 type UnreadChange = {
   readonly session: string;
@@ -27,22 +28,25 @@ const notes = createGroupNotes<UnreadChange>('quendle.mls-unread-changes.v1', MO
 export const unreadChangeIn = async (view: PersonaView, session: string): Promise<string | null> =>
   (await notes.read(view)).find((each) => each.session === session)?.leaf ?? null;
 
-/** Notes what a step of the group means for this. `hasFollowed`: the device has taken another member's change. */
+/** Notes what a step of the group means for this. */
 export async function followUnreadChange(
   turn: PersonaTransaction,
-  session: string,
+  session: Pick<MlsSession, 'id' | 'members'>,
   events: readonly GroupEvent[],
-  hasFollowed: boolean,
 ): Promise<void> {
   const unread = events.find((event) => event.type === 'ChangeUnread');
-  const texts = events.filter((event) => event.type === 'Message');
-  if (!unread && !hasFollowed && texts.length === 0) return;
+  const heard = events.filter((event) => event.type === 'Message' || event.type === 'ChangeFollowed');
+  if (!unread && heard.length === 0) return;
   const changes = await notes.read(turn);
-  const known = changes.find((each) => each.session === session);
-  // the author can still write there, as if nothing had happened
-  const isHeard = texts.some(({ leafId, epoch }) => leafId !== known?.leaf && epoch >= BigInt(known?.epoch ?? 0));
-  if (!unread && (!known || !(hasFollowed || isHeard))) return;
+  const known = changes.find((each) => each.session === session.id);
+  if (!unread && !known) return;
+  // the author can still write and make changes there, from any device, as if nothing had happened
+  const people = await peopleIn(turn, session);
+  const isOver = heard.some(
+    ({ leafId, epoch }) => known && epoch >= BigInt(known.epoch) && people.get(leafId) !== people.get(known.leaf),
+  );
+  if (!unread && !isOver) return;
   const others = changes.filter((each) => each !== known);
-  const next = unread ? [...others, { session, leaf: unread.leafId, epoch: String(unread.epoch) }] : others;
+  const next = unread ? [...others, { session: session.id, leaf: unread.leafId, epoch: String(unread.epoch) }] : others;
   await notes.write(turn, next);
 }
