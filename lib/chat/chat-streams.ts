@@ -19,8 +19,12 @@ export type ChatStreams = {
   readonly current: ChatStream;
   /** The current stream first, then the one that was left last. */
   readonly list: readonly ChatStream[];
+  /** Also those that were left long ago, or many keys ago. Only this device's archive is read for them. */
+  readonly kept: readonly ChatStream[];
   /** The stream to which an event belongs. */
   of(event: NostrEvent): ChatStream | null;
+  /** The same for an event from this device's archive. */
+  ofKept(event: NostrEvent): ChatStream | null;
   /** The filter for all messages of the conversation. */
   all(): Filter;
   /** Called when the room has changed its key. */
@@ -48,10 +52,21 @@ export function inShares(streams: readonly ChatStream[]): readonly (readonly Cha
 
 export function createChatStreams(clock: Clock, channel: string | undefined): ChatStreams {
   let streams: readonly ChatStream[] = [];
+  let kept: readonly ChatStream[] = [];
 
   const forget = () => {
-    for (const { key } of streams) wipe(key);
+    for (const { key } of kept) wipe(key);
   };
+
+  const streamOf = ({ leftAt = Number.POSITIVE_INFINITY, lost, ...keys }: PresentScope): ChatStream => ({
+    ...deriveChannel(keys, channel),
+    epoch: keys.id,
+    leftAt,
+    lost: lost === true,
+  });
+
+  const find = (all: readonly ChatStream[], event: NostrEvent) =>
+    all.find(({ id }) => id === tagValue(event, 'd')?.toLowerCase()) ?? null;
 
   return {
     get current() {
@@ -60,23 +75,21 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
     get list() {
       return streams;
     },
-    of: (event) => streams.find(({ id }) => id === tagValue(event, 'd')?.toLowerCase()) ?? null,
+    get kept() {
+      return kept;
+    },
+    of: (event) => find(streams, event),
+    ofKept: (event) => find(kept, event),
     all: () => filterOf(streams),
     move(epoch, past) {
       const known = new Set(streams.map((stream) => stream.epoch));
       forget();
       const since = nowSeconds(clock) - KEPT_SECONDS;
-      const kept = past
-        // a member who was away for longer has not read all under the key that they had, and may have just written under it
-        .filter(({ id, leftAt }) => id !== epoch.id && (leftAt >= since || known.has(id)))
-        .toSorted((a, b) => b.leftAt - a.leftAt)
-        .slice(0, MOST_PAST);
-      streams = [epoch, ...kept].map(({ leftAt = Number.POSITIVE_INFINITY, lost = false, ...keys }) => ({
-        ...deriveChannel(keys, channel),
-        epoch: keys.id,
-        leftAt,
-        lost,
-      }));
+      const left = past.filter(({ id }) => id !== epoch.id).toSorted((a, b) => b.leftAt - a.leftAt);
+      const isAsked = ({ id, leftAt, keptOnly }: PastScope) => known.has(id) || (!keptOnly && leftAt >= since);
+      const recent = left.filter(isAsked).slice(0, MOST_PAST);
+      streams = [epoch, ...recent].map(streamOf);
+      kept = [...streams, ...left.filter((each) => !recent.includes(each)).map(streamOf)];
     },
     wipe: forget,
   };

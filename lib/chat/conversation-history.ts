@@ -7,6 +7,7 @@ import type { ChatStream } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import { WINDOW_MESSAGES } from './held-messages.ts';
 import { createKnownSpans, type KeptPages, type KnownSpans } from './known-spans.ts';
+import { LATE_SECONDS } from './late-words.ts';
 import type { ChatMessage } from './message.ts';
 import type { EventSource, MessageIntake } from './message-intake.ts';
 import { createMissedMessages } from './missed-messages.ts';
@@ -104,7 +105,9 @@ export function createConversationHistory(
 
   /** Reads the newest events under each key that the room had. */
   function recall(isAll = false): void {
-    const read = Promise.all(streams.list.map(({ id }) => readPage(id)));
+    const { list, kept } = streams;
+    const recent = kept.filter((stream) => list.includes(stream) || stream.leftAt >= since);
+    const read = Promise.all(recent.map(({ id }) => readPage(id)));
     // the dates stay as long as the log, and the events only until they are in it
     pages = read.then((each) => new Map(each.map(({ id, page }) => [id, page])));
     recalled = read.then((each) => takeKept(each.flatMap(({ events }) => events)));
@@ -129,8 +132,15 @@ export function createConversationHistory(
   async function readOlder(until: Seconds, most: number): Promise<readonly NostrEvent[]> {
     const before = { created_at: until + 1, id: '' };
     const read = ({ id }: ChatStream) => archive.read({ kind: KINDS.CHAT, d: id, before, limit: most });
-    const events = await Promise.all(streams.list.map(read));
-    return events.flat().sort(compareNewestFirst).slice(0, most);
+    const { list, kept } = streams;
+    const newest = (events: readonly NostrEvent[]) => events.toSorted(compareNewestFirst).slice(0, most);
+    let page = newest((await Promise.all(list.map(read))).flat());
+    // there may be hundreds of earlier keys, and most pages need none of them
+    for (const stream of kept.slice(list.length)) {
+      const since = page[most - 1]?.created_at ?? 0;
+      if (stream.lost || stream.leftAt + LATE_SECONDS >= since) page = newest([...page, ...(await read(stream))]);
+    }
+    return page;
   }
 
   const older = createOlderMessages(context, {

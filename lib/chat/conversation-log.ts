@@ -171,7 +171,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     onSent: (event) => take(event, 'own'),
   });
   const again = createSayAgain(context, {
-    isLate,
+    isLate: (word) => isLate(word) && streams.list.some(({ id }) => id === word.stream),
     isOwn: (message) => !options.silent && writing.isOwn(message),
     canSend,
     say: writing.repeat,
@@ -197,7 +197,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   }
 
   function read(event: NostrEvent, source: EventSource = 'relay', secondsAhead = LONGEST_WAIT_SECONDS) {
-    const stream = streams.of(event);
+    const stream = source === 'archive' ? streams.ofKept(event) : streams.of(event);
     if (!stream) return null;
     const message = parseChatEvent(event, {
       roomId,

@@ -42,8 +42,8 @@ export function createLateWords(
   /** On this channel, members change settings for everybody. Present settings are repeated under each key. */
   const isControl = channel === CONTROL_CHANNEL;
 
-  /** Undefined for a key that was left long ago. Its messages were checked while the key was known. */
-  const keyOf = ({ stream }: Word) => streams.list.find(({ id }) => id === stream);
+  /** Undefined for a key that this device has no more. Its messages were checked while the key was known. */
+  const keyOf = ({ stream }: Word) => streams.kept.find(({ id }) => id === stream);
 
   function isLate(word: Word): boolean {
     const key = keyOf(word);

@@ -20,6 +20,11 @@ export type GivenEpoch = {
   readonly past?: readonly PastEpoch[] | undefined;
 };
 
+type FirstEpoch = GivenEpoch & {
+  /** The keys that this device had on earlier visits. The state makes its own copies. */
+  readonly left?: readonly PastScope[] | undefined;
+};
+
 export type NewEpoch = GivenEpoch & {
   readonly rekey?: NostrEvent | undefined;
   /** The epoch that its rekey ended. */
@@ -44,6 +49,8 @@ export type EpochState = {
   leftAt(epoch: number): Seconds | null;
   /** All epochs that the room has left, including those that lost to a rival. */
   past(): readonly PastScope[];
+  /** Still earlier keys, whose secrets are gone. They only open what this device keeps. */
+  older(): readonly PastScope[];
   /** The valid earlier epochs that are worth keeping and handing on, as copies, newest first. */
   pastSecrets(now: Seconds): readonly PastEpoch[];
   wipe(): void;
@@ -67,8 +74,11 @@ type Held = { -readonly [Field in keyof HeldEpoch]: HeldEpoch[Field] } & {
 };
 
 /** `ledger` also knows the dates of rekeys that this device could not follow. */
-export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'dateOf'>): EpochState {
+export function createEpochState(start: FirstEpoch, ledger: Pick<RekeyLedger, 'dateOf'>): EpochState {
   const epochs = new Map<number, Held[]>();
+  const older = new Map<string, PastScope>();
+  const keepOlder = (scope: PastScope) => void older.set(scope.id, { ...scope, key: scope.key.slice() });
+  start.left?.forEach(keepOlder);
   let current = put(start, null, Number.POSITIVE_INFINITY);
 
   /** Adds an epoch with all that came before it. Returns the one that is held already, if there is one. */
@@ -98,7 +108,9 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
       current = best;
       current.until = Number.POSITIVE_INFINITY;
     }
-    for (const epoch of epochs.keys()) if (epoch <= current.epoch - MOST_EPOCHS) forget(epoch);
+    const tooMany = [...epochs.keys()].filter((epoch) => epoch <= current.epoch - MOST_EPOCHS);
+    if (tooMany.length > 0) past().forEach(keepOlder);
+    tooMany.forEach(forget);
     // of each earlier number, the epoch counts from which the room continued
     for (let held: Held | null = current; held && epochs.has(held.epoch); held = held.after) {
       const others = (epochs.get(held.epoch) ?? []).filter((each) => each !== held);
@@ -131,6 +143,13 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
   /** One epoch for each number, the newest last. */
   const left = () => [...epochs.values()].flatMap(([counting]) => (counting && counting !== current ? [counting] : []));
 
+  const past = (): readonly PastScope[] => [
+    ...left().map((held) => ({ id: held.id, key: held.key, leftAt: leftAt(held) })),
+    ...[...epochs.values()].flatMap(([, ...others]) =>
+      others.map(({ id, key, until }) => ({ id, key, leftAt: until, lost: true as const })),
+    ),
+  ];
+
   return {
     get current() {
       return current;
@@ -153,12 +172,11 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
       const held = epochs.get(epoch)?.[0];
       return held && held !== current ? leftAt(held) : null;
     },
-    past: () => [
-      ...left().map((held) => ({ id: held.id, key: held.key, leftAt: leftAt(held) })),
-      ...[...epochs.values()].flatMap(([, ...others]) =>
-        others.map(({ id, key, until }) => ({ id, key, leftAt: until, lost: true as const })),
-      ),
-    ],
+    past,
+    older() {
+      const held = new Set([...epochs.values()].flat().map(({ id }) => id));
+      return [...older.values()].filter(({ id }) => !held.has(id));
+    },
     pastSecrets: (now) =>
       recentPastEpochs(
         left().map((held) => ({ epoch: held.epoch, secret: held.secret, leftAt: leftAt(held) })),
@@ -166,6 +184,7 @@ export function createEpochState(start: GivenEpoch, ledger: Pick<RekeyLedger, 'd
       ).map(({ secret, ...past }) => ({ ...past, secret: secret.slice() })),
     wipe() {
       for (const epoch of epochs.keys()) forget(epoch);
+      for (const { key } of older.values()) wipe(key);
     },
   };
 }

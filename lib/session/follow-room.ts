@@ -135,7 +135,10 @@ export function followRoom(
     const [next] = ledger.ahead(keys.current);
     return next ? { id, key, leftAt: next.event.created_at, lost: next.epoch === epoch || undefined } : { id, key };
   }
-  const past = () => keys.past().filter(({ leftAt }) => leftAt >= since);
+  const past = () =>
+    [...keys.past(), ...keys.older().map((scope) => ({ ...scope, keptOnly: true as const }))].filter(
+      ({ leftAt }) => leftAt >= since,
+    );
   const isRemoved = (person: string) => membership.removed.has(person);
 
   function moved(): void {

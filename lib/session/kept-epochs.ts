@@ -1,5 +1,6 @@
 import type { Seconds } from '../flow/clock.ts';
 import { dateOfLastChange, recentPastEpochs } from '../room/epochs/past-epochs.ts';
+import { deriveEpoch } from '../room/room-keys.ts';
 import { createEpochState, type EpochState } from './epoch-state.ts';
 import { createMembership, type Membership } from './membership.ts';
 import { createRekeyLedger, type EpochConflict, type RekeyLedger } from './rekey-ledger.ts';
@@ -21,11 +22,20 @@ export function resumeEpochs(
   onConflict: (conflict: EpochConflict) => void,
 ): KnownEpochs {
   const ledger = createRekeyLedger(onConflict);
-  const state = createEpochState(kept && kept.epoch > 0 ? kept : { epoch: 0, secret }, ledger);
+  const state = createEpochState(kept && kept.epoch > 0 ? withFirstKey(kept, secret) : { epoch: 0, secret }, ledger);
   const membership = createMembership(participant);
   membership.remove(kept?.removed ?? []);
   membership.list(kept?.members ?? []);
   return { state, ledger, rivals: createRivalRekeys(ledger, state, membership), membership };
+}
+
+/** Earlier versions forgot the keys that the room had left a month ago. Its first one comes from the room's own secret. */
+function withFirstKey(kept: KeptEpoch, secret: Uint8Array): KeptEpoch {
+  const { id, key } = deriveEpoch({ epoch: 0, secret });
+  const { past, left = [] } = kept;
+  if (left.some((scope) => scope.id === id)) return kept;
+  const leftAt = Math.min(Number.MAX_SAFE_INTEGER, ...[...past, ...left].map((each) => each.leftAt));
+  return { ...kept, left: [...left, { id, key, leftAt }] };
 }
 
 /** The state to keep for the next visit. */
@@ -38,6 +48,7 @@ export function epochToKeep({ state, membership }: KnownEpochs, now: Seconds): K
     past: state.pastSecrets(dateOfLastChange(counted, now)),
     removed: [...membership.removed],
     members: membership.members(),
+    left: [...state.past(), ...state.older()].map((scope) => ({ ...scope, key: scope.key.slice() })),
   };
 }
 

@@ -4,7 +4,7 @@ import type { EventSigner, NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy, RozudovProof } from '../room/access/room-policy.ts';
 import type { AskingDevice } from '../room/epochs/introduction.ts';
-import type { PastEpoch } from '../room/epochs/past-epochs.ts';
+import type { PastEpoch, PastScope } from '../room/epochs/past-epochs.ts';
 import type { RoomInvitation } from '../room/invitations/invitation.ts';
 import type { ProtocolGuard } from '../room/timers/protocol-timers.ts';
 import type { ReadStillImage } from '../room/wire/roster-profile.ts';
@@ -151,6 +151,8 @@ export type KeptEpoch = {
   readonly past: readonly PastEpoch[];
   readonly removed: readonly string[];
   readonly members: readonly string[];
+  /** All keys that the room has left, however long ago. They open what this device keeps, and nobody else gets them. */
+  readonly left?: readonly PastScope[] | undefined;
 };
 
 /** The people whom a device has seen in a room, also removed ones. Members who only read are on no list before its key changes. */

@@ -64,12 +64,14 @@ test('a room’s streams are found again by the next start, and by two windows a
   expect(one.store.keys()).toEqual([]);
 });
 
-test('with a key goes everything that was written under it, but never the rekeys or the first conversation', async () => {
+test('a room that moves leaves behind what only this device can read', async () => {
   const room = start();
   fill(room);
-  await room.rooms.forgetEpochs(ROOM, [ROOM, SECOND]);
-  expect(room.left()).toEqual(['1460:a0', '1460:a1', '1462:a0']);
-  expect(JSON.parse(room.store.get(LIST) ?? '')).toHaveLength(3);
+  const snapshot = vi.spyOn(room.archive, 'migrationSnapshot');
+  await room.rooms.everythingOf(ROOM, [SECOND]);
+  const streams = [ROOM, FIRST].map((d) => ({ kind: KINDS.CHAT, d }));
+  expect(snapshot.mock.lastCall).toEqual([expect.arrayContaining([...streams, { kind: KINDS.ROOM_REKEY, d: ROOM }])]);
+  expect(snapshot.mock.lastCall?.flat()).toHaveLength(3);
 });
 
 test('a stream that cannot be removed stays on the list', async () => {

@@ -21,12 +21,10 @@ export type RoomArchives = {
   /** What it keeps of the room's conversations under the keys of that id. */
   conversationsUnder(roomId: string, epoch: string): readonly ArchiveStream[];
   /**
-   * Gives all events of a room that moves, but for those that its node may not have either. Fails rather than leave anything
-   * out.
+   * Gives all events of a room that moves, but for those that its node may not have either, and those under `oldKeys`, named by
+   * their ids. Fails rather than leave anything else out.
    */
-  everythingOf(roomId: string): Promise<readonly NostrEvent[]>;
-  /** Removes what was written under keys that no member has any more. The rekeys and the room's first key stay. */
-  forgetEpochs(roomId: string, epochs: readonly string[]): Promise<void>;
+  everythingOf(roomId: string, oldKeys?: readonly string[]): Promise<readonly NostrEvent[]>;
   /** Forgets a room. Work that began before writes nothing of it any more. */
   forgetRoom(roomId: string): Promise<void>;
   /** Waits until everything of all rooms is written. False when the disk does not take it. */
@@ -100,15 +98,12 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
     },
     conversationsUnder: (roomId, epoch) =>
       streamsOf(roomId).filter(({ kind, d, epoch: own = d }) => kind === KINDS.CHAT && own === epoch),
-    async everythingOf(roomId) {
-      const streams = streamsOf(roomId).map(({ kind, d }) => ({ kind, d }));
+    async everythingOf(roomId, oldKeys = []) {
+      const streams = streamsOf(roomId).flatMap(({ kind, d, epoch = d }) =>
+        oldKeys.includes(epoch) ? [] : { kind, d },
+      );
       const { entries } = streams.length > 0 ? await archive.migrationSnapshot(streams) : { entries: [] };
       return entries.flatMap(({ event, quiet, atHome }) => (quiet && !atHome ? [] : event));
-    },
-    forgetEpochs(roomId, epochs) {
-      const isOver = ({ kind, d, epoch = d }: RoomStream) =>
-        kind !== KINDS.ROOM_REKEY && epoch !== roomId && epochs.includes(epoch);
-      return forget(roomId, streamsOf(roomId).filter(isOver));
     },
     forgetRoom(roomId) {
       timesForgotten.set(roomId, (timesForgotten.get(roomId) ?? 0) + 1);

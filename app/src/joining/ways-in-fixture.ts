@@ -1,7 +1,6 @@
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
-import { tagValue } from '../../../lib/nostr/event.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import { ONLY_DESK } from '../../../lib/session/keeper/desk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
@@ -86,12 +85,10 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     random: () => 0.5,
     archives: {
       of: () => archive,
-      async forgetEpochs(roomId: string, epochs: readonly string[]) {
-        for (const { event } of [...archive.kept.values()]) {
-          const stream = event.kind === KINDS.CHAT ? tagValue(event, 'd') : undefined;
-          if (stream && stream !== roomId && epochs.includes(stream)) archive.lose(event.id);
-        }
-      },
+      conversationsUnder: (_roomId: string, epoch: string) =>
+        [...archive.kept.values()].flatMap(({ event: { kind, tags } }) =>
+          kind === KINDS.CHAT && tags.some(([name, d]) => name === 'd' && d === epoch) ? { kind, d: epoch } : [],
+        ),
       everythingOf: async () => [...archive.kept.values()].flatMap(({ event, quiet }) => (quiet ? [] : event)),
     },
     seconds: createSecondHand(clock),

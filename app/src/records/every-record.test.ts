@@ -50,6 +50,7 @@ import { beginForgetting, endForgetting } from './forgotten-rooms.ts';
 import { noteChatAsGuest, noteInvited } from './invited-people.ts';
 import { keepAdmission, keepAdmissionInWindow, writeInvitationOwner } from './kept-admissions.ts';
 import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
+import { keepLeftKeys } from './left-keys.ts';
 import { closureStore, saveNodePairing } from './node-pairing.ts';
 import { nodeDeviceKey } from './node-rooms.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
@@ -130,6 +131,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepPairedCredential(store, roomId, event);
   keepOwnCredential(store, roomId, event, key(7));
   writeRoomEpochRecord(store, roomId, { epoch: 1, secret: key(8), past: [], removed: [], members: [] }, NOW);
+  keepLeftKeys(store, roomId, [{ id: roomId, key: key(9), leftAt: NOW }], () => true);
   const devices = [{ device: person, participant: person, credential: event, seen: NOW }];
   keepRoomPeople(store, roomId, { epoch: 1, keyId: BEN, people: [], devices });
   const access = { link: ownerLink, roomSecret: secret, epoch: 1, epochSecret: key(8), rotatedAt: NOW, past: [] };

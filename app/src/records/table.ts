@@ -261,6 +261,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.own-credential.': { of: 'person', room: true, mayBeReplaced: true, why: 'pass from the person’s signer' },
   'quendle.own-seal.': { of: 'person', room: true, why: 'opens the copies of room keys that are meant for the pass' },
   'quendle.room-epoch.v2.': { of: 'person', room: true, why: 'the room’s present key, and those before it' },
+  'quendle.left-keys.v1.': {
+    of: 'person',
+    room: true,
+    why: 'opens what was said in the room before its key changed, as far as this device keeps it',
+  },
   'quendle.room-people.v1.': {
     of: 'person',
     room: true,

@@ -90,6 +90,13 @@ function createComputer({ clock, relay }: World, byte: number) {
       await passUntil(session().rekey({ removed: [pubkey], by: signer.pubkey }));
       await clock.pass(10_000);
     },
+    async scrollsBack(): Promise<void> {
+      for (let more = 1; more > 0; ) {
+        const page = session().chat.loadOlder();
+        await passUntil(page);
+        more = await page;
+      }
+    },
     isIn: () => here().stage.shown !== null,
     device: () => session().device,
     reads: () =>
@@ -147,3 +154,34 @@ test.each([
     expect([ben.reads(), ben.device()]).toEqual([['Anybody here?'], inOffice]);
   },
 );
+
+test('whoever is removed takes nothing along that was said before, whatever clocks say and however long ago it was', async () => {
+  const { clock, computers } = createWorld(5);
+  const [ann, ben, ...others] = computers as [Computer, Computer, ...Computer[]];
+  for (const each of computers) await each.starts();
+  const garden = await ann.makesRoom('Garden');
+  for (const each of [ben, ...others]) await each.opens(garden);
+  const said: string[] = [];
+  for (const [index, other] of others.entries()) {
+    const word = `Season ${index}`;
+    await ben.says(word);
+    said.push(word);
+    await ann.removes(other);
+    for (const each of [ann, ben]) await each.ends();
+    await clock.sleep(90 * DAY);
+    // a year ahead, for one visit
+    ben.leaps(365 * DAY);
+    for (const wrong of [365 * DAY, 0]) {
+      await ben.starts();
+      await ben.opens(garden);
+      if (wrong > 0) await ben.ends();
+      ben.leaps(-wrong);
+    }
+    await ann.starts();
+    await ann.opens(garden);
+  }
+  for (const each of [ann, ben]) {
+    await each.scrollsBack();
+    expect(each.reads()).toEqual(said);
+  }
+});

@@ -14,6 +14,8 @@ export type PastScope = ScopeKey & {
   readonly leftAt: Seconds;
   /** Another key of the same number has replaced this one. Members may have used this one until they learned of that. */
   readonly lost?: true | undefined;
+  /** The key is too old to be asked about. It only opens what this device keeps. */
+  readonly keptOnly?: true | undefined;
 };
 
 /**

@@ -5,6 +5,7 @@ import { hostOf, type NodeRoomDescriptor } from '../../../../lib/home-node/descr
 import { shortNodeRoomLink } from '../../../../lib/home-node/link.ts';
 import { openNodeRoomRelay } from '../../../../lib/home-node/room-relay.ts';
 import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
+import { oldKeys } from '../../records/left-keys.ts';
 import { readNodePairing } from '../../records/node-pairing.ts';
 import { type NodeRoomRecord, saveNodeRoom, wipeNodeRoom } from '../../records/node-rooms.ts';
 import { rememberRoom } from '../../records/saved-rooms.ts';
@@ -16,11 +17,11 @@ import { findWayToNode, type WayNeeds } from './way-to-node.ts';
 
 type Progress = (done: number, all: number) => void;
 
-/** Brings all that this device has of the room to its node, where the device is let in already. */
+/** Brings what this device has of the room to its node, where the device is let in already. */
 async function copyHistory(room: MovingRoom, record: NodeRoomRecord, signal: AbortSignal, progress?: Progress) {
   const { page, session, transport } = room;
   const { clock, archives, nodes } = page;
-  const kept = await archives.everythingOf(session.roomId);
+  const kept = await archives.everythingOf(session.roomId, oldKeys(room.person.records, session.roomId));
   const connected = transport.health().flatMap(({ url, state }) => (state === 'connected' ? url : []));
   const left = await withoutDeleted(kept, { pool: transport, relays: connected, clock, signal });
   const device = localIdentity(record.deviceSk);

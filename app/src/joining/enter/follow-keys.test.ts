@@ -20,7 +20,7 @@ test('a room that was ended leaves the screen, also when nothing can be written 
     throw new Error('The disk is full.');
   };
   const approved = createApprovedRooms({ store, clock, lock: async (_name, work) => work() });
-  const archives = { forgetEpochs: async () => {} };
+  const archives = { conversationsUnder: () => [] };
   const awaitEnd = () => () => {};
   const ended = createRoomEnded({
     person: { records: store, pubkey: null },

@@ -7,6 +7,7 @@ import { followRoom } from '../../../../lib/session/follow-room.ts';
 import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { RoomContext } from '../../open/room-context.ts';
+import { readLeftKeys } from '../../records/left-keys.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
 export type KeptChatNeeds = {
@@ -33,7 +34,11 @@ export function openKeptChat(
   const followed = followRoom(
     { roomId, clock, signal: room.signal },
     {
-      room: { secret, policy: policy ?? undefined, epoch: epoch ?? undefined },
+      room: {
+        secret,
+        policy: policy ?? undefined,
+        epoch: epoch ? { ...epoch, left: readLeftKeys(store, roomId) } : undefined,
+      },
       participant,
       device: null,
       transport: offlineTransport,

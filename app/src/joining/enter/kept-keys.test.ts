@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { KINDS } from '../../../../lib/room/kinds.ts';
 import { deriveEpoch } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
@@ -9,25 +10,30 @@ import { createKeptKeys } from './kept-keys.ts';
 const roomId = 'ab'.repeat(32);
 const secretOf = (epoch: number) => new Uint8Array(32).fill(epoch);
 
-test('what was written under a key leaves the archive when the key is not kept any more', async () => {
-  const [clock, store, forgetEpochs] = [createFakeClock(), personInMemory(), vi.fn(async () => {})];
+test('a key that the room has left stays for as long as something is kept under it, whichever window knows of it', async () => {
+  const [clock, store] = [createFakeClock(), personInMemory()];
   const approved = createApprovedRooms({ store, clock, lock: async (_name, work) => work() });
-  const visit = () => createKeptKeys({ store, clock, approved, archives: { forgetEpochs } }, roomId, undefined);
-  const keptAt = (epoch: number, ...past: readonly number[]) => ({
+  const leftAt = nowSeconds(clock);
+  const scopeOf = (epoch: number) => ({ ...deriveEpoch({ epoch, secret: secretOf(epoch) }), leftAt });
+  const said = [1, 3].map((epoch) => scopeOf(epoch).id);
+  const archives = {
+    conversationsUnder: (_: string, d: string) => (said.includes(d) ? [{ kind: KINDS.CHAT, d }] : []),
+  };
+  const visit = () => createKeptKeys({ store, clock, approved, archives }, roomId, undefined);
+  const keptAt = (epoch: number, ...left: readonly number[]) => ({
     epoch,
     secret: secretOf(epoch),
-    past: past.map((left) => ({ epoch: left, secret: secretOf(left), leftAt: nowSeconds(clock) })),
+    past: [],
     removed: [],
     members: [],
+    left: left.map(scopeOf),
   });
+  const ids = () => visit().epoch?.left.map(({ id }) => id);
 
-  const first = visit();
-  await first.moved(keptAt(1));
-  await first.moved(keptAt(2, 1));
-  // another key of that number counts in the end
-  await first.moved({ ...keptAt(2, 1), secret: secretOf(9) });
-  expect(forgetEpochs).not.toHaveBeenCalled();
-  await visit().moved({ ...keptAt(3), past: [{ epoch: 2, secret: secretOf(9), leftAt: nowSeconds(clock) }] });
-  const { id } = deriveEpoch({ epoch: 1, secret: secretOf(1) });
-  expect(forgetEpochs.mock.calls).toEqual([[roomId, [id]]]);
+  const [one, other] = [visit(), visit()];
+  await one.moved(keptAt(3, 1, 2));
+  expect(ids()).toEqual([scopeOf(1).id]);
+  await other.moved(keptAt(4, 3));
+  expect(ids()).toEqual(said);
+  expect(visit().epoch?.left[0]?.key).toEqual(scopeOf(1).key);
 });

@@ -67,7 +67,6 @@ async function setUp() {
         conversationsUnder: () => [],
         everythingOf: async () => [],
         of: () => NO_ARCHIVE,
-        forgetEpochs: async () => {},
         forgetRoom: async () => {},
         flushed: async () => true,
         pace: async () => {},

@@ -1,0 +1,103 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createMemoryArchive } from '../../testing/memory-archive.ts';
+import type { Filter } from '../nostr/event.ts';
+import { createPerson, type Person } from './person-fixture.ts';
+import { authoritySk, createWorld, roomId, type World } from './session-fixture.ts';
+import type { KeptEpoch } from './session-options.ts';
+
+vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
+vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
+
+const DAY_MS = 86_400_000;
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+
+/** Ann keeps the room, and Ben is in it. */
+async function createRoom() {
+  const world = createWorld();
+  const line = world.relay.connect();
+  const asked: Filter[] = [];
+  const transport: typeof line = {
+    ...line,
+    subscribe(filters, ...rest) {
+      asked.push(...filters);
+      return line.subscribe(filters, ...rest);
+    },
+  };
+  const ann = createPerson(world, 'Ann', { room: { authoritySk }, device: { archive: createMemoryArchive() } });
+  const ben = createPerson(world, 'Ben', { device: { archive: createMemoryArchive(), transport } });
+  for (const person of [ann, ben]) await person.comes();
+  return { world, ann, ben, asked };
+}
+
+async function changesKey({ clock }: World, keeper: Person, times = 1): Promise<void> {
+  for (let time = 0; time < times; time++) {
+    await keeper.here().rekey({ removed: [] });
+    await clock.pass(1000);
+  }
+}
+
+/** What the person reads after opening the room and scrolling back, and what a search finds before they do. */
+async function findsAll({ clock }: World, person: Person) {
+  await person.goes();
+  await person.comes();
+  await clock.pass(5000);
+  const { chat } = person.here();
+  const texts = () => chat.messages().map(({ text }) => text);
+  const found = new Set(texts());
+  for (let next: number | null | undefined; next !== null; ) {
+    const page = chat.readPast(next);
+    await clock.pass(10_000);
+    const { messages, next: before } = await page;
+    for (const { text } of messages) found.add(text);
+    next = before;
+  }
+  for (let more = 1; more > 0; ) {
+    const page = chat.loadOlder();
+    await clock.pass(10_000);
+    more = await page;
+  }
+  return { read: texts(), found };
+}
+
+test.each([
+  ['once a season', 1, 90, true],
+  ['forty times in a day', 40, 0, true],
+  ['forty times while a member is away', 40, 0, false],
+])('members can read all that they have read after the key was changed %s', async (_, times, days, isHere) => {
+  const { world, ann, ben, asked } = await createRoom();
+  const said: string[] = [];
+  for (const word of ['Winter', 'Spring', 'Summer']) {
+    await ben.says(word);
+    said.push(word);
+    if (!isHere) await ben.goes();
+    await changesKey(world, ann, times);
+    if (!isHere) await ben.comes();
+    await world.clock.sleep(days * DAY_MS);
+    await world.clock.pass(60_000);
+  }
+  asked.length = 0;
+  for (const person of [ann, ben]) {
+    expect(await findsAll(world, person)).toEqual({ read: said, found: new Set(said) });
+  }
+  // relays are asked only for what they may still have
+  expect(asked.filter(({ kinds, '#d': d }) => kinds?.includes(1460) && d?.includes(roomId))).toEqual([]);
+});
+
+test('what was said under the first key comes back where an earlier version forgot it', async () => {
+  const { world, ann, ben } = await createRoom();
+  await ben.says('Winter');
+  await ben.goes();
+  await changesKey(world, ann, 2);
+  const archive = createMemoryArchive();
+  const kept: KeptEpoch[] = [];
+  const cem = createPerson(world, 'Cem', { device: { archive }, on: { epoch: (epoch) => void kept.push(epoch) } });
+  await cem.comes();
+  await cem.goes();
+  const { left: _, ...forgetful } = kept.at(-1) as KeptEpoch;
+  const past = forgetful.past.filter(({ epoch }) => epoch > 0);
+  const later = createPerson(world, 'Cem', { room: { epoch: { ...forgetful, past } }, device: { archive } });
+  await world.clock.sleep(90 * DAY_MS);
+  await later.comes();
+  expect(await findsAll(world, later)).toEqual({ read: ['Winter'], found: new Set(['Winter']) });
+});
