@@ -6,6 +6,12 @@ import type { CallRecord, RosterEntry, RosterTrack } from '../room/wire/roster-e
 
 export type NamedPerson = { readonly participant: string; readonly name: string | null };
 
+/** A person of the room, who may be away. */
+export type KnownPerson = NamedPerson & {
+  /** They are away, and have written nothing. */
+  readonly isSilent?: boolean;
+};
+
 /** A person who is in the room now, on one device or several. */
 export type Participant = NamedPerson & {
   readonly devices: readonly string[];
@@ -93,12 +99,20 @@ export function everybodyIn(
   here: readonly NamedPerson[],
   messages: readonly ChatMessage[],
   seen: readonly NamedPerson[] = [],
-): readonly NamedPerson[] {
-  const names = new Map<string, string | null>();
-  for (const { participant, name } of [...writersOf(messages), ...seen, ...here]) {
-    names.set(participant, name ?? names.get(participant) ?? null);
+): readonly KnownPerson[] {
+  const people = new Map<string, KnownPerson>();
+  function add({ participant, name }: NamedPerson, isSilent: boolean): void {
+    const before = people.get(participant);
+    people.set(participant, {
+      participant,
+      name: name ?? before?.name ?? null,
+      isSilent: isSilent && before?.isSilent !== false,
+    });
   }
-  return Array.from(names, ([participant, name]) => ({ participant, name }));
+  for (const person of writersOf(messages)) add(person, false);
+  for (const person of seen) add(person, true);
+  for (const person of here) add(person, false);
+  return [...people.values()];
 }
 
 function newestName(entries: readonly Entry[]): string | null {

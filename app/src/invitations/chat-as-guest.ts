@@ -3,7 +3,7 @@ import { conversationKey, decryptNip44 } from '../../../lib/crypto/nip44.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { parseRoomLink } from '../../../lib/room/links/room-link.ts';
 import { everybodyIn } from '../../../lib/session/people-view.ts';
-import { asTitle, labelsInRoom } from '../conversation/log/person-label.ts';
+import { asTitle, labelsToDecide } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { noteChatAsGuest } from '../records/invited-people.ts';
 import { keepGuestInChat, keptParticipantKey } from '../records/participant-key.ts';
@@ -38,7 +38,7 @@ export function takeChatAsGuest(
   const everybody = everybodyIn(session.participants(), chat.messages(), session.seenPeople());
   const before = everybody.find(({ participant }) => participant === guest);
   keepGuestInChat(records, roomId, { roomId: chatId, name: before?.name ?? null });
-  const called = labelsInRoom(session)(sender, name);
+  const called = labelsToDecide(session)(sender, name);
   const title = asTitle(called, sender);
   list.add({
     roomId: chatId,

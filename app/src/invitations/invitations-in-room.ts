@@ -1,7 +1,7 @@
 import { type ChatInvite, type ChatMessage, messageKey, refOf } from '../../../lib/chat/message.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import { parseLink } from '../../../lib/home-node/any-link.ts';
-import { asTitle, labelsInRoom } from '../conversation/log/person-label.ts';
+import { asTitle, labelsToDecide } from '../conversation/log/person-label.ts';
 import { isOneself } from '../conversation/oneself.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { chatsAsGuest } from '../records/invited-people.ts';
@@ -56,7 +56,7 @@ export function takeInvitationsInRoom(room: OpenRoom, { chats, list, note, isCon
       coming.delete(invite.room);
       return;
     }
-    const called = labelsInRoom(session)(sender, name);
+    const called = labelsToDecide(session)(sender, name);
     const theirs = asTitle(called, sender);
     const isQuiet = otherInQuietChat(policy, me) === sender;
     const kind = isQuiet ? 'quiet' : isChat ? 'private' : null;

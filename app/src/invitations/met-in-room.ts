@@ -25,7 +25,7 @@ export function metInRoom({ list, own, known }: MetInRoomNeeds, other: string): 
       [...present, ...seen].some(({ participant }) => participant === other) ||
       indexMessages(messages).byWriter.has(other);
     if (!isThere || readLink(room.link)?.policy?.members?.length === 2) continue;
-    const people = everybodyIn(present, messages, seen);
+    const people = everybodyIn([...seen, ...present], messages);
     const hasName = people.some(({ participant, name }) => participant === other && name !== null);
     if (hasName) {
       return { name: labelPeople(people, { participant: own }, known)(other), room: live?.name ?? roomTitle(room) };

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { lookOf } from '../../../../lib/room/name-look.ts';
 import { MAX_DISPLAY_NAME_LENGTH } from '../../../../lib/room/names.ts';
-import { everybodyIn, type NamedPerson } from '../../../../lib/session/people-view.ts';
+import { everybodyIn, type KnownPerson, type NamedPerson } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { shortNpub } from '../../account/short-npub.ts';
 import type { Oneself } from '../oneself.ts';
@@ -15,9 +15,12 @@ const YOU = lookOf('You').seen;
 /**
  * People choose their names freely: where two names look the same, or one pretends to be another, the key stands beside it. The
  * reader’s own key as a guest is not told apart from them. People without a name here are called as the reader knows them.
+ *
+ * The name of a silent person stays free. Otherwise a guest who looks in once under a member’s name would give that member a key
+ * for good, and so would members who were here as guests before they signed in.
  */
 export function labelPeople(
-  people: readonly NamedPerson[],
+  people: readonly KnownPerson[],
   reader?: Oneself,
   acquaintances?: RoomSession['known'],
 ): PersonLabel {
@@ -43,12 +46,12 @@ export function labelPeople(
 export const asTitle = (label: string, participant: string): string =>
   [...label].length <= MAX_DISPLAY_NAME_LENGTH ? label : shortNpub(participant);
 
-function bearersAmong(people: readonly NamedPerson[]) {
+function bearersAmong(people: readonly KnownPerson[]) {
   /** Null for a name that several people bear. */
   const bearers = new Map<string, string | null>();
-  for (const { participant, name } of people) {
+  for (const { participant, name, isSilent } of people) {
     const { text, seen } = lookOf(name ?? '');
-    if (text) bearers.set(seen, bearers.has(seen) ? null : participant);
+    if (text && !isSilent) bearers.set(seen, bearers.has(seen) ? null : participant);
   }
   return { bearers, names: new Map(people.map(({ participant, name }) => [participant, name])) };
 }
@@ -72,7 +75,7 @@ const made = new WeakMap<
   }
 >();
 
-/** How people are called in a room and on its calls. A newcomer may bear the name of a member who is away. */
+/** How people are called in a room and on its calls. A newcomer may bear the name of a member who has written and is away. */
 export function labelsInRoom({ participants, chat, reader, known, seenPeople }: PeopleOfRoom): PersonLabel {
   const [here, messages, seen] = [participants(), chat.messages(), seenPeople?.()];
   const guest = reader?.guest ?? null;
@@ -82,3 +85,10 @@ export function labelsInRoom({ participants, chat, reader, known, seenPeople }: 
   made.set(messages, { here, seen, guest, label });
   return label;
 }
+
+/**
+ * How people are called where the reader decides whom to remove, let in or answer in private. Silent people may have the room’s key
+ * as well, so there everybody who bears the same name is told apart.
+ */
+export const labelsToDecide = ({ participants, chat, reader, known, seenPeople }: PeopleOfRoom): PersonLabel =>
+  labelPeople(everybodyIn([...(seenPeople?.() ?? []), ...participants()], chat.messages()), reader, known);

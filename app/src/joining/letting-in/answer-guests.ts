@@ -3,7 +3,7 @@ import type { RoomInvitation } from '../../../../lib/room/invitations/invitation
 import { deriveInvitationId } from '../../../../lib/room/invitations/invitation-keys.ts';
 import type { BlockList } from '../../../../lib/session/session-options.ts';
 import { shortNpub } from '../../account/short-npub.ts';
-import { labelsInRoom } from '../../conversation/log/person-label.ts';
+import { labelsToDecide } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { isInSight } from '../../open/out-of-sight.ts';
 import type { UnknownGuest } from '../../open/room-context.ts';
@@ -50,7 +50,7 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
   function introduce(guest: Guest): Guest & { readonly name: string } {
     const { account, device, proof } = guest;
     const proved = proof === 'credential' || proof === 'signature' ? account : null;
-    const label = labelsInRoom(session);
+    const label = labelsToDecide(session);
     const isNamed = guest.name !== null || (proved !== null && label(proved) !== shortNpub(proved));
     const met = isNamed || proved === null ? null : metInRoom(proved);
     const name = isNamed ? label(proved ?? device, guest.name ?? undefined) : (met?.name ?? null);

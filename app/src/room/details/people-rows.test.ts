@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createPerson } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld } from '../../../../lib/session/session-fixture.ts';
 import { shortNpub } from '../../account/short-npub.ts';
+import { labelsInRoom } from '../../conversation/log/person-label.ts';
 import { leftBehind, namesakesOf, peopleRows } from './people-rows.ts';
 
 test('a member who would get the next key can be removed, also when they came for a second and said nothing', async () => {
@@ -53,4 +54,22 @@ test('a keeper who removes a person hears who else of that name stays: it may be
   });
   const bens = others.slice(0, 2).map(({ pubkey }) => `Ben (${shortNpub(pubkey)})`);
   expect(namesakes).toEqual([[bens[1]], [bens[0]], [], [], []]);
+});
+
+test('a guest who looked in under a member’s name gives that member a key only where somebody decides about them', async () => {
+  const world = createWorld();
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  const [guest, ben] = [createPerson(world, 'Ben'), createPerson(world, 'Ben')];
+  for (const person of [ann, guest]) await person.comes();
+  await guest.goes();
+  await ben.comes();
+  const told = [ben, guest].map(({ pubkey }) => `Ben (${shortNpub(pubkey)})`);
+  const called = () => [ben, guest].map(({ pubkey }) => labelsInRoom(ann.here())(pubkey));
+  expect(called()).toEqual(['Ben', told[1]]);
+  expect(peopleRows(ann.here(), { isAdmin: false, keeper: null }).map(({ name }) => name)).toEqual(['Ann', ...told]);
+
+  await guest.comes();
+  await guest.says('Hello');
+  await guest.goes();
+  expect(called()).toEqual(told);
 });

@@ -1,7 +1,7 @@
 import { lookOf } from '../../../../lib/room/name-look.ts';
 import type { NamedPerson } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
-import { labelsInRoom } from '../../conversation/log/person-label.ts';
+import { labelsToDecide } from '../../conversation/log/person-label.ts';
 import { worksFor } from '../../conversation/log/works-for.ts';
 import type { HostActions } from '../control/host-actions.ts';
 
@@ -31,7 +31,7 @@ export function leftBehind(
   before: readonly NamedPerson[],
 ): readonly string[] {
   const along = new Set(room.nextMembers());
-  const nameOf = labelsInRoom(room);
+  const nameOf = labelsToDecide(room);
   return before
     .filter(({ participant }) => !along.has(participant) && !room.isRemoved(participant))
     .map(({ participant, name }) => nameOf(participant, name ?? undefined));
@@ -47,7 +47,7 @@ export function peopleRows(
   guest: string | null = null,
 ): readonly PersonRow[] {
   const here = new Map(participants().map((person) => [person.participant, person]));
-  const nameOf = labelsInRoom({ participants, known, seenPeople, chat, reader: { participant: own, guest } });
+  const nameOf = labelsToDecide({ participants, known, seenPeople, chat, reader: { participant: own, guest } });
   const place = (participant: string) => {
     const person = here.get(participant);
     if (participant === own) return 0;
