@@ -32,8 +32,9 @@ test('a member who would get the next key can be removed, also when they came fo
 
   const [fay, gus] = ['fa', 'ba'].map((byte) => byte.repeat(32)) as [string, string];
   const before = [ann.pubkey, ben.pubkey, eve.pubkey, gus].map((participant) => ({ participant, name: null }));
-  const missing = () => leftBehind(ann.here(), [...before, { participant: fay, name: 'Fay' }]);
+  const missing = (guest?: string) => leftBehind(ann.here(), [...before, { participant: fay, name: 'Fay' }], guest);
   expect(missing()).toEqual([shortNpub(gus), 'Fay']);
+  expect(missing(gus)).toEqual(['Fay']);
   await ann.here().rekey({ removed: [eve.pubkey, gus] });
   expect(missing()).toEqual(['Fay']);
   expect(rows()).toEqual([

@@ -24,13 +24,14 @@ type Room = Pick<RoomSession, 'participant' | 'participants' | 'keepsRoom' | 'ne
 
 /**
  * The names of those who were in the room before its shared key was replaced, and have not come along. Nobody tells them under
- * the old key: whoever stole it reads along.
+ * the old key: whoever stole it reads along. `guest` is the reader, too.
  */
 export function leftBehind(
   room: Room & Pick<RoomSession, 'isRemoved'>,
   before: readonly NamedPerson[],
+  guest: string | null = null,
 ): readonly string[] {
-  const along = new Set(room.nextMembers());
+  const along = new Set([...room.nextMembers(), guest]);
   const nameOf = labelsToDecide(room);
   return before
     .filter(({ participant }) => !along.has(participant) && !room.isRemoved(participant))

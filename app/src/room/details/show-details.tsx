@@ -246,7 +246,10 @@ function detailsIn(
             />
           ))}
         </People>
-        <LeftBehind names={leftBehind(session, room.access?.approved?.before ?? [])} invite={needs.invite} />
+        <LeftBehind
+          names={leftBehind(session, room.access?.approved?.before ?? [], room.guest)}
+          invite={needs.invite}
+        />
         {mayReplaceKey() && <ReplaceKey replaceKey={replaceKey} />}
         {agents()}
         <LeaveRow label={leaveLabel(isPrivate)} leave={needs.leave} />
