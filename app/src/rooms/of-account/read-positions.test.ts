@@ -18,11 +18,14 @@ beforeEach(relay.forget);
 function device(
   transport: ReadPositionNeeds['transport'] = relay.connect(),
   sk = '3',
-  change: { readonly forgotten?: readonly string[]; readonly decrypt?: () => Promise<string> } = {},
+  change: { readonly forgotten?: readonly string[]; readonly refuses?: () => boolean } = {},
 ) {
   const { nip44: own, ...signer } = createLocalSignerFromNsec(sk.padStart(64, '0'));
-  const nip44 = own && { ...own, ...(change.decrypt && { decrypt: change.decrypt }) };
-  if (!nip44) throw new Error('a local signer encrypts');
+  if (!own) throw new Error('a local signer encrypts');
+  const nip44: typeof own = {
+    ...own,
+    decrypt: async (...sealed) => (change.refuses?.() ? Promise.reject(new Error('refused')) : own.decrypt(...sealed)),
+  };
   const onRemoteAhead = vi.fn();
   const sync = createReadPositionSync({
     signer: { ...signer, nip44 },
@@ -167,12 +170,36 @@ test('a signer that refuses to open records does not leave a new one of each roo
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const rooms = [1, 2, 3, 4].map((first) => deriveRoom(secret(first)));
   for (let start = 0; start < 4; start++) {
-    const phone = device(relay.connect(), '3', { decrypt: () => Promise.reject(new Error('refused')) });
+    const phone = device(relay.connect(), '3', { refuses: () => true });
     for (const each of rooms) phone.follow(each, read(100));
     await clock.pass(100_000);
     phone.close();
   }
   expect(relay.events).toHaveLength(rooms.length);
+  vi.restoreAllMocks();
+});
+
+test.each([
+  ['after a while', 3 * 60_000, 200, 10 * 60_000],
+  ['soon after the person has read on', 3 * 3_600_000, 300, 70_000],
+])('a signer that slept is asked again %s', async (_when, sleepMs, readsOn, waitMs) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  let isAsleep = true;
+  const [phone, laptop] = [device(), device(relay.connect(), '3', { refuses: () => isAsleep })];
+  const rooms = [room, ...[1, 2, 3].map((first) => deriveRoom(secret(first)))];
+  for (const each of rooms) phone.follow(each, read(100));
+  await clock.pass(10_000);
+  for (const each of rooms) laptop.follow(each, read(50));
+  await clock.pass(10_000);
+  laptop.note(room.roomId, read(200));
+  await clock.pass(sleepMs);
+  isAsleep = false;
+  laptop.note(room.roomId, read(readsOn));
+  await clock.pass(waitMs);
+  expect(phone.positions(room.roomId)).toEqual(read(readsOn));
+  // the others were read further on the phone
+  expect(laptop.onRemoteAhead).toHaveBeenCalledTimes(rooms.length - 1);
+  expect(new Set(relay.events.map((event) => tagValue(event, 'd'))).size).toBe(rooms.length);
   vi.restoreAllMocks();
 });
 

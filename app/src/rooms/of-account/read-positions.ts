@@ -78,6 +78,11 @@ const PUBLISH_AGAIN_MS = 60_000;
  */
 const DELETE_AFTER_MS = 60_000;
 const SETTLE_MS = 2000;
+/**
+ * How long to leave a signer alone that opened nothing. It may only have slept, but the person may have said no: the next rest is
+ * twice as long, until they read on.
+ */
+const SHORTEST_REST_MS = 60_000;
 const CHANGED = 'The signer changed a read position, or is on another account.';
 
 export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSync {
@@ -96,11 +101,14 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
   let isWhole = false;
   /** The signer opens nothing, so that no room's record is known. */
   let isRefused = false;
+  let restMs = 0;
+  let stopResting = () => {};
   const opener = createEventOpener({
     decrypt: (content) => nip44.decrypt(pubkey, content),
     onOpened: take,
     onRefused() {
       isRefused = true;
+      if (!isClosed) askAfter(Math.max(SHORTEST_REST_MS, restMs * 2));
     },
     onIdle: sendLost,
   });
@@ -131,10 +139,21 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     stopAsking ??= clock.later(ask, ASK_AFTER_MS);
   }
 
+  /** Lets the signer rest first. */
+  function askAfter(milliseconds: number): void {
+    restMs = milliseconds;
+    stopResting();
+    stopResting = clock.later(ask, milliseconds);
+  }
+
   function ask(): void {
+    stopAsking?.();
     stopAsking = null;
+    stopResting();
     const endPrevious = stopListening;
     isWhole = false;
+    // no record that relays have sent is known yet
+    if (isRefused) isAnswered = false;
     isRefused = false;
     opener.forgetFailures();
     for (const room of rooms.values()) room.isSeen = false;
@@ -297,7 +316,9 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
       if (!room?.isFollowed) return;
       const { merged, ahead } = mergePositions(room.positions, positions);
       room.positions = merged;
-      if (ahead) publishSoon(room);
+      if (!ahead) return;
+      publishSoon(room);
+      if (isRefused && restMs > SHORTEST_REST_MS) askAfter(SHORTEST_REST_MS);
     },
     positions: (roomId) => rooms.get(roomId)?.positions ?? new Map(),
     forget(roomId) {
@@ -315,6 +336,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     close() {
       isClosed = true;
       stopAsking?.();
+      stopResting();
       stopDeleting?.();
       stopListening();
       for (const room of rooms.values()) stopWaiting(room);
