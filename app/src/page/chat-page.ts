@@ -11,6 +11,7 @@ import { pairByLink } from '../call-relay-node/page-parts.ts';
 import { hidesAddress } from '../calls/connections/hidden-address.ts';
 import { choicesAtDoor } from '../calls/host.ts';
 import type { JoinChoices } from '../calls/join-choices.ts';
+import { callOfWindow } from '../calls/page-parts.ts';
 import { lastRecording } from '../calls/person-parts.ts';
 import { messageBox } from '../conversation/page-parts.ts';
 import { NOT_PAIRED, ownsNode } from '../home-node/own-pairing.ts';
@@ -119,7 +120,8 @@ export function createChatPage(needs: ChatPageNeeds) {
     ownBoards.of(person()).hasPendingEdits();
   window.addEventListener('beforeunload', (event) => mayLoseWork() && event.preventDefault());
   const { quendleDesktop: desktop } = window;
-  if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork });
+  const isOnCall = () => callOfWindow.of(page).isOn;
+  if (desktop) setUpUpdateNotice({ element: byId('updateNotice'), desktop, mayLoseWork, isOnCall });
   const showChats = () => showDestination('chats');
   function begin(next: Person): void {
     furnish(next, [pageAround.by(() => page), ...PERSON_PARTS]);

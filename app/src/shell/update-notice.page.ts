@@ -5,6 +5,7 @@ import { setUpUpdateNotice } from './update-notice.tsx';
 test('an update waits for the person, and says when it could not be installed', async () => {
   const element = document.body.appendChild(document.createElement('section'));
   let hear = (_state: UpdaterState) => {};
+  let isOnCall = true;
   let mayLoseWork = true;
   const installUpdate = vi.fn(async () => false);
   const desktop = {
@@ -15,7 +16,7 @@ test('an update waits for the person, and says when it could not be installed', 
     },
     installUpdate,
   };
-  setUpUpdateNotice({ element, desktop, mayLoseWork: () => mayLoseWork });
+  setUpUpdateNotice({ element, desktop, mayLoseWork: () => mayLoseWork, isOnCall: () => isOnCall });
   const words = () => element.querySelector('p')?.textContent;
   const button = () => element.querySelector('button');
   const unverified = { phase: 'error', unverified: true } as const;
@@ -32,6 +33,10 @@ test('an update waits for the person, and says when it could not be installed', 
   hear({ phase: 'ready' });
   expect(words()).toBe('A signed Quendle update is ready. Restart when you are ready.');
   button()?.click();
+  expect(words()).toBe('Leave the call first, then restart.');
+  isOnCall = false;
+  button()?.click();
+  expect(words()).toMatch('Send or copy it first');
   expect(installUpdate).not.toHaveBeenCalled();
   mayLoseWork = false;
   button()?.click();

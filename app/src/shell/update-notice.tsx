@@ -7,6 +7,8 @@ export type UpdateNoticeNeeds = {
   readonly desktop: Pick<QuendleDesktop, 'updateState' | 'onUpdateState' | 'installUpdate'>;
   /** Whether a restart would cost the person something that they have written. */
   mayLoseWork(): boolean;
+  /** Whether the window is on a call. The program does not restart then. */
+  isOnCall?(): boolean;
 };
 
 type Notice = {
@@ -20,11 +22,12 @@ type Notice = {
 const NOT_VERIFIED =
   'Quendle was offered an update it could not verify against its signing key, so it did not install it. This version keeps ' +
   'working, and Quendle will check again later.';
+const ON_CALL = 'Leave the call first, then restart.';
 const UNSAVED = 'What you have written could not be saved on this device. Send or copy it first, then restart.';
 const NOT_RESTARTED = 'The update could not restart Quendle. Try again.';
 
 /** Tells that a new version waits for a restart, or that one was refused. */
-export function setUpUpdateNotice({ element, desktop, mayLoseWork }: UpdateNoticeNeeds): void {
+export function setUpUpdateNotice({ element, desktop, mayLoseWork, isOnCall }: UpdateNoticeNeeds): void {
   let isWarned = false;
   let isReady = false;
 
@@ -40,6 +43,7 @@ export function setUpUpdateNotice({ element, desktop, mayLoseWork }: UpdateNotic
     const notice = { title: 'Update ready', words, button: 'Restart', press: () => void restart() };
 
     async function restart(): Promise<void> {
+      if (isOnCall?.()) return show({ ...notice, words: ON_CALL });
       if (mayLoseWork()) return show({ ...notice, words: UNSAVED });
       show({ ...notice, button: 'Restarting…', busy: true });
       const isRestarting = await desktop.installUpdate().catch(() => false);
