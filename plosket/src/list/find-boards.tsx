@@ -151,13 +151,15 @@ export function findSavedBoards(boards: PersonBoards): void {
       const boardId = await runAttempt(sheet, (attempt) => ways.openFound(attempt, board, isKeeping));
       if (!boardId) return;
       found = found?.filter((each) => each !== board) ?? null;
+      // a relay that is away keeps the list waiting for minutes
+      restored = boardId;
       doing = 'Saving this device in your private board list…';
       sheet.redraw();
       try {
-        await runAttempt(sheet, (attempt) => boards.saved.saveDeviceLabel(attempt, label));
+        // goes on when the person opens the board meanwhile
+        await runAttempt(boards, (attempt) => boards.saved.saveDeviceLabel(attempt, label));
       } catch (error) {
         console.warn('boards: this device is not named in the saved list:', error);
-        restored = boardId;
         throw new Error(NOT_LABELLED);
       }
       if (!sheet.current()) return;
