@@ -47,6 +47,7 @@ function openLog(count: number): () => Promise<number> {
     invite() {},
     joinRule: () => '',
     readers: () => null,
+    write() {},
   });
   const busy = { ...conversation, log: held, me, people: () => here };
   show({ conversation: busy, notes, news, place, delivery: { ...delivery, delivered: () => delivered } }, ACTIONS);

@@ -40,6 +40,10 @@ export const conversationScreen = part('conversation on screen', (page: Page) =>
       invite,
       joinRule,
       readers,
+      write() {
+        // a keyboard on the screen would open with it, and cover half of the room
+        if (!page.window.matchMedia('(pointer: coarse)').matches) messageBox.of(page).focus();
+      },
     }),
   });
 });

@@ -27,11 +27,14 @@ export type LogActions = RowActions & {
   joinRule(): string | null;
   /** Who else can read a private chat, as a sentence. */
   readers(): string | null;
+  /** Puts the focus into the message field. */
+  write(): void;
   toLatest(): void;
 };
 
 export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogActions): void {
   const { rows, before, intro, hasUnseen, isWaiting } = picture;
+  const focused = log.querySelector('.empty-room :focus');
   render(
     <>
       {intro && before === undefined && (
@@ -51,6 +54,8 @@ export function renderLog(log: HTMLElement, picture: LogPicture, actions: LogAct
     </>,
     log,
   );
+  // the first message takes the button away on which the person was
+  if (focused?.isConnected === false) actions.write();
 }
 
 function lineOf(line: LogLine, { rows, delivery, hints, photoOf, open, target }: LogPicture, actions: RowActions) {

@@ -36,8 +36,9 @@ async function openLog(count: number, actions: ConversationActions = NOTHING, un
   const log = document.createElement('div');
   log.className = 'chat-log';
   const arrivals = document.createElement('p');
+  const field = document.createElement('textarea');
   viewport.append(log);
-  document.body.append(viewport, arrivals);
+  document.body.append(viewport, arrivals, field);
   const show = createLogScreen({
     viewport,
     log,
@@ -46,6 +47,7 @@ async function openLog(count: number, actions: ConversationActions = NOTHING, un
     invite: () => {},
     joinRule: () => '',
     readers: () => null,
+    write: () => field.focus(),
   });
   const { jumpTo, close } = show(room, actions);
   // after the first drawing, the next one comes at once
@@ -65,6 +67,7 @@ async function openLog(count: number, actions: ConversationActions = NOTHING, un
     viewport,
     log,
     arrivals,
+    field,
     row,
     texts: () => [...log.querySelectorAll('.words')].map((words) => words.textContent),
     /** Where a message stands in the window. */
@@ -350,6 +353,17 @@ test('an empty room says so only when a relay has answered', async () => {
   expect(log.log.textContent).toContain('Nothing has been said here yet');
   log.connect(false);
   expect(log.log.textContent).toContain('appears as soon as a relay answers');
+});
+
+test('a member who has invited people goes on in the message field, also when their first message takes the button away', async () => {
+  const log = await openLog(0);
+  const invite = page.getByRole('button', { name: 'Invite people' });
+  await invite.click();
+  expect(document.activeElement).toBe(log.field);
+  (invite.element() as HTMLElement).focus();
+  log.arrive(said(ANN, 'Hello', nowSeconds(log.clock)));
+  await log.clock.pass(100);
+  expect(document.activeElement).toBe(log.field);
 });
 
 test('a long message opens where it stands, and stays open', async () => {

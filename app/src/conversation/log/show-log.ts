@@ -28,6 +28,8 @@ export type LogNeeds = {
   readonly joinRule: () => string | null;
   /** Who else can read a private chat, as a sentence. */
   readonly readers: () => string | null;
+  /** Puts the focus into the message field. */
+  readonly write: () => void;
 };
 
 /** What the log needs of a conversation, and of what is known beside it. */
@@ -64,7 +66,7 @@ const HALF_MINUTE_MS = 30_000;
 const TARGET_MS = 2000;
 
 /** Shows one conversation at a time. */
-export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRule, readers }: LogNeeds) {
+export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRule, readers, write }: LogNeeds) {
   let endShown = () => {};
   /** Long messages that somebody opened stay open for as long as the page does. */
   const open = new Set<string>();
@@ -104,9 +106,14 @@ export function createLogScreen({ viewport, log, arrivals, clock, invite, joinRu
     const actions = {
       ...messageActions,
       whoIs: { photoOf, addressOf: (participant: string) => conversation.addressOf?.(participant) ?? null },
-      invite,
+      invite() {
+        // the dialog gives the focus back to where it was, and the pressed button may be gone by then
+        write();
+        invite();
+      },
       joinRule,
       readers,
+      write,
       toggle(key: string) {
         const isOpen = open.delete(key);
         if (!isOpen) open.add(key);

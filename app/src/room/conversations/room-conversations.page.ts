@@ -76,6 +76,7 @@ function openWindow() {
       invite() {},
       joinRule: () => '',
       readers: () => null,
+      write() {},
     }),
   });
 
