@@ -120,7 +120,7 @@ function Linked({ contacts, account, findRelay, message, sheet }: LinkedProps) {
 
   return (
     <>
-      <p ref={place} role="status" tabIndex={-1}>
+      <p ref={place} role="status" aria-labelledby="signerContactsTitle" tabIndex={-1}>
         {note || contactsStatus(view)}
       </p>
       {step.at === 'idle' && (

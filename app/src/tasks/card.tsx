@@ -41,7 +41,7 @@ export function TaskCard({ card, me, people, nameOf, notes, run }: TaskCardProps
   const press = (action: CardAction) => (action.note ? setChosen(action.label) : run(action, ''));
   const menu = actions.filter(({ isDue }) => !isDue);
   return (
-    <li id={`task-${assignment.id}`} class="task" tabIndex={-1}>
+    <li id={`task-${assignment.id}`} class="task" aria-label={heading} tabIndex={-1}>
       <div class="task-head">
         <PersonAvatar pubkey={person} name={nameOf(person)} picture={null} />
         <span dir="auto">{who}</span>

@@ -8,6 +8,7 @@ import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { AttachmentBlock } from '../../files/received/attachment-block.tsx';
 import type { ReceiveFile } from '../../files/received/received-files.ts';
 import type { MessageActions } from '../send/message-actions.ts';
+import { messagePlainText, replySnippet } from '../text/message-words.ts';
 import { type DeliveryMark, messageIdOf } from './delivery-marks.ts';
 import { type DeliveryActions, DeliveryTick } from './delivery-marks-view.tsx';
 import type { GroupPlace } from './log-lines.ts';
@@ -97,6 +98,7 @@ export class Message extends Component<MessageProps, MessageState> {
         class={classOf(row, look)}
         data-key={key}
         data-at={sentAt}
+        aria-label={inWords(row)}
         tabIndex={look.isEntrance ? 0 : -1}
         ref={(element) => {
           this.#element = element;
@@ -171,6 +173,16 @@ export class Message extends Component<MessageProps, MessageState> {
       </article>
     );
   }
+}
+
+/** What a screen reader says of a message when the person comes to it. */
+function inWords({ name, speaker, retracted, text, artwork, attachments, time }: MessageRow): string {
+  const said = [
+    messagePlainText(text),
+    ...artwork.map(({ label }) => label),
+    ...attachments.map((file) => replySnippet({ text: '', attachments: [file] })),
+  ];
+  return `${speaker ?? name}: ${retracted ? 'Message retracted' : said.filter(Boolean).join('; ')}, ${time}`;
 }
 
 /** The names of the ways by which a message can come. */

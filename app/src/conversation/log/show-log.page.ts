@@ -395,6 +395,7 @@ test('by the keyboard, one goes from message to message and to what can be done 
   const log = await openLog(3, { ...NOTHING, message });
   log.viewport.focus();
   await userEvent.keyboard('{Tab}{ArrowUp}');
+  await expect.element(page.getByRole('article', { name: /^Ann: Message 1, \d+:\d\d/ })).toHaveFocus();
   await expect.poll(() => document.activeElement?.querySelectorAll('button')).toHaveLength(2);
   await userEvent.keyboard('{Tab}{Tab}{Enter}');
   const panel = page.getByRole('dialog', { name: 'Message from Ann' });

@@ -27,8 +27,13 @@ export function openOwnRelayGuide({ document, fetch }: Window): void {
       read().catch((error) => console.warn('How to run a relay could not be read:', error));
       return () => (
         <SheetPage id="ownRelayGuideTitle" title="How to run your own relay" close={() => close()}>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it */}
-          <div class="guide" tabIndex={0} ref={(shown) => shown?.replaceChildren(...text)} />
+          <section
+            class="guide"
+            aria-labelledby="ownRelayGuideTitle"
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+            tabIndex={0}
+            ref={(shown) => shown?.replaceChildren(...text)}
+          />
         </SheetPage>
       );
     },
