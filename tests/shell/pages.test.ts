@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestShell, TEST_ORIGIN } from '../../testing/test-shell.ts';
 
 test('the shipped page shows after a restart too, with a service worker and a live site on the same address', async () => {
@@ -124,5 +124,18 @@ test('a picture from outside is shown, and refused when its server goes on sendi
       image.src = '${host}/${path}';
     })`);
   expect([await show('still'), await show('moving')]).toEqual(['shown', 'refused']);
+  await shell.close();
+});
+
+test.runIf(process.platform === 'linux')('times stand in the form of the person’s region, in all windows', async () => {
+  vi.stubEnv('LC_ALL', 'de_DE.UTF-8');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const shell = await startTestShell();
+  const time = `new Date(2026, 0, 2, 19, 5).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })`;
+  const times = () => shell.evaluate(`[${time}, open('').eval("${time}")]`);
+  await shell.main.load(`${TEST_ORIGIN}/j/`);
+  expect(await times()).toEqual(['19:05', '19:05']);
+  shell.page.send('Page.crash').catch(() => {}); // a crashed page does not answer
+  await expect.poll(() => times().catch(() => null)).toEqual(['19:05', '19:05']);
   await shell.close();
 });

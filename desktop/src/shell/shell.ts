@@ -142,6 +142,8 @@ export type System = Pick<
    * own notices look like the program's.
    */
   notify?(content: NoticeContent, tell: (event: NoticeEvent) => void): Promise<Off | null>;
+  /** The region by whose habits times are written, such as "de_AT". Absent or null where the engine finds it by itself. */
+  readonly region?: string | null;
   /** The screen, on systems where programs may place their windows over all others. */
   readonly screen?: { isThere(): Promise<boolean>; open(): Promise<Screen> };
 };

@@ -166,6 +166,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
         connection: running.connection,
         origin,
         platform,
+        region: system.region ?? null,
         localNetwork: options.grantLocalNetwork ?? false,
         hidesAddresses: !options.extraFlags?.some((flag) => flag.startsWith(ADDRESS_POLICY)),
         scripts,

@@ -1,3 +1,4 @@
+import { logFailure } from '../../log-failure.ts';
 import type { ProgramFiles } from '../../program-files.ts';
 import type { MainOptions, MainRules, MainWindow, MenuItem } from '../shell.ts';
 import { createChildWindow } from './child-window.ts';
@@ -21,6 +22,8 @@ export type WindowsNeeds = {
   readonly connection: Connection;
   readonly origin: string;
   readonly platform: string;
+  /** The region by whose habits the pages write times. Null leaves it to the engine. */
+  readonly region: string | null;
   /** True where connections to this computer need no question. */
   readonly localNetwork: boolean;
   /** Whether calls must not show peers the addresses of this computer. */
@@ -46,7 +49,7 @@ export type Windows = {
 
 /** Takes over the window with which the engine starts, and every window that its page opens. */
 export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
-  const { connection, origin, platform, options, rules, run } = needs;
+  const { connection, origin, platform, region, options, rules, run } = needs;
   const [mainScripts, childScripts] = await Promise.all([
     needs.scripts('main', options.preload, platform),
     needs.scripts('child', options.preload, platform),
@@ -84,6 +87,11 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
     const page = addPage(attached, mainScripts);
     main = page;
     page.on('document', () => void page.touch());
+    if (region) {
+      // by itself, the engine knows only the languages that are installed with it. The pages of other windows share this setting
+      const set = page.session.send('Emulation.setLocaleOverride', { locale: region });
+      set.catch((error: unknown) => page.closed || logFailure('Region', error));
+    }
     const place = new WindowPlace(connection, page, options);
     const leaving = createLeaving({ page, rules, look: () => place.look() });
     const { window, receivers } = createMainWindow({

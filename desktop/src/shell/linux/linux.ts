@@ -8,6 +8,7 @@ import { claimScheme } from './link-scheme.ts';
 import { enterMenu, leaveMenuToPackage } from './menu-entry.ts';
 import { createNotices } from './notices.ts';
 import { openOutside } from './open-outside.ts';
+import { chosenRegion } from './region.ts';
 import { sayFailure } from './say-failure.ts';
 import { watchSleep } from './sleep.ts';
 import { hasXServer, openXScreen } from './x-display.ts';
@@ -29,5 +30,6 @@ export const createLinux = (installed: InstalledCopy | undefined, icon: string):
   },
   keys: createKeyStorage(),
   sayFailure,
+  region: chosenRegion(process.env),
   screen: { isThere: () => hasXServer(process.env), open: openXScreen },
 });
