@@ -41,20 +41,20 @@ function marksOf({ here = ['ann'], members, state = 'sent', delivered = [], isQu
   return rows.map(({ key }) => marks.get(key) ?? null);
 }
 
-const TIME = expect.stringMatching(/^Delivered.* · \d\d:\d\d/);
+const TIME = expect.stringMatching(/\d\d:\d\d/);
 
-test.each<[string, Case, { state: string; label?: string; line: unknown }]>([
+test.each<[string, Case, { state: string; label?: string; line?: string | null; time?: unknown }]>([
   ['on its way', { state: 'checking' }, { state: 'checking', line: 'Sending…' }],
   ['sent to one', {}, { state: 'sent', line: 'Sent · no confirmation from Ann yet' }],
   ['sent to several', { here: ['ann', 'joe'] }, { state: 'sent', line: 'Sent · no confirmation yet' }],
   ['sent just now', { age: 9 }, { state: 'sent', line: 'Sent' }],
   ['sent in a quiet room', { isQuiet: true }, { state: 'sent', line: 'Sent' }],
   ['lost', { state: 'not-kept' }, { state: 'not-kept', line: null }],
-  ['with the only other', { delivered: got(ANN) }, { state: 'delivered', label: 'Delivered to Ann', line: TIME }],
+  ['with the only other', { delivered: got(ANN) }, { state: 'delivered', label: 'Delivered to Ann', time: TIME }],
   [
     'with one of two',
     { here: ['ann', 'joe'], delivered: got(ANN) },
-    { state: 'delivered', label: 'Delivered to 1', line: TIME },
+    { state: 'delivered', label: 'Delivered to 1', time: TIME },
   ],
   [
     'with an agent, but no person',
@@ -64,18 +64,18 @@ test.each<[string, Case, { state: string; label?: string; line: unknown }]>([
   [
     'with the agent of a room without people',
     { here: ['bot'], delivered: got(BOT) },
-    { state: 'delivered', label: 'Delivered to Scribe', line: TIME },
+    { state: 'delivered', label: 'Delivered to Scribe', time: TIME },
   ],
   [
     'with two of three members',
     { here: ['ann', 'joe'], members: [MAX, ANN, JOE, BOT], delivered: got(ANN, JOE) },
-    { state: 'delivered', label: 'Delivered to 2 of 3', line: TIME },
+    { state: 'delivered', label: 'Delivered to 2 of 3', time: TIME },
   ],
-])('a message that is %s', (_, situation, { state, label, line }) => {
+])('a message that is %s', (_, situation, { state, label, line = label, time = null }) => {
   const [first, newest, retracted] = marksOf(situation);
-  expect(newest).toMatchObject({ state, line });
+  expect(newest).toMatchObject({ state, line, time });
   expect(newest?.audience?.label).toBe(label);
-  expect(first).toMatchObject({ state, line: null });
+  expect(first).toMatchObject({ state, line: null, time: null });
   expect(retracted).toBeNull();
 });
 

@@ -15,6 +15,8 @@ export type DeliveryMark = {
   readonly audience: AudienceView | null;
   /** The mark in words, under the newest message. */
   readonly line: string | null;
+  /** When the last recipient confirmed it. Stands beside these words. */
+  readonly time: string | null;
 };
 
 export type AudienceView = {
@@ -56,10 +58,11 @@ export function deliveryMarks(
   const members = delivery.members?.filter((member) => !isOneself(reader, member)) ?? null;
   const soleOther = soleOtherOf(recipients, members, reader);
   /** Only the newest message tells it in words as well. */
-  const lineOf = ({ sentAt }: MessageRow, state: DeliveryMark['state'], audience: AudienceView | null) => {
-    if (audience) return deliveredLine(audience, reader.nowMs);
+  const wordsOf = ({ key, sentAt }: MessageRow, state: DeliveryMark['state'], audience: AudienceView | null) => {
+    if (key !== newest) return { line: null, time: null };
+    if (audience) return { line: audience.label, time: lastTime(audience, reader.nowMs) };
     const isWaitedFor = !delivery.isQuiet && sentAt <= reader.nowMs / 1000 - CONFIRMED_WITHIN_SECONDS;
-    return checkLine(state, isWaitedFor, soleOther);
+    return { line: checkLine(state, isWaitedFor, soleOther), time: null };
   };
   const marks = new Map<string, DeliveryMark>();
   for (const row of rows) {
@@ -69,7 +72,7 @@ export function deliveryMarks(
     const state = audience ? 'delivered' : delivery.stateOf(messageIdOf(row));
     // whether such an old one has arrived cannot be found out any more
     if (!state || (state === 'sent' && row.sentAt < reader.nowMs / 1000 - RECEIPT_LIFE_SECONDS)) continue;
-    marks.set(row.key, { state, audience, line: row.key === newest ? lineOf(row, state, audience) : null });
+    marks.set(row.key, { state, audience, ...wordsOf(row, state, audience) });
   }
   return marks;
 }
@@ -120,9 +123,9 @@ function viewOf({ people, agents, members }: Audience, recipients: Recipients, l
   };
 }
 
-function deliveredLine({ label, people, agents }: AudienceView, nowMs: number): string {
-  const newest = (people.length > 0 ? people : agents).at(-1);
-  return newest ? `${label} · ${formatExactTime(newest.at, nowMs)}` : label;
+function lastTime({ people, agents }: AudienceView, nowMs: number): string | null {
+  const last = (people.length > 0 ? people : agents).at(-1);
+  return last ? formatExactTime(last.at, nowMs) : null;
 }
 
 function checkLine(state: DeliveryMark['state'], isWaitedFor: boolean, soleOther: string | null): string | null {

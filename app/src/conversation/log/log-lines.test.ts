@@ -64,7 +64,7 @@ test('what was corrected or has come less far than the next message keeps its ow
   const messages = ['lost', 'lost as well', 'sent', 'sent as well', 'corrected', 'last'].map((text, minute) =>
     said(MAX, text, at(10, 9) + minute),
   );
-  const mark = (state: DeliveryMark['state']): DeliveryMark => ({ state, audience: null, line: null });
+  const mark = (state: DeliveryMark['state']): DeliveryMark => ({ state, audience: null, line: null, time: null });
   const states = ['not-kept', 'not-kept', 'sent', 'sent', 'sent', 'sent'] as const;
   const keys = keysOf(messages);
   const delivery: DeliveryMarks = new Map(states.map((state, index) => [keys[index] ?? '', mark(state)]));

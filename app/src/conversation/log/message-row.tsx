@@ -158,7 +158,12 @@ export class Message extends Component<MessageProps, MessageState> {
             react={message && ((emoji) => void message.react(key, emoji))}
           />
         )}
-        {look.delivery?.line && <p class="delivery-line">{look.delivery.line}</p>}
+        {look.delivery?.line && (
+          <p class="delivery-line">
+            <bdi>{look.delivery.line}</bdi>
+            {look.delivery.time && ` · ${look.delivery.time}`}
+          </p>
+        )}
         {look.hint && <p class="delivery-line">{look.hint}</p>}
         {message && panel && (
           <MessagePanel

@@ -1,4 +1,4 @@
-import { type RefObject, render, type VNode } from 'preact';
+import { type ComponentChildren, type RefObject, render, type VNode } from 'preact';
 import { useRef } from 'preact/hooks';
 import { Icon } from '../../../../lib/ui/icons.tsx';
 import { RoomAvatar } from '../../../../lib/ui/room-avatar.tsx';
@@ -10,7 +10,8 @@ import { MoreMenu, type MoreMenuActions } from './more-menu.tsx';
 export type RoomBar = Pick<RoomContext, 'title' | 'logo'> & {
   /** Null until the link has been read. */
   readonly roomId: string | null;
-  readonly who: string;
+  /** Which conversation is open, and who is here now. */
+  readonly who: ComponentChildren;
   /** How long the room has left, when it has an end. */
   readonly ends: VNode | null;
 };

@@ -1,3 +1,4 @@
+import type { ComponentChildren } from 'preact';
 import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
 import type { RoomBoard } from '../../boards/room-board/room-board.ts';
 import { onCallWithText } from '../../calls/call-words.ts';
@@ -9,7 +10,7 @@ import type { FollowedConversations } from '../conversations/follow-conversation
 import type { RoomEnding } from '../endings/countdown.ts';
 import { FusePill } from '../endings/fuse-pill.tsx';
 import { drawRoomBar, type RoomBarActions } from './bar-view.tsx';
-import { kindOfChat, whoLine } from './who-line.ts';
+import { kindOfChat, whoIsHere } from './who-line.ts';
 
 type RoomBarNeeds = Pick<RoomBarActions, 'leave'> & {
   readonly conversations: Pick<FollowedConversations, 'current' | 'onChange'>;
@@ -37,15 +38,18 @@ export function roomBar(
         { leave, inRoom },
       );
     }
-    function whoIsThere(): string {
+    function whoIsThere(): ComponentChildren {
       const { call } = inRoom;
       const others = call.own?.others.map(({ participant }) => labelsInRoom(session)(participant)) ?? [];
       // whoever is called in a private chat is in sight
       const isPrivate = isPrivateChat(room.access?.policy, session.participant);
       if (call.own && !(isPrivate && others.length === 0)) return onCallWithText(others);
-      return isPrivate && conversations.current === MAIN_CONVERSATION
-        ? kindOfChat(room.access?.policy)
-        : whoLine(wordsOf(conversations.current).label, session.participants());
+      if (isPrivate && conversations.current === MAIN_CONVERSATION) return kindOfChat(room.access?.policy);
+      return (
+        <>
+          <bdi>{wordsOf(conversations.current).label}</bdi> · {whoIsHere(session.participants())}
+        </>
+      );
     }
     for (const end of [
       inRoom.call.onChange(draw),

@@ -10,10 +10,10 @@ export const kindOfChat = (policy: RoomPolicy | null | undefined): string =>
 /** Beside the private chat with the same person. */
 export const quietTitle = (name: string): string => `Quiet: ${name}`;
 
-/** The line under a room's title: which conversation is open, and who is here now. */
-export function whoLine(conversation: string, here: readonly Pick<Participant, 'agent'>[]): string {
+/** Who is in a room now, such as "3 here". */
+export function whoIsHere(here: readonly Pick<Participant, 'agent'>[]): string {
   const hasAgents = here.some(({ agent }) => agent);
-  return `${conversation} · ${hasAgents ? peopleAndAgents(here) : `${here.length} here`}`;
+  return hasAgents ? peopleAndAgents(here) : `${here.length} here`;
 }
 
 /** Such as "6 people, 1 agent". */

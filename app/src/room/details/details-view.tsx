@@ -36,7 +36,7 @@ export const RoomCard = ({ roomId, title, logo, line, node, files, lock, quiet }
       <p class="hint">{line}</p>
       {node && (
         <p id="infoNodeHosted" class="hint">
-          Hosted on {node} · Calls through this node
+          Hosted on <bdi>{node}</bdi> · Calls through this node
         </p>
       )}
       {files && (
