@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createPerson } from '../../../../lib/session/person-fixture.ts';
+import { createPerson, type Person } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld } from '../../../../lib/session/session-fixture.ts';
 import { shortNpub } from '../../account/short-npub.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
@@ -41,6 +41,17 @@ test('a member who would get the next key can be removed, also when they came fo
     ['Ann', 'You', false],
     ['Ben', 'Not here now', true],
   ]);
+});
+
+test('people are found by their names, and those who are here before the others', async () => {
+  const world = createWorld();
+  const [max, ...others] = ['Max', 'Gus', 'eve', 'Ben', 'Fay', 'Ann', 'Cem', 'Dan'].map((name) =>
+    createPerson(world, name),
+  ) as [Person, ...Person[]];
+  for (const person of [max, ...others]) await person.comes();
+  for (const person of others.slice(0, 3)) await person.goes();
+  const rows = peopleRows(max.here(), { isAdmin: false, keeper: null });
+  expect(rows.map(({ name }) => name)).toEqual(['Max', 'Ann', 'Cem', 'Dan', 'Fay', 'Ben', 'eve', 'Gus']);
 });
 
 test('a keeper who removes a person hears who else of that name stays: it may be the same person, who came as a guest before', async () => {

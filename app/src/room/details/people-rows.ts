@@ -39,8 +39,8 @@ export function leftBehind(
 }
 
 /**
- * Everybody who gets the room's next key: first this person, then who is here, programs last, then the others. `guest` is the
- * reader, too.
+ * Everybody who gets the room's next key: first this person, then who is here, programs last, then the others; each of these by
+ * name. `guest` is the reader, too.
  */
 export function peopleRows(
   { participant: own, participants, known, seenPeople, chat, keepsRoom, nextMembers }: Room,
@@ -76,7 +76,7 @@ export function peopleRows(
         canBeManaged: isAdmin && !keepsRoom && participant !== own && person !== undefined,
       };
     })
-    .sort((a, b) => place(a.participant) - place(b.participant));
+    .sort((a, b) => place(a.participant) - place(b.participant) || a.name.localeCompare(b.name));
 }
 
 /**
