@@ -106,7 +106,8 @@ test('a row says what is new in its room; nothing is new in one that has ended',
   const latest = { by: 'Ann', text: 'See you', sentAt: secondsAt(2026, 2, 4, 23) };
   const summary = { name: 'Choir', logo: null, unread: 3, here: 'Ann is here', latest };
   const now = new Date(2026, 2, 5);
-  const rooms = [room('old name', 2), room('over', 1, { endedAt: 2 })];
+  // the person was there after the message
+  const rooms = [room('old name', now.getTime() / 1000), room('over', 1, { endedAt: 2 })];
   const rows = roomRows(rooms, { ...NOTHING_NEW, now, summary: () => summary });
   expect(rows).toMatchObject([
     { title: 'Choir', unread: 3, here: 'Ann is here', latest, note: 'Yesterday' },

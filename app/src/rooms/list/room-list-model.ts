@@ -14,7 +14,7 @@ export type RoomRow = {
   readonly link: string;
   readonly title: string;
   readonly logo: StillImage | null;
-  /** The time of the latest message or of the person's last visit. Or that the room has ended, or that they have left it. */
+  /** The time of the latest message or, without one, of the person's last visit. Or that the room has ended, or that they have left it. */
   readonly note: string | null;
   readonly unread: number;
   /** Says who is there now. */
@@ -66,13 +66,14 @@ function rowOf(room: ListedRoom, { shownLink, now, pins, isMuted, timeOfDay, sum
   const { unread, here, latest } = ended || left ? NOTHING_NEW : current;
   const activity = Math.max(room.openedAt, latest?.sentAt ?? 0);
   const pinned = pins.has(room.roomId);
-  const dayOrTime = (at: number) => earlierDay(at, now.getTime()) ?? timeOfDay(at);
+  const noted = latest?.sentAt ?? room.openedAt;
+  const dayOrTime = () => (noted > 0 ? (earlierDay(noted, now.getTime()) ?? timeOfDay(noted)) : null);
   return {
     roomId: room.roomId,
     link: room.link,
     title: name ?? roomTitle(room),
     logo,
-    note: asked ? 'Asked to join' : ended ? 'Ended' : left ? 'Left' : activity > 0 ? dayOrTime(activity) : null,
+    note: asked ? 'Asked to join' : ended ? 'Ended' : left ? 'Left' : dayOrTime(),
     unread,
     here,
     latest,
