@@ -280,7 +280,11 @@ test('an imported card shows what was said there, by whom and when, and folds wh
     ] as const
   ).map(([author, text, kind], index) => ({ id: `${index}`, author, text, at: at + index, kind }));
   const comments = writeImportedComments(cardWith({ history }), 'tea');
-  for (const text of comments) await ann.dispatch({ type: 'addComment', recordId: tea, authorPubkey: ANN, text });
+  for (const text of comments) {
+    await ann.dispatch({ type: 'addComment', recordId: tea, authorPubkey: ANN, text });
+    // comments of one moment come in any order
+    await pause(2);
+  }
   const [first = ''] = comments;
   await ben.dispatch({ type: 'addComment', recordId: tea, authorPubkey: BEN, text: first });
 
