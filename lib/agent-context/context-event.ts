@@ -4,6 +4,7 @@ import type { Seconds } from '../flow/clock.ts';
 import type { EventSigner, NostrEvent } from '../nostr/event.ts';
 import { isSameTags, readEvent } from '../nostr/event.ts';
 import type { EventCheck } from '../nostr/event-verifier.ts';
+import { signExactly } from '../nostr/sign-exactly.ts';
 import { parseJson } from '../parse-json.ts';
 
 /** The keeper of a context, with a signer that also encrypts: for one other person, or for themselves. */
@@ -34,16 +35,8 @@ export async function writeContextEvent(
   if (utf8(content).length >= CONTEXT_TEXT_LIMIT) {
     throw new Error('Context collection is full; create another collection.');
   }
-  const tags = tagsOf(domain);
-  const event = readEvent(await identity.signEvent({ kind: KIND, created_at: at, tags, content }));
-  const isAsAsked =
-    event?.pubkey === identity.pubkey &&
-    event.content === content &&
-    event.created_at === at &&
-    event.kind === KIND &&
-    isSameTags(event.tags, tags);
-  if (!isAsAsked) throw new Error('Signer changed the context request.');
-  return event;
+  const asked = { kind: KIND, created_at: at, tags: tagsOf(domain), content };
+  return signExactly(identity, asked, 'Signer changed the context request.');
 }
 
 /** Throws the sentence that says why this is not such an event. */

@@ -4,6 +4,7 @@ import { sha256 } from '../crypto/hash.ts';
 import type { Seconds } from '../flow/clock.ts';
 import { type EventSigner, isSameTags, type NostrEvent } from '../nostr/event.ts';
 import { verifyEventUncached } from '../nostr/event-verifier.ts';
+import { signAsAccount } from '../nostr/sign-exactly.ts';
 import { ROOM_EVENT_KINDS } from '../room/kinds.ts';
 import { type AssignmentStep, readStep } from './step.ts';
 
@@ -13,6 +14,7 @@ const PROTOCOL = 'quendle/assignment/v1';
 /** Call bells have the same kind. The tags distinguish them. */
 const KIND = ROOM_EVENT_KINDS.CALL_BELL;
 const LONGEST_CONTENT = 16_384;
+const CHANGED = 'The signer changed or refused the assignment.';
 
 /** The same request of the same person is the same assignment, however often it arrives. */
 export const assignmentId = (creator: string, request: string): string =>
@@ -40,9 +42,8 @@ export async function signAssignmentEvent(
   now: Seconds,
 ): Promise<NostrEvent> {
   const content = JSON.stringify(step);
-  const event = await signer.signEvent({ kind: KIND, created_at: now, tags: tagsOf(roomId), content });
-  if (event.pubkey !== signer.pubkey || event.content !== content || !parseAssignmentEvent(event, roomId)) {
-    throw new Error('The signer changed or refused the assignment.');
-  }
+  const asked = { kind: KIND, created_at: now, tags: tagsOf(roomId), content };
+  const event = await signAsAccount(signer, asked, CHANGED);
+  if (!parseAssignmentEvent(event, roomId)) throw new Error(CHANGED);
   return event;
 }

@@ -2,8 +2,8 @@ import { wipe } from '../crypto/bytes.ts';
 import { conversationKey, encryptNip44 } from '../crypto/nip44.ts';
 import { newSecretKey } from '../crypto/nostr-keys.ts';
 import type { Seconds } from '../flow/clock.ts';
-import { eventId, type NostrEvent, readEvent, signEvent, type UnsignedEvent } from '../nostr/event.ts';
-import { verifyEventUncached } from '../nostr/event-verifier.ts';
+import { eventId, type NostrEvent, signEvent, type UnsignedEvent } from '../nostr/event.ts';
+import { OtherEventError, signExactly } from '../nostr/sign-exactly.ts';
 import { GIFT_WRAP_KIND, RUMOR_KIND, type Rumor, SEAL_KIND } from './layers.ts';
 import { isNip44Payload } from './strict-event.ts';
 
@@ -56,10 +56,9 @@ export async function sealCopy(rumor: Rumor, reader: string, sealing: Sealing): 
   const content = await signer.encrypt(reader, JSON.stringify(rumor));
   if (!isNip44Payload(content)) throw new SignerAnswerError('encrypt');
   const asked = { kind: SEAL_KIND, created_at: sealedAt ?? someTimeBefore(), tags: [], content };
-  const seal = readEvent(await signer.signEvent(asked));
-  if (seal?.id !== eventId({ pubkey: signer.pubkey, ...asked }) || !verifyEventUncached(seal)) {
-    throw new SignerAnswerError('sign');
-  }
+  const seal = await signExactly(signer, asked, 'The signer changed the seal.').catch((error) => {
+    throw error instanceof OtherEventError ? new SignerAnswerError('sign') : error;
+  });
 
   const onceKey = newSecretKey();
   const shared = conversationKey(onceKey, reader);

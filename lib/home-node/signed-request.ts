@@ -1,8 +1,8 @@
 import { isHexKey, isRecord } from '../check.ts';
 import { type Clock, nowSeconds } from '../flow/clock.ts';
 import { inTime } from '../flow/until-aborted.ts';
-import { type EventSigner, type NostrEvent, readEvent } from '../nostr/event.ts';
-import { verifyEventUncached } from '../nostr/event-verifier.ts';
+import type { EventSigner, NostrEvent } from '../nostr/event.ts';
+import { OtherEventError, signAsAccount } from '../nostr/sign-exactly.ts';
 import { postAuthorisation, postSigned, readShortText } from '../nostr/signed-post.ts';
 import { parseJson } from '../parse-json.ts';
 import { AHEAD_SECONDS } from './node-event.ts';
@@ -34,6 +34,7 @@ const LONGEST_ANSWER = 65_536;
 const LONGEST_REFUSAL = 4096;
 /** Signers may set their own time. */
 const BEHIND_SECONDS = 60;
+const CHANGED = 'The signer changed the request to the node.';
 const JSON_TYPE = /^application\/json\s*(?:;|$)/i;
 /** The node is busy or away, which says nothing about the request itself. */
 const LATER = [408, 425, 429];
@@ -104,16 +105,9 @@ async function authorise(
   signer: EventSigner,
 ): Promise<NostrEvent> {
   const template = postAuthorisation(url, body, nowSeconds(clock));
-  let signed: unknown;
-  try {
-    signed = await signer.signEvent(structuredClone(template), signal); // signers may change the template that they are given
-  } catch {
-    throw new NodeRequestError('refused', 403);
-  }
-  const { id, sig, created_at } = sound(readEvent(signed));
-  const event = { ...template, created_at, pubkey: signer.pubkey, id, sig };
+  const event = await signAsAccount(signer, template, CHANGED, signal).catch((error) => {
+    throw error instanceof OtherEventError ? new NodeRequestError('invalid') : new NodeRequestError('refused', 403);
+  });
   const now = nowSeconds(clock);
-  const isTimely = created_at >= now - BEHIND_SECONDS && created_at <= now + AHEAD_SECONDS;
-  // the id covers every field, so a signer that changed one is found out
-  return sound(isTimely && verifyEventUncached(event) && event);
+  return sound(event.created_at >= now - BEHIND_SECONDS && event.created_at <= now + AHEAD_SECONDS && event);
 }

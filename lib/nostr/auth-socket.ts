@@ -1,8 +1,8 @@
 import { type Clock, nowSeconds } from '../flow/clock.ts';
-import { type EventSigner, type NostrEvent, readEvent, type UnsignedEvent } from './event.ts';
-import { verifyEventUncached } from './event-verifier.ts';
+import type { EventSigner, NostrEvent, UnsignedEvent } from './event.ts';
 import type { OpenSocket, RelaySocket } from './relay-client.ts';
 import { normalizeRelayUrl } from './relay-url.ts';
+import { OtherEventError, signExactly } from './sign-exactly.ts';
 import { readFrame } from './sockets/frame.ts';
 import { CLOSED, LOST, OPEN, OwnSocket } from './sockets/own-socket.ts';
 
@@ -28,6 +28,7 @@ export type AuthenticationNeeds = {
 /** The relay has not refused the person: the person or the relay may have been away. */
 export const AUTHENTICATION_TIMED_OUT = 'Relay authentication timed out; retry to try again';
 
+const NOT_APPROVED = 'Relay authentication was not approved; retry to try again';
 const RELAY_AUTHENTICATION = 22242;
 const GIFT_WRAP = 1059;
 /** Some relays authenticate only readers of private messages. All others have asked by this time. */
@@ -158,19 +159,14 @@ export class AuthenticatingRelaySocket extends OwnSocket {
 
   async #authenticate(challenge: string, identity: RelayIdentity): Promise<void> {
     const template = this.#template(challenge, identity);
-    let signed: unknown;
+    let event: NostrEvent;
     try {
-      signed = await identity.signEvent(structuredClone(template)); // signers may write into what they are given
-    } catch {
-      if (this.#current) this.#fail('Relay authentication was not approved; retry to try again');
+      event = await signExactly(identity, template, 'Signer returned an invalid relay authentication event');
+    } catch (error) {
+      if (this.#current) this.#fail(error instanceof OtherEventError ? error.message : NOT_APPROVED);
       return;
     }
     if (!this.#current) return;
-    const event = completed(template, signed, identity.pubkey);
-    if (!event) {
-      this.#fail('Signer returned an invalid relay authentication event');
-      return;
-    }
     this.#answer = event.id;
     this.#socket?.send(JSON.stringify(['AUTH', event]));
   }
@@ -203,14 +199,4 @@ export class AuthenticatingRelaySocket extends OwnSocket {
     this.#stopWaiting();
     this.tellClose(code, reason);
   }
-}
-
-/**
- * The template with the signer's signature, or null. The id covers every field and the key, so a signer that changed one is
- * found out.
- */
-function completed(template: UnsignedEvent, signed: unknown, pubkey: string): NostrEvent | null {
-  const read = readEvent(signed);
-  const event = read && { ...template, id: read.id, pubkey, sig: read.sig };
-  return event && verifyEventUncached(event) ? event : null;
 }

@@ -6,21 +6,41 @@ export class OtherEventError extends Error {
   override readonly name = 'OtherEventError';
 }
 
+/** The sentence for the person, or a function that finds it by the event that the signer gave. Null stands for something that is no event. */
+type Refusal = string | ((given: NostrEvent | null) => string);
+
 /**
  * Asks a signer for this event. Rejects with the refusal when it gives another one: signers may change fields, and a person may have
  * switched their extension to another account. Only the signer's time may differ.
+ *
+ * Everything that is published or sent in an account's name is signed through here. A key that this program holds itself signs with
+ * `signEvent` in `event.ts`, and changes nothing.
  */
-export async function signAsAccount(signer: EventSigner, asked: UnsignedEvent, refusal: string): Promise<NostrEvent> {
-  const event = readEvent(await signer.signEvent(structuredClone(asked)));
+export async function signAsAccount(
+  signer: EventSigner,
+  asked: UnsignedEvent,
+  refusal: Refusal,
+  signal?: AbortSignal,
+): Promise<NostrEvent> {
+  const event = readEvent(await signer.signEvent(structuredClone(asked), signal));
+  const { kind, tags, content } = asked;
   // the id covers every field
-  const wanted = event && eventId({ ...asked, pubkey: signer.pubkey, created_at: event.created_at });
-  if (!event || event.id !== wanted || !verifyEventUncached(event)) throw new OtherEventError(refusal);
+  const wanted =
+    event && eventId({ pubkey: signer.pubkey.toLowerCase(), created_at: event.created_at, kind, tags, content });
+  if (!event || event.id !== wanted || !verifyEventUncached(event)) {
+    throw new OtherEventError(typeof refusal === 'string' ? refusal : refusal(event));
+  }
   return event;
 }
 
 /** The same where not even the time may differ. */
-export async function signExactly(signer: EventSigner, asked: UnsignedEvent, refusal: string): Promise<NostrEvent> {
-  const event = await signAsAccount(signer, asked, refusal);
+export async function signExactly(
+  signer: EventSigner,
+  asked: UnsignedEvent,
+  refusal: string,
+  signal?: AbortSignal,
+): Promise<NostrEvent> {
+  const event = await signAsAccount(signer, asked, refusal, signal);
   if (event.created_at !== asked.created_at) throw new OtherEventError(refusal);
   return event;
 }

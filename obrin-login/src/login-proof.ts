@@ -129,6 +129,7 @@ export async function createLoginAuthEvent(
 ): Promise<NostrEvent> {
   checkAppName(appName);
   const challenge = readChallenge(given);
+  // checked as the page checks it that the person signs in to. It is never published
   const proof = await signer.signEvent(proofTemplate({ challenge, origin, appName }, nowSeconds(clock)), signal);
   return requireValidAuthEvent(proof, { challenge, origin, appName, pubkey: signer.pubkey, nowMs: clock.nowMs() });
 }

@@ -96,7 +96,7 @@ function setUp() {
     await publish(signer.answer(pairing.uri, now(), granted));
     return ending;
   }
-  return { clock, signer, open, publish, now, link, decrypt, store, batches, line };
+  return { clock, signer, accountSigner, open, publish, now, link, decrypt, store, batches, line };
 }
 
 test('whom the application knows and blocks is known here, and the signer is asked once for each copy', async () => {
@@ -211,4 +211,15 @@ test('changes are proposed again with each batch, until the application has take
   await clock.pass(7 * 86_400_000 + 2000);
   expect(await again.propose([add(BEN, 'Ben')])).toBe(true);
   expect(names()).toEqual(['Ben']);
+});
+
+test('the contacts’ relay gets nothing in the name of another account to which the person has switched their extension', async () => {
+  expectWarning('signed for another account');
+  const { accountSigner, open, link, batches } = setUp();
+  const contacts = open();
+  await contacts.opened;
+  await link(contacts, undefined, ['obrin.contacts.propose:add-ken']);
+  accountSigner.signEvent = async (event) => signEvent(event, catSk);
+  expect(await contacts.propose([{ action: 'add-ken', value: { pubkey: BEN, displayName: 'Ben' } }])).toBe(false);
+  expect(batches).toEqual([]);
 });

@@ -5,9 +5,10 @@ import type { Life } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import { createTurns } from '../../../lib/flow/turns.ts';
-import type { NostrEvent } from '../../../lib/nostr/event.ts';
+import type { NostrEvent, UnsignedEvent } from '../../../lib/nostr/event.ts';
 import { backoffDelay } from '../../../lib/nostr/relay-backoff.ts';
 import { normalizeRelayUrlOrText } from '../../../lib/nostr/relay-url.ts';
+import { signAsAccount } from '../../../lib/nostr/sign-exactly.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import type { LargeRecords } from '../../../lib/storage/large-records.ts';
 import type { CapturedAccountSigner } from '../account/account-signer.ts';
@@ -90,6 +91,7 @@ const LOOK_AGAIN_MS = 24 * 3_600_000;
 /** Everybody can write to the account: the signer is not asked about more than this. */
 const MOST_ANSWERS = 32;
 const ANSWER_AGE_SECONDS = 300;
+const OTHER_ACCOUNT = 'The signer signed for another account, or changed the proposals.';
 const NO_DIRECTORY =
   'Obrin did not share names and keys, so nothing was linked. Start again and tick that box in Obrin.';
 const NO_BLOCKS =
@@ -277,7 +279,8 @@ export function createSignerContacts(life: Life, needs: SignerContactsNeeds): Si
         const { proposals, createdAt, pending } = nextBatch(changes, await pendingOf(pairing), pairing, clock);
         const encrypt = (peer: string, text: string) => signer.encrypt(peer, text, life.current);
         const batch = await writeBatch(proposals, { account, pairing, createdAt, encrypt });
-        await publishTo(pairing.relay, await signer.signEvent(batch, life.current));
+        const current = { pubkey: account, signEvent: (event: UnsignedEvent) => signer.signEvent(event, life.current) };
+        await publishTo(pairing.relay, await signAsAccount(current, batch, OTHER_ACCOUNT));
         await records.write(new Map([[PENDING, JSON.stringify(pending)]]));
       });
       return true;

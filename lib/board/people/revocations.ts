@@ -2,6 +2,7 @@ import { isRecord } from '../../check.ts';
 import type { Attempt } from '../../flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { isSameTags, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
+import { signExactly } from '../../nostr/sign-exactly.ts';
 import { verifyEventUncached } from '../../session/kit.ts';
 import { isAhead } from '../encoding/clock-skew.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
@@ -40,9 +41,10 @@ export async function revokePersonDevice(
   const at = Math.max(now, credential.created_at);
   if (isAhead(at, now)) throw new Error('Device credential is ahead of the local clock');
   const asked = { kind: DELETION_KIND, created_at: at, tags: [['e', credential.id]], content: '' };
-  const deletion = await attempt.step(person.signer.signEvent(asked, attempt.signal));
-  const revocation = readRevocation({ device, credential, deletion }, person.pubkey);
-  if (!revocation || deletion.created_at !== at) throw new Error('Signer returned an invalid device deletion');
+  const deletion = await attempt.step(
+    signExactly(person.signer, asked, 'Signer returned an invalid device deletion', attempt.signal),
+  );
+  const revocation = { device, credential, deletion };
   await attempt.step(() =>
     database.write(['device'], (all) => all.device.put({ id: rowsOf(person.pubkey) + device, ...revocation })),
   );

@@ -1,24 +1,21 @@
-import { type EventSigner, isSameTags, type NostrEvent, readEvent, type UnsignedEvent } from '../../nostr/event.ts';
-import { verifyEventUncached } from '../../nostr/event-verifier.ts';
-import { hexEquals } from '../hex.ts';
+import { type EventSigner, isSameTags, type NostrEvent, type UnsignedEvent } from '../../nostr/event.ts';
+import { signAsAccount } from '../../nostr/sign-exactly.ts';
 
 /**
- * Asks a signer to sign for a device or a key, with an event whose tags contain all terms. The signer may be another program,
- * so the result is accepted only when it matches the request. Only the signer's time may differ.
+ * Asks a signer to sign for a device or a key, with an event whose tags contain all terms. The error says what the signer has
+ * changed. Only the signer's time may differ.
  */
-export async function signTerms(identity: EventSigner, unsigned: UnsignedEvent, what: string): Promise<NostrEvent> {
-  const signed = await identity.signEvent(unsigned);
-  if (!hexEquals(signed.pubkey, identity.pubkey)) {
-    throw new Error(`the signer returned a ${what} signed by a different key`);
-  }
-  if (signed.kind !== unsigned.kind || signed.content !== unsigned.content) {
-    throw new Error(`the signer returned a ${what} for something else`);
-  }
-  if (!isSameTags(signed.tags, unsigned.tags)) {
-    throw new Error(`the signer returned a ${what} on different terms than it was asked for`);
-  }
-  // readers expect exactly the seven fields, so any others that the signer added are removed
-  const plain = readEvent(signed);
-  if (!plain || !verifyEventUncached(plain)) throw new Error(`the signer returned a ${what} that does not verify`);
-  return plain;
+export const signTerms = (identity: EventSigner, unsigned: UnsignedEvent, what: string): Promise<NostrEvent> =>
+  signAsAccount(
+    identity,
+    unsigned,
+    (given) => `the signer returned a ${what} ${given ? faultOf(given, identity, unsigned) : UNSOUND}`,
+  );
+
+const UNSOUND = 'that does not verify';
+
+function faultOf(given: NostrEvent, { pubkey }: EventSigner, unsigned: UnsignedEvent): string {
+  if (given.pubkey !== pubkey.toLowerCase()) return 'signed by a different key';
+  if (given.kind !== unsigned.kind || given.content !== unsigned.content) return 'for something else';
+  return isSameTags(given.tags, unsigned.tags) ? UNSOUND : 'on different terms than it was asked for';
 }

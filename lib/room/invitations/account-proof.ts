@@ -1,6 +1,7 @@
 import type { Seconds } from '../../flow/clock.ts';
-import { type EventSigner, isSameTags, type NostrEvent, readEvent } from '../../nostr/event.ts';
+import { type EventSigner, isSameTags, type NostrEvent } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { signAsAccount } from '../../nostr/sign-exactly.ts';
 import { isTimely } from '../epochs/epoch-fields.ts';
 import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
@@ -15,18 +16,16 @@ type ProvedDevice = {
   readonly now: Seconds;
 };
 
+const UNSOUND = 'invalid invitation account proof from signer';
+
 /** The request must then have the proof's own time, because some signers set the time themselves. */
 export async function createInvitationAccountProof(
   proved: ProvedDevice & { readonly identity: EventSigner; readonly signal?: AbortSignal | undefined },
 ): Promise<NostrEvent> {
   const { identity, now, signal } = proved;
   const unsigned = { kind: KINDS.INVITATION_REQUEST, created_at: now, ...provedFields(proved) };
-  const proof = readEvent(await identity.signEvent(unsigned, signal));
-  const isSound =
-    proof &&
-    isTimely(proof, now) &&
-    verifyInvitationAccountProof(proof, { ...proved, now: proof.created_at, participant: identity.pubkey });
-  if (!isSound) throw new Error('invalid invitation account proof from signer');
+  const proof = await signAsAccount(identity, unsigned, UNSOUND, signal);
+  if (!isTimely(proof, now)) throw new Error(UNSOUND);
   return proof;
 }
 

@@ -1,6 +1,7 @@
 import { uploadEnvelopeBlob } from '../../../../lib/files/blossom.ts';
 import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { signExactly } from '../../../../lib/nostr/sign-exactly.ts';
 import type { AccountContext } from '../../account/account-context.ts';
 import type { DeviceStore } from '../../records/stores.ts';
 import { readFileSettings } from '../settings/file-settings-model.ts';
@@ -14,6 +15,7 @@ export type OwnServerNeeds = {
   readonly fetch: typeof fetch;
 };
 
+const OTHER_ACCOUNT = 'Your signer signed for another account, or changed the permission. Nothing was uploaded.';
 const CHANGED = 'Your account or Pellowick destination changed. Review it and try again.';
 
 /** Gives the file server that the person runs or rents, while their signer can speak for them there. */
@@ -44,7 +46,7 @@ export function createOwnServer({
             check();
             return fetch(...request);
           },
-          sign: (event) => current.signer.signEvent(event),
+          sign: (event) => signExactly(current.signer, event, OTHER_ACCOUNT),
           now: nowSeconds(clock),
         });
         check();

@@ -1,12 +1,12 @@
 import { messageOf } from '../../../../lib/message-of.ts';
 import { SIGNER_AWAY } from '../../account/sealing-signer.ts';
+import { isSignerRefusal } from '../../account/signer-refusal.ts';
 
 /** What the signer is asked for, such as to "encrypt" "your inbox copy". */
 export type SignerStep = { readonly verb: 'encrypt' | 'sign'; readonly copy: string };
 
 const TIMEOUT = /^timeout$|\bnip(46|07)-[\w-]+-timeout\b/;
 const UNREACHED = /\bnip46-\w+-publish-failed\b/;
-const REFUSAL = /\b(denied|declined|rejected|refused|permission|not allowed|approval required)\b/i;
 
 export const signerWait = ({ verb, copy }: SignerStep): string =>
   `Waiting for your signer to ${verb} ${copy}. Approve any prompt in your signer.`;
@@ -20,7 +20,7 @@ export function signerFailure(error: unknown, { verb, copy }: SignerStep): strin
   if (UNREACHED.test(said)) {
     return `Quendle could not reach your remote signer to ${asked}. Check your connection, then retry.`;
   }
-  if (REFUSAL.test(said)) {
+  if (isSignerRefusal(error)) {
     return `Your signer refused to ${asked}. Check Quendle’s permissions in your signer, then retry.`;
   }
   return `Quendle could not ${asked}. Check your signer and approve any prompt when you retry.`;

@@ -12,8 +12,8 @@ export interface EventOpener {
 export type EventOpenerNeeds = {
   decrypt(content: string): Promise<string>;
   onOpened(event: NostrEvent, text: string): void;
-  /** Called when the signer has failed so often that it is not asked any more. */
-  onRefused(): void;
+  /** Called with the last error when the signer has failed so often that it is not asked any more. */
+  onRefused(error: unknown): void;
   /** Called when no event is being opened any more. */
   onIdle(): void;
 };
@@ -51,17 +51,17 @@ export function createEventOpener(needs: EventOpenerNeeds): EventOpener {
       console.warn('What the account has kept could not be opened:', error);
       failed.add(event.id);
       failuresInARow += 1;
-      if (failuresInARow === MOST_FAILURES_IN_A_ROW) giveUp();
+      if (failuresInARow === MOST_FAILURES_IN_A_ROW) giveUp(error);
       return;
     }
     failuresInARow = 0;
     needs.onOpened(event, text);
   }
 
-  function giveUp(): void {
+  function giveUp(error: unknown): void {
     for (const { id } of waiting) failed.add(id);
     waiting = [];
-    needs.onRefused();
+    needs.onRefused(error);
   }
 
   return {

@@ -40,6 +40,13 @@ test('of all that an account has read, the records of one room are deleted, and 
   expect(tags.filter(([name]) => name === 'a')).toEqual([['a', `30078:${pubkey}:${tagValue(own, 'd')}`]]);
 });
 
+test('nothing is deleted in the name of another account to which the person has switched their extension', async () => {
+  const other = createLocalSignerFromNsec('4'.padStart(64, '0'));
+  const switched = { ...signer, signEvent: other.signEvent };
+  const { request } = readPositionsToDelete(choir, pubkey, (ask) => ask(switched, AbortSignal.timeout(60_000)));
+  await expect(request([await record(newReadPlace(), of(choir))], 2)).rejects.toThrow('signed for another account');
+});
+
 test('a signer that is away does not pass for an account that has read nothing', async () => {
   const { ofRoom } = readPositionsToDelete(choir, pubkey, () => Promise.reject(new Error('Your signer is away.')));
   await expect(ofRoom([await record(newReadPlace(), of(choir))])).rejects.toThrow('Your signer is away.');

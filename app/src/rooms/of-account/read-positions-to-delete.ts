@@ -1,5 +1,6 @@
 import { tidyUpDeletion } from '../../../../lib/deletion/deletion-request.ts';
 import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { signAsAccount } from '../../../../lib/nostr/sign-exactly.ts';
 import type { RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
 import type { TidyUpAccount } from '../../tidy-up/run-tidy-up.ts';
@@ -12,6 +13,7 @@ import {
 } from './read-position-record.ts';
 
 const MOST_FAILURES_IN_A_ROW = 3;
+const OTHER_ACCOUNT = 'Your signer signed for another account, or changed the request, so no relay was asked.';
 
 /** Finds what relays hold of how far an account has read in a room that it tidies up. Only its signer can tell which it is. */
 export function readPositionsToDelete(
@@ -53,7 +55,8 @@ export function readPositionsToDelete(
         const place = readPlace(event);
         return place === null ? [] : [`${READ_POSITION_KIND}:${pubkey}:${place}`];
       });
-      return askSigner((signer, late) => signer.signEvent(tidyUpDeletion(events, now, addresses), late));
+      const asked = tidyUpDeletion(events, now, addresses);
+      return askSigner((signer, late) => signAsAccount(signer, asked, OTHER_ACCOUNT, late));
     },
   };
 }

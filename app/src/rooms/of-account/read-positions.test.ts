@@ -9,6 +9,8 @@ import { createReadPositionSync, type ReadPositionNeeds } from './read-positions
 
 const secret = (first: number) => Uint8Array.from({ length: 32 }, (_, index) => (first + index) % 256);
 const room = deriveRoom(secret(0));
+/** As an extension says it. */
+const DENIED = 'User denied the request';
 const read = (at: number, id?: string): ReadPositions => new Map([['', { at, id }]]);
 
 const relay = createMemoryRelay();
@@ -18,13 +20,17 @@ beforeEach(relay.forget);
 function device(
   transport: ReadPositionNeeds['transport'] = relay.connect(),
   sk = '3',
-  change: { readonly forgotten?: readonly string[]; readonly refuses?: () => boolean } = {},
+  change: { readonly forgotten?: readonly string[]; readonly fails?: () => string | null } = {},
 ) {
   const { nip44: own, ...signer } = createLocalSignerFromNsec(sk.padStart(64, '0'));
   if (!own) throw new Error('a local signer encrypts');
   const nip44: typeof own = {
     ...own,
-    decrypt: async (...sealed) => (change.refuses?.() ? Promise.reject(new Error('refused')) : own.decrypt(...sealed)),
+    async decrypt(...sealed) {
+      const problem = change.fails?.();
+      if (problem) throw new Error(problem);
+      return own.decrypt(...sealed);
+    },
   };
   const onRemoteAhead = vi.fn();
   const sync = createReadPositionSync({
@@ -170,7 +176,7 @@ test('a signer that refuses to open records does not leave a new one of each roo
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const rooms = [1, 2, 3, 4].map((first) => deriveRoom(secret(first)));
   for (let start = 0; start < 4; start++) {
-    const phone = device(relay.connect(), '3', { refuses: () => true });
+    const phone = device(relay.connect(), '3', { fails: () => DENIED });
     for (const each of rooms) phone.follow(each, read(100));
     await clock.pass(100_000);
     phone.close();
@@ -185,7 +191,10 @@ test.each([
 ])('a signer that slept is asked again %s', async (_when, sleepMs, readsOn, waitMs) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   let isAsleep = true;
-  const [phone, laptop] = [device(), device(relay.connect(), '3', { refuses: () => isAsleep })];
+  const [phone, laptop] = [
+    device(),
+    device(relay.connect(), '3', { fails: () => (isAsleep ? 'nip46-nip44_decrypt-timeout' : null) }),
+  ];
   const rooms = [room, ...[1, 2, 3].map((first) => deriveRoom(secret(first)))];
   for (const each of rooms) phone.follow(each, read(100));
   await clock.pass(10_000);
@@ -200,6 +209,29 @@ test.each([
   // the others were read further on the phone
   expect(laptop.onRemoteAhead).toHaveBeenCalledTimes(rooms.length - 1);
   expect(new Set(relay.events.map((event) => tagValue(event, 'd'))).size).toBe(rooms.length);
+  vi.restoreAllMocks();
+});
+
+test('a person who has said no in their signer is left alone for a day, also while they read on', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const fails = vi.fn<() => string | null>(() => DENIED);
+  const [phone, laptop] = [device(), device(relay.connect(), '3', { fails })];
+  const rooms = [room, ...[1, 2, 3].map((first) => deriveRoom(secret(first)))];
+  for (const each of rooms) phone.follow(each, read(100));
+  await clock.pass(10_000);
+  for (const each of rooms) laptop.follow(each, read(50));
+  await clock.pass(10_000);
+  const asked = fails.mock.calls.length;
+  for (let hour = 1; hour < 23; hour++) {
+    laptop.note(room.roomId, read(200 + hour));
+    laptop.follow(deriveRoom(secret(30 + hour)), read(50));
+    await clock.pass(3_600_000);
+  }
+  expect(fails).toHaveBeenCalledTimes(asked);
+
+  fails.mockReturnValue(null);
+  await clock.pass(2 * 3_600_000);
+  expect(phone.positions(room.roomId)).toEqual(read(222));
   vi.restoreAllMocks();
 });
 

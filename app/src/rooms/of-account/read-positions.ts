@@ -5,6 +5,7 @@ import { OtherEventError, signAsAccount } from '../../../../lib/nostr/sign-exact
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import type { RoomKeys } from '../../../../lib/room/room-keys.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
+import { isSignerRefusal } from '../../account/signer-refusal.ts';
 import { createEventOpener } from './event-opener.ts';
 import { followEvents } from './follow-events.ts';
 import { knowsAll, noteHeld, type PositionOnRelays } from './position-on-relays.ts';
@@ -78,11 +79,10 @@ const PUBLISH_AGAIN_MS = 60_000;
  */
 const DELETE_AFTER_MS = 60_000;
 const SETTLE_MS = 2000;
-/**
- * How long to leave a signer alone that opened nothing. It may only have slept, but the person may have said no: the next rest is
- * twice as long, until they read on.
- */
+/** How long to leave a signer alone that did not answer. The next rest is twice as long, until the person reads on. */
 const SHORTEST_REST_MS = 60_000;
+/** How long to leave the person alone who has said no in their signer, also while they read on. */
+const REST_AFTER_NO_MS = 24 * 60 * 60 * 1000;
 const CHANGED = 'The signer changed a read position, or is on another account.';
 
 export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSync {
@@ -103,12 +103,15 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
   let isRefused = false;
   let restMs = 0;
   let stopResting = () => {};
+  /** The person has said no in their signer, which is asked for nothing until they have had their rest. */
+  let isDenied = false;
   const opener = createEventOpener({
     decrypt: (content) => nip44.decrypt(pubkey, content),
     onOpened: take,
-    onRefused() {
+    onRefused(error) {
       isRefused = true;
-      if (!isClosed) askAfter(Math.max(SHORTEST_REST_MS, restMs * 2));
+      if (isSignerRefusal(error)) leaveAlone();
+      else if (!isClosed) askAfter(Math.max(SHORTEST_REST_MS, restMs * 2));
     },
     onIdle: sendLost,
   });
@@ -146,9 +149,33 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     stopResting = clock.later(ask, milliseconds);
   }
 
+  function leaveAlone(): void {
+    if (isClosed) return;
+    isDenied = true;
+    // what relays send meanwhile stays unread
+    isRefused = true;
+    restMs = 0;
+    stopResting();
+    stopResting = clock.later(() => {
+      isDenied = false;
+      ask();
+    }, REST_AFTER_NO_MS);
+  }
+
+  /** Has the signer write something. A relay that refuses it says nothing of the person. */
+  async function write<T>(work: Promise<T>): Promise<T> {
+    try {
+      return await work;
+    } catch (error) {
+      if (isSignerRefusal(error)) leaveAlone();
+      throw error;
+    }
+  }
+
   function ask(): void {
     stopAsking?.();
     stopAsking = null;
+    if (isDenied) return;
     stopResting();
     const endPrevious = stopListening;
     isWhole = false;
@@ -189,7 +216,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     if (isClosed || !isReadPosition(event, pubkey)) return;
     const room = [...rooms.values()].find(({ held }) => held?.event.id === event.id);
     if (room) room.isSeen = true;
-    else if (!signed.has(event.id)) opener.open(event);
+    else if (!isDenied && !signed.has(event.id)) opener.open(event);
   }
 
   function take(event: NostrEvent, text: string): void {
@@ -230,6 +257,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
 
   function publishNow(room: Room): void {
     stopWaiting(room);
+    if (isDenied) return;
     // a second record beside the room's own would stay there
     if (room.place === null && isRefused) return;
     // the room's record may still be on its way
@@ -242,7 +270,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
       .catch((error) => {
         console.warn('A read position could not be sent:', error);
         // an extension on another account would ask the person again each minute
-        if (error instanceof OtherEventError) return;
+        if (error instanceof OtherEventError || isDenied) return;
         clock.later(() => !isClosed && sendNews(room), PUBLISH_AGAIN_MS);
       })
       .finally(() => {
@@ -253,12 +281,13 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
 
   async function publish(room: Room): Promise<void> {
     const { roomId, positions } = room;
-    const content = await nip44.encrypt(pubkey, readPositionText(roomId, positions));
+    const content = await write(nip44.encrypt(pubkey, readPositionText(roomId, positions)));
     room.place ??= newReadPlace();
     const tags = readPositionTags(room.place, room.endsAt);
     // relays keep the later one, whatever the clock of the device that wrote the last
     const created_at = Math.max(nowSeconds(clock), room.writtenAt + 1);
-    const event = await signAsAccount(signer, { kind: READ_POSITION_KIND, created_at, tags, content }, CHANGED);
+    const asked = { kind: READ_POSITION_KIND, created_at, tags, content };
+    const event = await write(signAsAccount(signer, asked, CHANGED));
     if (isClosed || room.isWithdrawn) return;
     signed.add(event.id);
     room.writtenAt = created_at;
@@ -273,6 +302,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
   /** Has records deleted that are of no use any more. What fails is tried again by the next start, which finds them again. */
   async function deleteSurplus(): Promise<void> {
     stopDeleting = null;
+    if (isDenied) return;
     const ready = [...rooms.values()].filter((room) => room.isWithdrawn || knowsAll(room, room.positions));
     const events = ready
       .flatMap(({ surplus }) => [...surplus.values()])
@@ -284,7 +314,7 @@ export function createReadPositionSync(needs: ReadPositionNeeds): ReadPositionSy
     try {
       // without their addresses: the old form's would stay readable in the request
       const asked = { ...tidyUpDeletion(events, nowSeconds(clock)), content: '' };
-      const request = await signAsAccount(signer, asked, CHANGED);
+      const request = await write(signAsAccount(signer, asked, CHANGED));
       if (!isClosed) await transport.publish(request);
     } catch (error) {
       console.warn('Old read positions could not be deleted:', error);
