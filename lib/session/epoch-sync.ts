@@ -11,6 +11,7 @@ import {
   type RekeyNotice,
   type RekeySource,
 } from '../room/epochs/rekey-reader.ts';
+import { firstRekey } from '../room/epochs/repeated-rekey.ts';
 import { EpochRefusedError } from '../room/errors.ts';
 import { constantTimeHexEquals } from '../room/hex.ts';
 import { epochCommitment } from '../room/room-keys.ts';
@@ -18,7 +19,7 @@ import type { EpochExchange } from './epoch-exchange.ts';
 import type { EpochStanding, HeldEpoch } from './epoch-state.ts';
 import type { KnownEpochs } from './kept-epochs.ts';
 import type { NewerKeys } from './newer-keys.ts';
-import type { SeenRekey } from './rekey-ledger.ts';
+import { expirationOf, type SeenRekey } from './rekey-ledger.ts';
 import { createRekeyLine } from './rekey-line.ts';
 import type { DeviceKeys } from './seal-secrets.ts';
 import type { SessionContext } from './session-context.ts';
@@ -57,6 +58,8 @@ export type EpochSync = {
    * meanwhile. Returns whether the relays have answered.
    */
   askAgain(): Promise<boolean>;
+  /** The account of the room's keeper knows of these removals. One that the room has not told means that it has a newer key. */
+  missedRemovals(people: readonly string[]): void;
   close(): void;
 };
 
@@ -78,6 +81,8 @@ export function createEpochSync(
   let stopRetry = () => {};
   let told = fingerprint();
   let { expected } = needs;
+  /** Each counts once: another device of the keeper may not know of the removal either, and its answer has to do. */
+  const missed = new Set<string>();
   const line = createRekeyLine(
     { clock, roomId, signal },
     {
@@ -181,14 +186,20 @@ export function createEpochSync(
       return null;
     }
     // only now, because looking for the own copy may take a try with each of 128 keys
-    const copyFor = (deviceSk: Uint8Array) =>
-      decodeRekeyEvent(event, source, after, deviceSk, device.sealSks())?.secret ?? [];
-    const [secret] = [device.deviceSk, ...(device.otherSks ?? [])].flatMap(copyFor);
+    const secret = ownCopy(event, after);
     const isSound = secret !== undefined && (commit === undefined || isPromised(secret));
     if (isSound) state.hold({ epoch, secret, rekey: event, after, now: nowSeconds(clock) });
     wipe(secret);
     ledger.open({ epoch, event, notice }, !isSound);
     return null;
+  }
+
+  function ownCopy(event: NostrEvent, after: HeldEpoch): Uint8Array | undefined {
+    for (const deviceSk of [device.deviceSk, ...(device.otherSks ?? [])]) {
+      const secret = decodeRekeyEvent(event, source, after, deviceSk, device.sealSks())?.secret;
+      if (secret) return secret;
+    }
+    return device.authoritySk && decodeRekeyEvent(event, source, after, device.authoritySk)?.secret;
   }
 
   async function catchUp(): Promise<void> {
@@ -298,7 +309,9 @@ export function createEpochSync(
   }
 
   function take(event: NostrEvent): void {
-    if (collect(event)) needs.archive.keep(event);
+    const rekey = firstRekey(event);
+    if (collect(rekey)) needs.archive.keep(rekey);
+    ledger.keptUntil(rekey, expirationOf(event));
   }
 
   return {
@@ -314,6 +327,13 @@ export function createEpochSync(
       if (isInDoubt()) void catchUp();
       lookForNewer();
       return answer;
+    },
+    missedRemovals(people) {
+      const unheard = people.filter((person) => !membership.removed.has(person) && !missed.has(person));
+      if (unheard.length === 0) return;
+      for (const person of unheard) missed.add(person);
+      expected = Math.max(expected, state.current.epoch + 1);
+      follow();
     },
     close() {
       isFollowing = false;

@@ -1,5 +1,5 @@
 import type { Seconds } from '../flow/clock.ts';
-import type { NostrEvent } from '../nostr/event.ts';
+import { type NostrEvent, tagValue } from '../nostr/event.ts';
 import type { RekeyNotice } from '../room/epochs/rekey-reader.ts';
 
 /** A rekey, and the epoch that it opens. */
@@ -37,6 +37,10 @@ export type RekeyLedger = {
   read(): readonly ReadRekey[];
   /** The highest epoch that any of them opens, or 0. */
   readonly newest: number;
+  /** Notes that relays keep the rekey until this time. The latest one counts. */
+  keptUntil(rekey: NostrEvent, until: Seconds): void;
+  /** All rekeys, each with the time until which relays keep it. */
+  lasting(): readonly (SeenRekey & { readonly until: Seconds })[];
   /** When the rekey was made that opens an epoch. Null for one that was not seen. */
   dateOf(epoch: number): Seconds | null;
 };
@@ -47,6 +51,8 @@ const MOST_EPOCHS = 64;
 
 export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void = () => {}): RekeyLedger {
   const seen = new Map<string, Entry>();
+  /** By the ids of rekeys that were repeated. */
+  const repeatedUntil = new Map<string, Seconds>();
 
   const inOrder = <Rekey extends SeenRekey>(rekeys: readonly Rekey[]) =>
     rekeys.toSorted((a, b) => a.epoch - b.epoch || (precedes(a.event, b.event) ? -1 : 1));
@@ -73,7 +79,11 @@ export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void 
       seen.set(event.id, { epoch, event, state: 'sealed' });
       if (rival) onConflict({ epoch, kept: rival.event.id, other: event.id });
       const oldest = newest() - MOST_EPOCHS;
-      for (const rekey of seen.values()) if (rekey.epoch <= oldest) seen.delete(rekey.event.id);
+      for (const { epoch, event } of seen.values()) {
+        if (epoch > oldest) continue;
+        seen.delete(event.id);
+        repeatedUntil.delete(event.id);
+      }
       return true;
     },
     sealed: () => inOrder([...seen.values()].filter(({ state }) => state === 'sealed')),
@@ -93,9 +103,21 @@ export function createRekeyLedger(onConflict: (conflict: EpochConflict) => void 
     get newest() {
       return newest();
     },
+    keptUntil({ id }, until) {
+      if (seen.has(id)) repeatedUntil.set(id, Math.max(until, repeatedUntil.get(id) ?? 0));
+    },
+    lasting: () =>
+      Array.from(seen.values(), ({ epoch, event }) => ({
+        epoch,
+        event,
+        until: Math.max(expirationOf(event), repeatedUntil.get(event.id) ?? 0),
+      })),
     dateOf: (epoch) => inOrder([...seen.values()].filter((each) => each.epoch === epoch))[0]?.event.created_at ?? null,
   };
 }
+
+/** Relays keep an event without an expiration for as long as they like. */
+export const expirationOf = (event: NostrEvent): Seconds => Number(tagValue(event, 'expiration') ?? Infinity);
 
 /** Of two rekeys for one epoch, whether the first one wins. An unknown rekey keeps its place. */
 export function precedes(rekey: NostrEvent | null, other: NostrEvent | null): boolean {

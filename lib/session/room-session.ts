@@ -103,6 +103,10 @@ export interface RoomSession {
   seenPeople(): readonly NamedPerson[];
   /** Whether the person was removed. Their earlier messages stay. */
   isRemoved(participant: string): boolean;
+  /** The people who were removed. */
+  readonly removed: ReadonlySet<string>;
+  /** The keeper's account knows that these people were removed. Where the room has not told it, this device lacks its present key. */
+  missedRemovals(people: readonly string[]): void;
   /** How many times the room's key has changed. */
   readonly epoch: number;
   /** The room has a newer key, which this device still lacks. */
@@ -157,7 +161,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
   const directory = createCredentialDirectory(clock);
   /** This window of the device. */
   const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
-  const keys = { deviceSk, otherSks: device.otherSks, sealSks: pass.sealSks };
+  const keys = { deviceSk, otherSks: device.otherSks, sealSks: pass.sealSks, authoritySk };
   const followed = followRoom(context, {
     room,
     participant,
@@ -368,6 +372,8 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
     nextMembers: followed.known.rivals.nextMembers,
     seenPeople: followed.seenPeople,
     isRemoved: followed.isRemoved,
+    removed: followed.known.membership.removed,
+    missedRemovals: (people) => followed.sync?.missedRemovals(people),
     get epoch() {
       return followed.epoch;
     },

@@ -11,6 +11,8 @@ export type DeviceKeys = {
   readonly otherSks?: readonly Uint8Array[] | undefined;
   /** Newest first. */
   readonly sealSks: () => readonly Uint8Array[];
+  /** The secret key of the room's authority, on the keeper's computers. In rooms on a home node each rekey has a copy for it. */
+  readonly authoritySk?: Uint8Array | undefined;
 };
 
 /** The secret halves of the seal keys that this device's credentials have named. */

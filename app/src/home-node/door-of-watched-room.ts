@@ -10,6 +10,8 @@ import type { NodeDoor } from './keep-node-room.ts';
 export function doorOfWatchedRoom(clock: Clock, knocked: (guest: NodeAsk) => () => void): NodeDoor & { close(): void } {
   let stopTelling: (() => void) | null = null;
   let quietUntil = Number.NEGATIVE_INFINITY;
+  /** The guest of whom the person was told. */
+  let told: string | null = null;
 
   function close(): void {
     stopTelling?.();
@@ -22,6 +24,7 @@ export function doorOfWatchedRoom(clock: Clock, knocked: (guest: NodeAsk) => () 
       if (clock.steadyMs() < quietUntil) return false;
       quietUntil = clock.steadyMs() + LONGEST_WAIT_SECONDS * 1000;
       close();
+      told = guest.id;
       const takeBack = knocked(guest);
       const stopWaiting = clock.later(close, guest.expiresAt * 1000 - clock.nowMs());
       stopTelling = () => {
@@ -30,7 +33,9 @@ export function doorOfWatchedRoom(clock: Clock, knocked: (guest: NodeAsk) => () 
       };
       return false;
     },
-    settled() {},
+    settled({ id }) {
+      if (id === told) close();
+    },
     close,
   };
 }

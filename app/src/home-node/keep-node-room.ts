@@ -1,11 +1,11 @@
-import { every, nowSeconds } from '../../../lib/flow/clock.ts';
+import { every, nowSeconds, pause } from '../../../lib/flow/clock.ts';
 import { createTurns } from '../../../lib/flow/turns.ts';
 import { untilAborted } from '../../../lib/flow/until-aborted.ts';
 import { GIFT_WRAP_KIND } from '../../../lib/gift-wrap/layers.ts';
 import { createNodeAnswer, type NodeAsk, readNodeAsk } from '../../../lib/home-node/ask.ts';
 import { enrolNodeRoom, postNodeGroupEvent } from '../../../lib/home-node/hosting.ts';
 import { readRoomAccess } from '../../../lib/home-node/member-grant.ts';
-import { AHEAD_SECONDS } from '../../../lib/home-node/node-event.ts';
+import { AHEAD_SECONDS, MONTH_SECONDS } from '../../../lib/home-node/node-event.ts';
 import { NodeRequestError } from '../../../lib/home-node/request-error.ts';
 import { openNodeRoomRelay } from '../../../lib/home-node/room-relay.ts';
 import { LONGEST_WAIT_SECONDS } from '../../../lib/home-node/wrap.ts';
@@ -15,8 +15,9 @@ import { NoRelayReachedError } from '../../../lib/nostr/relay-publisher.ts';
 import { parseJson } from '../../../lib/parse-json.ts';
 import { RecentMap } from '../../../lib/recent-map.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
+import { accountHeardAt } from '../records/account-heard.ts';
 import { readNodePairing } from '../records/node-pairing.ts';
-import { readRoomOwnerRecord, saveRoomOwnerRecord } from '../records/room-owner.ts';
+import { readRoomOwnerRecord, roomOwnerRecordAdds, saveRoomOwnerRecord } from '../records/room-owner.ts';
 import { holdEarlyEvents } from './early-events.ts';
 import { createNodeLedger, type NodeLedger } from './ledger.ts';
 import { keepOldRelays } from './move/old-relays.ts';
@@ -26,13 +27,14 @@ import type { NodeRoom, NodeRoomPool } from './node-room.ts';
 export type KeptRoom = {
   readonly epoch: number;
   letIn(participant: string): void;
-  isRemoved(participant: string): boolean;
+  readonly removed: ReadonlySet<string>;
+  missedRemovals(people: readonly string[]): void;
 };
 
-/** Decides about somebody who never was in the room. */
+/** Decides about a guest who never was in the room, or about a member whom another computer may have removed. */
 export type NodeDoor = {
-  /** `refuse` tells them so. */
-  ask(guest: NodeAsk, refuse: () => Promise<void>): Promise<boolean>;
+  /** `refuse` tells them so. `warning` is for the keeper who decides. */
+  ask(guest: NodeAsk, refuse: () => Promise<void>, warning?: string): Promise<boolean>;
   /** Whoever was let in may come, or cannot, for a reason that the person should read. */
   settled(guest: NodeAsk, problem: string | null): void;
 };
@@ -46,6 +48,8 @@ export type NodeKeeperNeeds = {
   readonly room: KeptRoom;
   isBlocked(participant: string): boolean;
   readonly door: NodeDoor;
+  /** The account has other people to tell its other devices of. */
+  ownerChanged?(): void;
   /** To be told to the owner's other computers. */
   granted?(event: NostrEvent): void;
   /** What they have told of a device that has said nothing in the room yet. */
@@ -63,6 +67,10 @@ export interface NodeKeeper {
 const LOOK_MS = 60_000;
 const ANSWER_AGAIN_MS = 5000;
 const REPEAT_MS = 24 * 60 * 60 * 1000;
+const DAY_SECONDS = 24 * 60 * 60;
+const NO = Promise.resolve(false);
+const MAYBE_REMOVED =
+  'They have been in this room. This computer was off for a month, and cannot tell yet whether you have removed them since.';
 const MOST_REMEMBERED = 4096;
 
 /** Lets people into a room on a node, takes that back from whoever was removed, and tells the node again what it may have forgotten. */
@@ -77,6 +85,8 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
   const requests = { ...own.requests, signal };
   const authority = localIdentity(authoritySk);
   const seen = new RecentMap<string, true>(MOST_REMEMBERED);
+  /** The members about whom the owner has decided while this computer did not know whether they were removed. */
+  const decided = new RecentMap<string, true>(MOST_REMEMBERED);
   /** What the node has not confirmed, by device. */
   const unposted = new Map<string, NodeGrant>();
   /** By other computers of the owner. */
@@ -105,15 +115,19 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
 
   const ownerRecord = () => readRoomOwnerRecord(own.records, node.room, account);
 
-  /** A new computer of the owner may not have heard how the room's key has changed. */
-  const isOut = (person: string) =>
-    person !== account && (room.isRemoved(person) || ownerRecord()?.removed.includes(person) === true);
+  /** Those of whom the room tells, and those of whom only the account does: a new computer may not have heard of every change of key. */
+  const peopleOut = () =>
+    [...new Set([...room.removed, ...(ownerRecord()?.removed ?? [])])].filter((person) => person !== account);
+  const isOut = (person: string) => peopleOut().includes(person);
 
   /** What the account's other computers have to know goes with its bookmark. */
   async function save(from: NodeLedger, removed: readonly string[] = []): Promise<void> {
     await ledgers.write(new Map([[node.room, JSON.stringify(from.snapshot(now()))]]));
     const owner = ownerRecord();
-    if (owner) saveRoomOwnerRecord(own.records, node.room, account, { ...owner, members: from.members, removed });
+    if (!owner) return;
+    const next = { ...owner, members: from.members, removed };
+    saveRoomOwnerRecord(own.records, node.room, account, next);
+    if (roomOwnerRecordAdds(owner, next)) needs.ownerChanged?.();
   }
 
   async function post(from: NodeLedger, grant: NodeGrant): Promise<void> {
@@ -150,29 +164,54 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     return true;
   }
 
-  /** At first, this computer may not have heard who was removed while it was off or asleep. */
-  function mayRenew(): boolean {
+  /**
+   * Whether this computer knows whom the owner has removed on another one. The room tells each removal for a month. After a longer time
+   * only the account can, and a signer that is away tells nothing.
+   */
+  function knowsRemovals({ removalsKnownAt }: NodeLedger): boolean {
+    const known = [removalsKnownAt, home.startsAt, accountHeardAt(own.records, account)];
+    // the clock may have been ahead at the time
+    return known.some((at) => at <= now() + AHEAD_SECONDS && at > now() - MONTH_SECONDS);
+  }
+
+  /** At first, this computer may not have heard what the room tells of the time while it was off or asleep. */
+  function mayRenew(from: NodeLedger): boolean {
     const at = clock.steadyMs();
     if (at > lookedAt + 2 * LOOK_MS) awakeSince = at;
     lookedAt = at;
-    return at >= awakeSince + LOOK_MS;
+    return at >= awakeSince + LOOK_MS && pool.connected === true && knowsRemovals(from);
+  }
+
+  /**
+   * A room of which the account knows a removal that this computer has not read has another key by now. This computer then waits for it,
+   * and lets nobody in: they would be alone together.
+   */
+  function compareWithRoom(): void {
+    // members of a room that has moved here hand on its key
+    if (!node.existing) room.missedRemovals(peopleOut());
+    signal.throwIfAborted();
   }
 
   async function bringUpToDate(from: NodeLedger): Promise<void> {
-    from.learn(ownerRecord()?.members ?? []);
+    const owner = ownerRecord();
+    from.learn(owner?.members ?? []);
+    const gone = peopleOut();
+    compareWithRoom();
     from.take(home.grant.event, account, now());
-    const people = new Set([...from.members, ...from.grants.map(({ participant }) => participant)]);
-    const gone = [...people].filter(isOut);
     // before anything is renewed that another computer has taken back
-    const changed = [...from.remove(gone, now()), ...(mayRenew() ? from.renew(now()) : [])];
+    const isSure = mayRenew(from);
+    const changed = [...from.remove(gone, now()), ...(isSure ? from.renew(now()) : [])];
+    const isNoted = isSure && Math.abs(now() - from.removalsKnownAt) >= DAY_SECONDS;
+    if (isNoted) from.noteRemovalsKnown(now());
     for (const member of from.members) room.letIn(member);
     if (clock.steadyMs() >= repeatedAt + REPEAT_MS) {
       repeatedAt = clock.steadyMs();
       for (const { grant } of from.grants) unposted.set(grant.device, grant);
     }
     for (const grant of changed) unposted.set(grant.device, grant);
-    const isNews = gone.some((person) => !ownerRecord()?.removed.includes(person));
-    if (changed.length > 0 || isNews) await save(from, gone);
+    // people may be out of whose devices this computer has never heard
+    const isNews = owner !== null && roomOwnerRecordAdds(owner, { ...owner, removed: gone });
+    if (changed.length > 0 || isNews || isNoted) await save(from, gone);
     for (const grant of [...unposted.values()]) {
       if (grant.expiration > now()) await post(from, grant).catch(failed);
       else unposted.delete(grant.device);
@@ -212,9 +251,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
     if (guest && early.holdBack(request, request.created_at - AHEAD_SECONDS - now())) return;
     seen.set(request.id, true);
     if (!guest || isOut(guest.participant)) return;
-    const isMember = await inTurn(async (from) => from.members.includes(guest.participant));
-    // members whom the owner has blocked for themselves stay in the room, and do not notice it
-    if (!isMember && (isBlocked(guest.participant) || !(await door.ask(guest, () => answer(request))))) return;
+    if (!(await mayComeIn(guest, request))) return;
     try {
       const grant = await inTurn((from) => admit(from, guest));
       room.letIn(guest.participant);
@@ -233,6 +270,38 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
       console.warn('Somebody could not be let into a room on a home node:', error);
       door.settled(guest, error instanceof Error ? error.message : String(error));
     }
+  }
+
+  async function mayComeIn(guest: NodeAsk, request: NostrEvent): Promise<boolean> {
+    const { participant } = guest;
+    const [isMember, isSure] = await inTurn(async (from) => [from.members.includes(participant), knowsRemovals(from)]);
+    compareWithRoom();
+    if (isMember && (isSure || decided.has(participant))) return true;
+    // members whom the owner has blocked for themselves stay in the room, and do not notice it
+    const isBlockedHere = isBlocked(participant);
+    if (isBlockedHere && !isMember) return false;
+    const refused = new AbortController();
+    const refuse = () => {
+      refused.abort();
+      return answer(request);
+    };
+    const isLetIn = isBlockedHere ? NO : door.ask(guest, refuse, isMember ? MAYBE_REMOVED : undefined);
+    const isKnown = isMember ? untilKnown(guest, refused.signal) : NO;
+    const mayCome = await Promise.race([isLetIn.then((yes) => yes || isKnown), isKnown.then((yes) => yes || isLetIn)]);
+    if (mayCome) decided.set(participant, true);
+    return mayCome;
+  }
+
+  /** Members need not wait for the owner's answer once the account has told who was removed. */
+  async function untilKnown({ participant, expiresAt }: NodeAsk, refused: AbortSignal): Promise<boolean> {
+    while (!signal.aborted && !refused.aborted && now() < expiresAt) {
+      if (await inTurn(async (from) => knowsRemovals(from))) {
+        compareWithRoom();
+        return !isOut(participant);
+      }
+      await pause(clock, ANSWER_AGAIN_MS);
+    }
+    return false;
   }
 
   async function connected(): Promise<void> {

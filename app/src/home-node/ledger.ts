@@ -1,4 +1,4 @@
-import { isHexKey, isRecord } from '../../../lib/check.ts';
+import { isHexKey, isRecord, isWholeNumber } from '../../../lib/check.ts';
 import { randomBytes, toHex } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
@@ -15,6 +15,9 @@ export type GrantedDevice = { readonly participant: string; readonly grant: Node
 /** What the keeper of a room on a node knows of its members. It knows no network. */
 export interface NodeLedger {
   readonly members: readonly string[];
+  /** When this computer last knew of all removals, on whichever computer the owner had made them. 0 where that was not noted. */
+  readonly removalsKnownAt: Seconds;
+  noteRemovalsKnown(now: Seconds): void;
   learn(people: readonly string[]): void;
   readonly grants: readonly GrantedDevice[];
   /** Lets a device in, or lets it stay for longer. Throws the sentence for the keeper. */
@@ -52,6 +55,7 @@ const FULL = 'This room has as many devices as a node can hold.';
 /** Goes on from what `snapshot` gave, which is checked anew. The caller wipes the key. */
 export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Array, kept: unknown): NodeLedger {
   const members = new Set<string>();
+  let removalsKnownAt = 0;
   /** The grants, by device. */
   const granted = new Map<string, GrantedDevice>();
   const isActive = ({ grant }: GrantedDevice, now: Seconds) => grant.status === 'active' && grant.expiration > now;
@@ -100,6 +104,7 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
 
   if (isRecord(kept) && kept.descriptor === node.event.id) {
     const { members: people, grants } = kept;
+    if (isWholeNumber(kept.removalsKnownAt)) removalsKnownAt = kept.removalsKnownAt;
     if (Array.isArray(people)) learn(people.filter(isHexKey));
     for (const each of Array.isArray(grants) ? grants : []) {
       const event = isRecord(each) && isHexKey(each.participant) ? readEvent(each.event) : null;
@@ -111,6 +116,12 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
   return {
     get members() {
       return [...members];
+    },
+    get removalsKnownAt() {
+      return removalsKnownAt;
+    },
+    noteRemovalsKnown(now) {
+      removalsKnownAt = now;
     },
     learn,
     get grants() {
@@ -155,6 +166,7 @@ export function createNodeLedger(node: NodeRoomDescriptor, authoritySk: Uint8Arr
     snapshot: (now) => ({
       v: 1,
       descriptor: node.event.id,
+      removalsKnownAt,
       members: [...members],
       // neither a grant nor its end means anything once its time is over
       grants: [...granted.values()]

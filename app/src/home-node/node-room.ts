@@ -1,4 +1,4 @@
-import { nowSeconds } from '../../../lib/flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { NodeRoomDescriptor } from '../../../lib/home-node/descriptor.ts';
 import { type NodeRelayNeeds, openNodeRoomRelay, type Pinned } from '../../../lib/home-node/room-relay.ts';
@@ -32,6 +32,8 @@ export type NodeRoomPool = PoolView & Pinned;
 export interface NodeRoom {
   readonly node: NodeRoomDescriptor;
   readonly participant: string;
+  /** When the room was made here, or came to this computer with the account. */
+  readonly startsAt: Seconds;
   /** Its link before it moved here, if it did. */
   readonly movedFrom: string | undefined;
   /** A copy, for the caller to wipe. */
@@ -115,6 +117,7 @@ export function openNodeRoom(needs: NodeRoomNeeds, record: NodeRoomRecord, close
   return {
     node,
     participant,
+    startsAt: record.startsAt,
     movedFrom: record.source?.link,
     get secret() {
       return record.secret.slice();

@@ -1,5 +1,6 @@
 import { expect, vi } from 'vitest';
 import { toHex } from '../../../lib/crypto/bytes.ts';
+import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { nodeWithRoom } from '../../../lib/home-node/home-node-fixture.ts';
 import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
@@ -10,6 +11,7 @@ import { answerAtNode } from '../joining/letting-in/answer-at-node.ts';
 import { createKnocks, type KnockAnswer } from '../joining/letting-in/knocks.ts';
 import { keysToEndRoom } from '../joining/link/link-rights.ts';
 import { nobodyBlocked, openWindow } from '../joining/ways-in-fixture.ts';
+import { noteAccountHeard } from '../records/account-heard.ts';
 import { saveNodePairing } from '../records/node-pairing.ts';
 import { listRoomRecords } from '../records/saved-room.ts';
 import { rememberRoom } from '../records/saved-rooms.ts';
@@ -164,6 +166,7 @@ export async function worldWithNode() {
       /** No room is on screen. What this device keeps is watched over, as the list of rooms does it. */
       async looksAway(): Promise<void> {
         stage.show(null);
+        noteAccountHeard(records, signer.pubkey, nowSeconds(own));
         await clock.pass(1000);
         endWatches = listRoomRecords(records).flatMap((room) => {
           const watched = watchSavedRoom(room, person, page, {
@@ -186,7 +189,10 @@ export async function worldWithNode() {
         stage.show(null);
         await clock.pass(5000);
       },
-      async comesBack(): Promise<void> {
+      /** The account's other devices have told this one of everything. */
+      hearsAccount: () => noteAccountHeard(records, signer.pubkey, nowSeconds(own)),
+      async comesBack({ hearsAccount = true } = {}): Promise<void> {
+        if (hearsAccount) noteAccountHeard(records, signer.pubkey, nowSeconds(own));
         for (const end of endWatches) end();
         endWatches = [];
         ways.open(listRoomRecords(records)[0]?.link ?? '');

@@ -7,8 +7,9 @@ import { readRoomOwnerRecord, saveRoomOwnerRecord } from '../records/room-owner.
 import { listRoomRecords } from '../records/saved-room.ts';
 import { secondComputer, worldWithNode } from './people-on-node-fixture.ts';
 
-const [ANN, BEN, CEM] = [2, 3, 4];
+const [ANN, BEN, CEM, DORA] = [2, 3, 4, 5];
 const STEPS = 14;
+type Computer = Awaited<ReturnType<Awaited<ReturnType<typeof worldWithNode>>['computer']>>;
 const RUNS = seeds(process.env.KEEPING_FIRST_RUN, 4);
 
 beforeEach(() => {
@@ -73,6 +74,61 @@ test('a member whom the desktop removed stays out when only the laptop, off for 
   expect(mayEnter()).toBe(false);
 });
 
+/** The laptop has let Ben and Cem in, and was off for five weeks, as was the desktop. Its signer is away. */
+async function backWithoutSigner(meanwhile: (desktop: Computer, cem: Computer) => Promise<void>) {
+  const world = await keptFromTwoComputers();
+  const { clock, laptop, desktop, cem, link, computer } = world;
+  const ben = await computer(BEN);
+  for (const guest of [ben, cem]) {
+    await guest.asks(link);
+    await laptop.answers('letIn');
+    await guest.turnsOff();
+  }
+  await desktop.comesBack();
+  await laptop.turnsOff();
+  await meanwhile(desktop, cem);
+  await desktop.turnsOff();
+  await clock.sleep(35 * DAY * 1000);
+  await laptop.comesBack({ hearsAccount: false });
+  return { ...world, ben };
+}
+const asking = ({ knocks }: Computer) => knocks.cards.map(({ guest }) => guest.account);
+
+test('after a month without a word from the account, the laptop asks about a member until it has heard that they belong', async () => {
+  const { clock, laptop, ben, link } = await backWithoutSigner(async () => {});
+  await ben.asks(link);
+  expect([asking(laptop), laptop.knocks.cards[0]?.guest.warning]).toEqual([
+    [ben.pubkey],
+    expect.stringContaining('off for a month'),
+  ]);
+  laptop.hearsAccount();
+  await clock.pass(10_000);
+  expect([asking(laptop), ben.phase()?.at]).toEqual([[], 'joined']);
+});
+
+test('the laptop lets nobody in while only the desktop knows the room’s key, and a removed member not even then', async () => {
+  const { clock, laptop, desktop, ben, cem, link } = await backWithoutSigner((keeper, gone) =>
+    keeper.removes(gone.pubkey),
+  );
+  for (const guest of [ben, cem]) await guest.asks(link);
+  expect(asking(laptop)).toEqual([ben.pubkey, cem.pubkey]);
+  const { roomId } = laptop.room().session;
+  const known = readRoomOwnerRecord(desktop.records, roomId, laptop.pubkey);
+  if (known) saveRoomOwnerRecord(laptop.records, roomId, laptop.pubkey, known);
+  laptop.hearsAccount();
+  await clock.pass(10_000);
+  expect([ben, cem].map((guest) => guest.phase()?.at)).toEqual(['asking', 'asking']);
+
+  await desktop.comesBack();
+  await clock.pass(60_000);
+  expect([ben, cem].map((guest) => guest.phase()?.at)).toEqual(['joined', 'asking']);
+  await laptop.says('Back from the mountains');
+  expect([desktop, ben].map((each) => each.texts())).toEqual([
+    ['Back from the mountains'],
+    ['Back from the mountains'],
+  ]);
+});
+
 test('the laptop, which was off for a month, gets the key that the desktop has given the room meanwhile', async () => {
   const { clock, laptop, desktop, cem, link, computer } = await keptFromTwoComputers();
   const ben = await computer(BEN);
@@ -95,6 +151,40 @@ test('the laptop, which was off for a month, gets the key that the desktop has g
   expect([laptop.texts(), desktop.texts(), ben.texts()]).toEqual([all, all, all]);
 });
 
+test.each([
+  ['was off for two months', false],
+  ['is new', true],
+])(
+  'a computer of the keeper’s that %s gets the room’s present key where only a member is there',
+  async (_how, isNew) => {
+    const world = await keptFromTwoComputers();
+    const { clock, laptop, desktop, cem, link, computer } = world;
+    const [ben, dora] = [await computer(BEN), await computer(DORA)];
+    for (const guest of [ben, cem, dora]) {
+      await guest.asks(link);
+      await laptop.answers('letIn');
+    }
+    await laptop.turnsOff();
+    await desktop.comesBack();
+    for (const guest of [cem, dora]) {
+      await desktop.removes(guest.pubkey);
+      for (let fortnight = 0; fortnight < 2; fortnight++) {
+        await clock.sleep(14 * DAY * 1000);
+        await clock.pass(130_000);
+      }
+    }
+    await desktop.turnsOff();
+    const back = isNew ? await secondComputer({ ...world, ann: desktop }) : laptop;
+    await back.comesBack();
+    await clock.pass(10_000);
+    await back.says('Back from the mountains');
+    await ben.says('Welcome');
+    const all = ['Back from the mountains', 'Welcome'];
+    expect([back.texts(), ben.texts()]).toEqual([all, all]);
+    expect([cem, dora].map(({ pubkey }) => back.room().session.isRemoved(pubkey))).toEqual([true, true]);
+  },
+);
+
 test.each(RUNS)(
   'whatever happens in months, one computer of the keeper is enough for all members (%i)',
   async (seed) => {
@@ -103,7 +193,6 @@ test.each(RUNS)(
     const { clock, mood, passUntil, computer, laptop, desktop, cem, link } = await keptFromTwoComputers();
     const keepers = [laptop, desktop];
     const guests = [await computer(BEN), cem];
-    type Computer = typeof laptop;
     const isThere = (who: Computer) => who.phase()?.at === 'joined';
 
     async function comes(guest: Computer): Promise<void> {

@@ -100,7 +100,8 @@ export type RoomPhase =
   /** The link could not be opened. `isFinal`: trying again will not help. */
   | { readonly at: 'failed'; readonly problem: string; readonly isFinal: boolean };
 
-export type RoomChange = 'phase' | 'title' | 'logo' | 'link';
+/** `owner`: of what the person knows as the room's keeper, such as who was removed. */
+export type RoomChange = 'phase' | 'title' | 'logo' | 'link' | 'owner';
 
 /** The link by which others come into a room, and what this device may do with it. */
 export type LinkRights = Pick<RoomAccess, 'invitation' | 'inviterSk' | 'delegate' | 'isLinkOver'>;
@@ -129,6 +130,8 @@ export interface RoomContext extends Life {
   /** Calls the room by another name than its link does, since its people have given it one. */
   rename(name: string): void;
   changeLogo(logo: StillImage | null): void;
+  /** The record by which the person's account keeps the room has changed. */
+  ownerChanged(): void;
   enter(joined: JoinedRoom): void;
   show(phase: RoomPhase): void;
   on(change: RoomChange, listener: () => void): () => void;
@@ -143,6 +146,7 @@ export function createRoomContext(openedWith: string, title: string): RoomContex
     title: createListeners(),
     logo: createListeners(),
     link: createListeners(),
+    owner: createListeners(),
   };
   let link = openedWith;
   let access: RoomAccess | null = null;
@@ -206,6 +210,7 @@ export function createRoomContext(openedWith: string, title: string): RoomContex
       logo = next;
       tell('logo');
     },
+    ownerChanged: () => tell('owner'),
     enter(next) {
       joined = next;
       room.show({ at: 'joined' });

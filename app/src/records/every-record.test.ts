@@ -41,6 +41,7 @@ import { pinnedRooms, pinRoom } from '../rooms/list/pins.ts';
 import { BookmarkStore } from '../rooms/of-account/bookmark-store.ts';
 import { createDeletionMaterials } from '../tidy-up/deletion-material.ts';
 import { gatherMaterial } from '../tidy-up/gather-material.ts';
+import { noteAccountHeard } from './account-heard.ts';
 import { noteUnpaired, saveWirrelPairing } from './call-relay-pairing.ts';
 import { chooseRelayShare, keepRelayAccess, trustRelayOf } from './call-relay-records.ts';
 import { keepLastChannel, markChannelRead } from './channel-reads.ts';
@@ -121,6 +122,7 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepAdmission(store, invitation, { roomSecret: secret }, NOW);
   keepAdmissionInWindow(store, invitation, { roomSecret: secret });
   writeInvitationOwner(store, invitation, { roomSecret: secret, inviterSk }, NOW);
+  noteAccountHeard(store, person, NOW);
   saveRoomOwnerRecord(store, roomId, person, { key: toHex(inviterSk), members: [], removed: [] });
   createAskedRooms({ records: store, clock, life: { onClose() {} } }).keep(link, 90);
   setAsks(store, roomId, true);

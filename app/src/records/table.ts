@@ -224,6 +224,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     mayBeReplaced: true,
     why: 'the key by which an account keeps the room; its bookmark has it, too',
   },
+  'quendle.account-heard.v1.': {
+    of: 'person',
+    mayBeReplaced: true,
+    why: 'when this device last knew whom the account’s other devices had removed',
+  },
   'quendle.notification-scopes.v1.': {
     of: 'person',
     room: true,

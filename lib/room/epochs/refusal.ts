@@ -9,12 +9,14 @@ export type RoomDoor = {
 };
 
 /**
- * Until the first removal, it is enough to hold the room's secret. After that it is not: removed people hold it too, and could
- * return under another name.
+ * Whether everybody who holds the room's first secret may have its newer keys. After the first removal a member has to decide about
+ * each guest: removed people hold the secret too, and could return under another name.
  */
+export const isSecretEnough = (removed: ReadonlySet<string>): boolean => removed.size === 0;
+
 export function refusalOf(participant: string, { closed, removed, known }: RoomDoor): EpochRefusal | null {
   if (closed()) return 'closed';
   const gone = removed();
   if (gone.has(participant)) return 'removed';
-  return gone.size > 0 && !known(participant) ? 'unknown' : null;
+  return !isSecretEnough(gone) && !known(participant) ? 'unknown' : null;
 }

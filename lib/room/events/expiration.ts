@@ -6,7 +6,7 @@ type Tags = readonly (readonly string[])[];
 /** When an event expires, or a function that returns that time when the event is made. */
 export type Expiry = Seconds | (() => Seconds | undefined);
 
-const LONGEST_ROOM_SECONDS = 30 * 24 * 60 * 60;
+export const LONGEST_ROOM_SECONDS = 30 * 24 * 60 * 60;
 
 /** For rooms that were made on a home node: it stores nothing for longer than 30 days, and refuses events without an expiration. */
 export const expiryOnNode =

@@ -8,6 +8,7 @@ import { guardCalls } from '../../flow/listeners.ts';
 import type { EventSigner } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { generateDeviceKeys, localIdentity } from '../../room/credentials/local-identity.ts';
+import { isSecretEnough } from '../../room/epochs/refusal.ts';
 import { admissionCancelled } from '../../room/errors.ts';
 import { hostRoomInvitation } from '../../room/invitations/invitation-host.ts';
 import { deriveRoom } from '../../room/room-keys.ts';
@@ -153,8 +154,7 @@ export async function enterRoom(opened: OpenedRoom, needs: EnterRoomNeeds): Prom
       epoch: () => session.epoch,
       admit: async ({ verifiedParticipant: guest }) => !guest || !session.isRemoved(guest),
       onGrantPublished({ verifiedParticipant: guest }) {
-        // under a later key, the guest may be a removed member under another name
-        if (guest && session.epoch === 0) session.letIn(guest);
+        if (guest && isSecretEnough(session.removed)) session.letIn(guest);
       },
     });
     return host.close;

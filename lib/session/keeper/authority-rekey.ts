@@ -1,4 +1,5 @@
 import { wipe } from '../../crypto/bytes.ts';
+import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { nowSeconds, pause } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { encodeRekeyEvent, generateEpochSecret, type RekeyRecipient } from '../../room/epochs/rekey-writer.ts';
@@ -28,6 +29,8 @@ export type RekeyOrder = {
 export type AuthorityRekeyNeeds = {
   readonly authoritySk: Uint8Array;
   readonly expiresAt?: Expiry | undefined;
+  /** The room was made on a home node, where only the authority's computers answer each other. */
+  readonly isOnNode?: boolean | undefined;
   /** Members who are away during a removal have to ask for the new key. */
   readonly keysByHand?: boolean | undefined;
   readonly known: KnownEpochs;
@@ -134,6 +137,8 @@ export function createAuthorityRekey(
     const most = isScheduled ? others.size : Math.max(present.length, MOST_WITH_AWAY);
     return [
       { device, credential: needs.credential() ?? undefined },
+      // for its computers that are off for months, or come later
+      ...(needs.isOnNode ? [{ device: publicKeyOf(authoritySk) }] : []),
       ...Array.from([...others].slice(0, most), (each) => ({
         device: each,
         credential: directory.credentialFor(each) ?? undefined,

@@ -3,6 +3,7 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import type { Transport } from '../../nostr/transport.ts';
 import { hostRoomEpoch } from '../../room/epochs/epoch-host.ts';
 import type { AskingDevice } from '../../room/epochs/introduction.ts';
+import { isSecretEnough } from '../../room/epochs/refusal.ts';
 import { hostRoomInvitation } from '../../room/invitations/invitation-host.ts';
 import type { CredentialDirectory } from '../credential-directory.ts';
 import type { EpochStanding } from '../epoch-state.ts';
@@ -13,6 +14,7 @@ import { expiryOf, type SessionContext } from '../session-context.ts';
 import type { SessionRoom } from '../session-options.ts';
 import { type AuthorityRekey, createAuthorityRekey } from './authority-rekey.ts';
 import { type Desk, ONLY_DESK } from './desk.ts';
+import { createRekeyRepeats } from './repeat-rekeys.ts';
 
 export type KeepRoomNeeds = {
   readonly room: Pick<
@@ -60,16 +62,18 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
   const { secret, policy, isOnNode, keysByHand, invitation } = room;
   const expiresAt = expiryOf(room, clock);
   const { desk = ONLY_DESK } = needs;
-  const { state, membership } = known;
+  const { state, membership, ledger } = known;
   let standing: EpochStanding = 'unknown';
   let leaveDesk: (() => void) | null = null;
   let isAtDesk = false;
   let epochHost: Host | null = null;
   let invitationHost: Host | null = null;
+  let stopRepeats: (() => void) | null = null;
 
   const rekeys = createAuthorityRekey(context, {
     authoritySk,
     expiresAt,
+    isOnNode,
     keysByHand,
     known,
     directory,
@@ -77,6 +81,15 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
     credential,
     devices,
     publish: (event, toKeep) => room.commitRekey?.(event, toKeep()) ?? transport.publish(event),
+  });
+  const repeats = createRekeyRepeats(context, {
+    ledger,
+    authoritySk,
+    endsAt: room.endsAt,
+    async publish(event) {
+      await transport.publish(event);
+      sync.take(event);
+    },
   });
   /** The room has ended for everybody, and not only for this person. */
   const isClosed = () => standing === 'out' && !membership.removed.has(participant);
@@ -118,8 +131,7 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
           epoch: () => state.current.epoch,
           admit: async ({ verifiedParticipant: guest }) => !guest || !membership.removed.has(guest),
           onGrantPublished({ verifiedParticipant: guest }) {
-            // a removed member still has the link, and may return with it under another name
-            if (guest && membership.removed.size === 0) membership.letIn(guest);
+            if (guest && isSecretEnough(membership.removed)) membership.letIn(guest);
           },
         })
       : null;
@@ -138,6 +150,11 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
     }
     if (isAtDesk) rekeys.repeatLost();
     else rekeys.rest();
+    if (isOnNode && isAtDesk && standing === 'current') stopRepeats ??= repeats.begin();
+    else {
+      stopRepeats?.();
+      stopRepeats = null;
+    }
   }
 
   function sit(): () => void {

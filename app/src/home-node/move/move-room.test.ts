@@ -88,6 +88,17 @@ test('a removed member stays behind, and a member who missed the removal follows
   expect(cem.isOnNode()).toBe(false);
 });
 
+test('a guest who is there and would not get the room’s next key has to ask before they follow', async () => {
+  const { ann, join } = await roomOnRelay();
+  const [ben, cem] = [await join(BEN), await join(CEM)];
+  // as long as a removed member has the key, who may be this one
+  vi.spyOn(ann.room().session, 'nextMembers').mockReturnValue([ann.pubkey, ben.pubkey].toSorted());
+  await ann.movesRoom();
+  for (const each of [ben, cem]) await each.settles();
+  expect([ben, cem].map((each) => each.isOnNode())).toEqual([true, false]);
+  expect(ann.knocks.cards.map(({ guest }) => guest.account)).toEqual([cem.pubkey]);
+});
+
 test('a member whom the owner has blocked for herself comes along, and one who was removed does not', async () => {
   const { ann, join } = await roomOnRelay();
   const [ben, cem, dan] = [await join(BEN), await join(CEM), await join(DAN)];

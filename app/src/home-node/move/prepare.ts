@@ -11,7 +11,6 @@ import { MONTH_SECONDS } from '../../../../lib/home-node/node-event.ts';
 import type { NodePairing } from '../../../../lib/home-node/pairing.ts';
 import { NodeRequestError, sound } from '../../../../lib/home-node/request-error.ts';
 import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
-import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { readNodePairing } from '../../records/node-pairing.ts';
 import {
   type NodeRoomRecord,
@@ -49,8 +48,8 @@ export async function prepareMove(room: MovingRoom, authoritySk: Uint8Array): Pr
   }
   const record = sound(kept ?? readNodeRoom(records, node.room, participant, nowSeconds(page.clock)));
   const people = session.nextMembers().filter((each) => !session.isRemoved(each));
-  const removed = readRoomEpochRecord(records, node.room)?.removed ?? [];
-  saveRoomOwnerRecord(records, node.room, participant, { key: toHex(authoritySk), members: people, removed });
+  const owner = { key: toHex(authoritySk), members: people, removed: [...session.removed] };
+  saveRoomOwnerRecord(records, node.room, participant, owner);
   const own = await letSelfIn(requestsOf(room), record);
   await letOthersIn(room, own, authoritySk, people);
   return own;
@@ -100,7 +99,10 @@ function createDestination(
   }
 }
 
-/** They can follow at once then, whether or not a program of the owner runs. Whoever is left out here asks when they follow. */
+/**
+ * The people who get the room's next key can follow at once then, whether or not a program of the owner runs. All others ask when they
+ * follow, also those who are there: one may be a removed member under another name.
+ */
 async function letOthersIn(
   room: MovingRoom,
   { node, grant, participant }: NodeRoomRecord,
@@ -122,7 +124,7 @@ async function letOthersIn(
   };
   const others = new Map(session.relayDevices().map(({ device, participant }) => [device, participant]));
   const devices = [...others]
-    .filter(([device, participant]) => device !== session.device && !session.isRemoved(participant))
+    .filter(([device, participant]) => device !== session.device && people.includes(participant))
     .map(([device, participant]) => leave(participant, device));
   const failed = (await Promise.allSettled(devices)).filter(({ status }) => status === 'rejected');
   if (failed.length > 0) console.warn('Some devices have to ask before they can follow a room to its node:', failed);

@@ -30,15 +30,25 @@ export function answerAtNode(room: OpenRoom, { blocked, knocks, ask }: AnswerAtN
   const unknown = new Set<Parameters<NodeKeeper['take']>[0]>();
 
   const door: NodeDoor = {
-    ask({ id, name, device, participant, expiresAt }, refuse) {
+    ask({ id, name, device, participant, expiresAt }, refuse, warning) {
       // others knock again and again, and these only once
       const goesOn = () => clock.nowMs() + CARD_MS < expiresAt * 1000 && knocks.stay(id);
       const stop = every(clock, CARD_MS / 2, goesOn);
-      return ask({ id, name, device, account: participant, proof: 'credential', refuse }).finally(stop);
+      return ask({
+        id,
+        name,
+        device,
+        account: participant,
+        proof: 'credential',
+        warning: warning ?? null,
+        refuse,
+      }).finally(stop);
     },
     settled({ id }, problem) {
       knocks.settle(id, problem === null);
-      if (problem !== null) say({ kind: 'problem', text: problem });
+      // a member may have come in before the keeper has answered
+      if (problem === null) knocks.drop(id);
+      else say({ kind: 'problem', text: problem });
     },
   };
 
@@ -60,6 +70,7 @@ export function answerAtNode(room: OpenRoom, { blocked, knocks, ask }: AnswerAtN
       isBlocked: blocked.has,
       door,
       granted: announce,
+      ownerChanged: room.ownerChanged,
       grantsOfOthers: (device) => [...unknown].filter((event) => tagValue(event, 'device') === device),
     });
     keeper = kept;

@@ -122,7 +122,11 @@ test('a member reads what they know of a guest who gives no name, and who was re
     ]);
   for (const participant of [ANN, JONAS, EVE]) asks({ participant, device: 'ab'.repeat(32) });
   await expect.poll(cards).toEqual([
-    ['Ann’s join request', 'This account was removed from this room.', 0],
+    [
+      'Ann’s join request',
+      'This account was removed from this room for good. They can only come back under another one.',
+      0,
+    ],
     ['Jonas’s join request', 'Somebody called Jonas was removed from this room.', 0],
     ['Eve’s join request', undefined, 1],
   ]);
@@ -204,7 +208,8 @@ function openRoomThatAsks() {
   const session = {
     roomId: 'a'.repeat(64),
     epoch: 0,
-    letIn() {},
+    letIn: vi.fn<(participant: string) => void>(),
+    removed,
     participants: () => [],
     chat: { messages: () => [] },
     onChange: people.add,
@@ -259,6 +264,21 @@ test('members are not asked again about a guest who was let in and did not come,
   // nobody comes straight back from where they were removed
   removed.add(ann.pubkey);
   await isLetIn(asks());
+  stage.show(null);
+});
+
+test('where nobody is asked at the door, a guest has the newer keys at once only until the first removal', async () => {
+  const { stage, removed, session, records, asks } = openRoomThatAsks();
+  setAsks(records, session.roomId, false);
+  const [ben, cem] = [localIdentity(newSecretKey()), localIdentity(newSecretKey())];
+  await asks(ben);
+  await expect.poll(() => session.letIn.mock.calls).toEqual([[ben.pubkey]]);
+  removed.add(ben.pubkey);
+  await asks(cem);
+  const dora = localIdentity(newSecretKey());
+  noteInvited(records, session.roomId, dora.pubkey);
+  await asks(dora);
+  await expect.poll(() => session.letIn.mock.calls).toEqual([[ben.pubkey], [dora.pubkey]]);
   stage.show(null);
 });
 

@@ -54,7 +54,12 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     const isNamed = guest.name !== null || (proved !== null && label(proved) !== shortNpub(proved));
     const met = isNamed || proved === null ? null : metInRoom(proved);
     const name = isNamed ? label(proved ?? device, guest.name ?? undefined) : (met?.name ?? null);
-    return { ...guest, name: name ?? 'Somebody', met, warning: removedBefore(session, { account, name }) };
+    return {
+      ...guest,
+      name: name ?? 'Somebody',
+      met,
+      warning: removedBefore(session, { account, name }) ?? guest.warning ?? null,
+    };
   }
   async function ask(asking: Guest): Promise<boolean> {
     const guest = introduce(asking);

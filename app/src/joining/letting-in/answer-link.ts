@@ -1,5 +1,6 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { isSecretEnough } from '../../../../lib/room/epochs/refusal.ts';
 import type { RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { hostRoomInvitation } from '../../../../lib/room/invitations/invitation-host.ts';
 import type { JoinRequest } from '../../../../lib/room/invitations/join-request.ts';
@@ -44,6 +45,8 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
     ? { approvedEpoch: () => approved.epochToGrant(roomId, participant, invitation, session.epoch) }
     : { epoch: () => session.epoch };
   const requests = new Set<string>();
+  /** Those of guests about whom the person has decided. */
+  const decided = new Set<string>();
   const isHere = (account: string) => session.participants().some((each) => each.participant === account);
   let isOpen = true;
   /** Ends by itself with its link, of which word may come before it is here. */
@@ -63,21 +66,26 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
       const isOut = account !== null && session.isRemoved(account);
       // a removed member has nothing left to ask for in such a room
       if (isOut && ownerApproves) return false;
-      if (account && awaited.has(account) && !isOut) return true;
-      // the person has decided about them already
-      const isInvited = account !== null && invitedPeople(person.records, roomId).includes(account);
-      if (isInvited && !isOut && !ownerApproves) return true;
+      const isAwaited = account !== null && awaited.has(account);
+      const isInvited = account !== null && !ownerApproves && invitedPeople(person.records, roomId).includes(account);
+      if ((isAwaited || isInvited) && !isOut) {
+        decided.add(request.id);
+        return true;
+      }
       // a removed member does not come straight back
       if (!ownerApproves && !isOut && !asksBeforeLettingIn(person.records, roomId, invitation)) return true;
       requests.add(request.id);
       const isLetIn = await needs.ask({ ...guestOf(request), isForDevice: ownerApproves, refuse: refusal(request) });
+      if (isLetIn) decided.add(request.id);
       // an approval is for one device, and the next request may come from another
       if (isLetIn && account && !ownerApproves && !isHere(account)) awaited.add(account);
       return isLetIn;
     },
     onGrantPublished(request) {
       knocks.settle(request.id, true);
-      if (request.verifiedParticipant) session.letIn(request.verifiedParticipant);
+      const guest = request.verifiedParticipant;
+      // any other guest is asked about when their device asks for the room's newer keys
+      if (guest && (decided.has(request.id) || isSecretEnough(session.removed))) session.letIn(guest);
       const text = `Invitation sent to ${request.name ?? 'the guest'}. Waiting for them to join.`;
       say({ kind: 'done', text });
       const before = new Set(session.participants().map(({ participant: each }) => each));

@@ -3,7 +3,7 @@ import { everybodyIn, type NamedPerson } from '../../../../lib/session/people-vi
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import type { Guest } from './knocks.ts';
 
-const THIS_ACCOUNT = 'This account was removed from this room.';
+const THIS_ACCOUNT = 'This account was removed from this room for good. They can only come back under another one.';
 
 /**
  * What a member should know of a guest who knocks: that they were removed from the room, or another one who bore their name. Null

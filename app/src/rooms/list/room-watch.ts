@@ -46,6 +46,10 @@ export interface RoomWatch {
   /** Notes that the keeper has let this member in. */
   letIn(participant: string): void;
   isRemoved(participant: string): boolean;
+  /** The people who were removed. */
+  readonly removed: ReadonlySet<string>;
+  /** The keeper's account knows that these people were removed. Where the room has not told it, this device lacks its present key. */
+  missedRemovals(people: readonly string[]): void;
   /** The people who were there earlier, too, with the names that they gave. The same array until it changes. */
   seenPeople(): readonly NamedPerson[];
   /** How many times the room's key has changed. */
@@ -105,7 +109,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     {
       room,
       participant,
-      device,
+      device: device && { ...device, authoritySk: needs.keeper?.authoritySk },
       archive,
       blocked,
       on,
@@ -202,6 +206,8 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     unread: (read) => listUnread(chat?.messages() ?? [], present, read),
     letIn: followed.known.membership.letIn,
     isRemoved: followed.isRemoved,
+    removed: followed.known.membership.removed,
+    missedRemovals: (people) => followed.sync?.missedRemovals(people),
     seenPeople: followed.seenPeople,
     get epoch() {
       return followed.epoch;

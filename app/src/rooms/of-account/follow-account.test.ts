@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
 import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
+import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
@@ -13,6 +15,7 @@ import type { Person } from '../../account/person.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import { createRoomContext, type JoinedRoom, type RoomAccess, type RoomContext } from '../../open/room-context.ts';
 import { keepRoomName } from '../../records/kept-appearance.ts';
+import { readRoomOwnerRecord, saveRoomOwnerRecord } from '../../records/room-owner.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import { createDeviceStore, createSharedStore } from '../../records/stores.ts';
@@ -27,11 +30,11 @@ const relay = createMemoryRelay();
 const chat = { messages: () => [], onChange: () => () => {}, onArrival: () => () => {} };
 
 /** A device on which the person has joined the room, or has never been there. */
-async function device(hasJoined = true) {
+async function device(hasJoined = true, by = link) {
   const storage = createMemoryStore();
   const store = createSharedStore(storage);
   const enter = (openedAt: number) => {
-    rememberRoom(store, { roomId, link, openedAt });
+    rememberRoom(store, { roomId, link: by, openedAt });
     markRoomJoined(store, roomId, openedAt, signer.pubkey);
   };
   if (hasJoined) enter(1);
@@ -50,6 +53,7 @@ async function device(hasJoined = true) {
   });
   await account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as Account);
   return {
+    store,
     rooms,
     changed,
     transport,
@@ -69,6 +73,20 @@ async function device(hasJoined = true) {
     },
   };
 }
+
+test('the account’s other devices hear at once whom the keeper of a room has removed', async () => {
+  const { invitation, inviterSk } = createRoomInvitation(true);
+  const own = encodeRoomLink('https://example.org/j/', { relays: [], iceUrls: [], invitation, name: 'Choir' });
+  const [desktop, laptop] = [await device(true, own), await device(true, own)];
+  const owner = { key: toHex(inviterSk), members: [], removed: [] };
+  saveRoomOwnerRecord(desktop.store, roomId, signer.pubkey, owner);
+  const room = desktop.open();
+  await clock.pass(10_000);
+  saveRoomOwnerRecord(desktop.store, roomId, signer.pubkey, { ...owner, removed: ['ab'.repeat(32)] });
+  room.ownerChanged();
+  await clock.pass(10_000);
+  expect(readRoomOwnerRecord(laptop.store, roomId, signer.pubkey)?.removed).toEqual(['ab'.repeat(32)]);
+});
 
 test('what was read on another device is read here, and the list of rooms hears of it', async () => {
   const [phone, laptop] = [await device(), await device()];

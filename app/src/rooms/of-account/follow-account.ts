@@ -144,6 +144,8 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
       // its members may give the room another name, and the person another link
       room.on('title', () => save(room));
       room.on('link', () => save(room));
+      // the account's other computers may be the next to let guests in
+      room.on('owner', () => save(room));
       follow(room);
       const { access, joined } = room;
       if (!access || !joined) return;

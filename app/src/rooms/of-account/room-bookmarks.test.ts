@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
-import type { Clock } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { tagValue } from '../../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
@@ -11,6 +11,7 @@ import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-sig
 import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { accountHeardAt } from '../../records/account-heard.ts';
 import { invitationOwner, keepAdmission, keptAdmission, writeInvitationOwner } from '../../records/kept-admissions.ts';
 import { keepRoomName } from '../../records/kept-appearance.ts';
 import { readRoomOwnerRecord, roomOwnerKey } from '../../records/room-owner.ts';
@@ -127,6 +128,25 @@ test('a room follows its person to another device, with the way in, and is forgo
   const tablet = start();
   await clock.pass(0);
   expect(tablet.titles()).toEqual([]);
+});
+
+test('a device has heard from the account only once relays have answered, and the signer has opened what they hold', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { clock, start } = setUp();
+  start().join('Choir');
+  await clock.pass(0);
+  const signer = createLocalSignerFromNsec(KEY);
+  const decrypt = vi.fn(() => Promise.reject(new Error('timeout')));
+  const asleep = { ...signer, nip44: { ...signer.nip44, decrypt } } as typeof signer;
+  const laptop = start(createMemoryStore(), asleep);
+  const heardAt = () => accountHeardAt(laptop.records, ACCOUNT);
+  await clock.pass(10_000);
+  expect([decrypt.mock.calls.length, heardAt()]).toEqual([1, 0]);
+  start(laptop.storage);
+  expect(heardAt()).toBe(0);
+  await clock.pass(0);
+  expect(heardAt()).toBe(nowSeconds(clock));
+  vi.restoreAllMocks();
 });
 
 test('the member who made a room keeps it on all their devices, and other people who use those do not', async () => {

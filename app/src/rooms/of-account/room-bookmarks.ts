@@ -4,6 +4,7 @@ import { signExactly } from '../../../../lib/nostr/sign-exactly.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
 import { putBack, SYNC, upToDate } from '../../account/network/sync-texts.ts';
+import { noteAccountHeard } from '../../records/account-heard.ts';
 import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
@@ -76,6 +77,8 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   /** Whether all that the relays hold has arrived. Some may still have to be opened. */
   let isDelivered = false;
   let isLookedUp = false;
+  /** No relay that is there owes its answer, or holds more than it gives at once. */
+  let isWhole = false;
   /** Whether lost bookmarks are put back even when the relays hold none at all. */
   let isRestoreAsked = false;
   let lost = 0;
@@ -94,7 +97,10 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     },
     onOpened: (event, text) => unfinished.try(event.id, () => take(event, text)),
     onRefused: () => !isClosed && say(SYNC.refused),
-    onIdle: finishLookup,
+    onIdle() {
+      finishLookup();
+      noteHeard();
+    },
   });
 
   function lookUp(): void {
@@ -107,11 +113,20 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     onRelays.clear();
     isDelivered = false;
     isLookedUp = false;
+    isWhole = false;
     const filter = { kinds: [BOOKMARK_KIND], authors: [pubkey], '#l': [BOOKMARK_LABEL] };
-    unsubscribe = transport.subscribe([filter], receive, () => {
+    unsubscribe = transport.subscribe([filter], receive, (wholeSince) => {
       isDelivered = true;
+      isWhole ||= wholeSince?.[0] === 0;
       finishLookup();
+      noteHeard();
     });
+  }
+
+  /** A signer that sleeps may not have opened the word of a removal. */
+  function noteHeard(): void {
+    if (isClosed || !isWhole || !isLookedUp || opener.isBusy || opener.hasFailures) return;
+    unfinished.try('heard', () => noteAccountHeard(needs.records, pubkey, nowSeconds(clock)));
   }
 
   function finishLookup(): void {
