@@ -1,6 +1,6 @@
 import './node.ts';
 import { ORIGIN } from '../lib/config/endpoints.ts';
-import { randomBytes, toBase64, toHex } from '../lib/crypto/bytes.ts';
+import { concatBytes, randomBytes, toBase64, toHex } from '../lib/crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../lib/crypto/nostr-keys.ts';
 import { uploadEnvelopeBlob } from '../lib/files/blossom.ts';
 import { sealEnvelope } from '../lib/files/envelope.ts';
@@ -45,6 +45,10 @@ const ROUND_MS = 2_000;
 
 const kindsOf = (sizes: ReadonlyMap<number, readonly number[]>) => [...sizes.values()].flat();
 
+/** Random bytes in the form of what is sealed. The first one names the way of sealing, and some relays look at it. */
+const sealedContent = (size: number): string =>
+  toBase64(concatBytes(Uint8Array.of(2), randomBytes(Math.floor(size * 0.75) - 1)));
+
 /** With keys that were made for it alone. Fails when the relay cannot be reached. */
 export async function tryRelay(url: string): Promise<TriedServer> {
   const [writerSk, readerSk] = [newSecretKey(), newSecretKey()];
@@ -74,7 +78,7 @@ export async function tryRelay(url: string): Promise<TriedServer> {
       const created_at = nowSeconds(systemClock) - (kind === GIFT_WRAP ? TWO_DAYS_SECONDS : 0);
       const id = toHex(randomBytes(32));
       const tags = [['d', id], kind === 5 ? ['e', id] : ['p', reader]];
-      const content = kind === 0 ? '{"name":"Nobody"}' : toBase64(randomBytes(Math.floor(size * 0.75)));
+      const content = kind === 0 ? '{"name":"Nobody"}' : sealedContent(size);
       await sending.publishQuietly(url, signEvent({ kind, created_at, tags, content }, writerSk)).then(
         () => taken.add(kind),
         (error) => refusals.add(messageOf(error)),

@@ -1,15 +1,21 @@
 import type { Event } from 'nostr-tools/core';
 import { expect, onTestFinished, test } from 'vitest';
+import { fromBase64 } from '../lib/chat/base64.ts';
 import { signEvent } from '../lib/nostr/event.ts';
 import { startFiles } from './files.ts';
-import { startRelay } from './relay.ts';
+import { type RelayOptions, startRelay } from './relay.ts';
 import { PUBLIC_RELAY } from './relay-limits.ts';
 import { tryFileServer, tryRelay } from './tried-server.ts';
 
 const ALL = { took: 'all', passedOn: 'all', refusals: [], gaveBack: 'all' };
 
+/** Widespread relays look at the first byte of what is sealed. */
+const refuseUnsealed: RelayOptions['refuse'] = ([type, event]) =>
+  type === 'EVENT' && event.kind === 1059 && fromBase64(event.content)?.[0] !== 2 ? 'invalid: not sealed' : undefined;
+
 test.each([
   ['shows private messages to their reader alone', { auth: 'private-messages' }, ALL],
+  ['takes private messages only as they are sealed', { refuse: refuseUnsealed }, ALL],
   [
     'takes small events only',
     { limits: { ...PUBLIC_RELAY, framesAMinute: 1000, eventBytes: 16_000 } },

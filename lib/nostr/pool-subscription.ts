@@ -17,8 +17,8 @@ export type PoolSubscriptionNeeds = OneTimeNeeds & {
   hasIdentity(url: string): boolean;
   readonly onEvent: (event: NostrEvent, source: string, isStored: boolean) => void;
   readonly onStoredEnd: OnStoredEnd | undefined;
-  /** Since when the relay has been out of reach, in steady milliseconds. Null while it is connected, or not wanted. */
-  awaySince(url: string): number | null;
+  /** When the relay begins to count as away for a person who waits, if it was asked at that time. In steady milliseconds. */
+  awayFrom(url: string, askedAt: number): number;
 } & Pick<PoolSubscriptionTerms, 'wants' | 'onMostAnswered' | 'newSince' | 'onGap' | 'onLine'>;
 
 export type PoolSubscriptionTerms = SubscriptionTerms & {
@@ -47,8 +47,6 @@ export type OnLine = (url: string, isOpen: boolean) => void;
 
 /** Subscribers do not wait longer than this for the slowest relay. */
 const LONGEST_WAIT_MS = 8_000;
-/** A relay without a connection after this time counts as unreached. */
-const AWAY_MS = 2_000;
 const MOST_SEEN = 8_192;
 
 /** One request to several relays. Their answers become one stream of valid events, each of which comes once. */
@@ -199,15 +197,15 @@ export class PoolSubscription {
     if (isAwaited || (!this.#toldWhole && this.#wholeSince())) this.#tellStoredEnd();
   }
 
-  /** Waits for relays that are connected, however slow they are, and for all while half of them or fewer have answered. */
+  /** Waits for relays that are only slow, and for all while half of them or fewer have answered. */
   #lookForMost(): void {
-    const { clock, awaySince, onMostAnswered } = this.#needs;
+    const { clock, awayFrom, onMostAnswered } = this.#needs;
     this.#stopLooking();
     const answered = [...this.#answers.values()].filter(({ isOver }) => isOver).length;
     if (!onMostAnswered || this.#isTold || this.#isMostTold || answered <= this.#requests.size / 2) return;
-    const since = [...this.#owing].map(awaySince);
-    if (since.includes(null)) return;
-    const wait = Math.max(...since.map(Number)) + AWAY_MS - clock.steadyMs();
+    const now = clock.steadyMs();
+    const awayAt = Array.from(this.#owing, (url) => awayFrom(url, this.#requests.get(url)?.askedAt ?? now));
+    const wait = Math.max(...awayAt) - now;
     if (wait > 0) {
       this.#stopLooking = clock.later(() => this.#lookForMost(), wait);
       return;

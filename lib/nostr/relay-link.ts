@@ -55,6 +55,11 @@ export type RelayRecord = {
 
 type Waiter = { readonly reached: (client: RelayClient) => void; readonly gone: (failure: RelayFailure) => void };
 
+/** A person who waits for most relays waits so long for a connection to the others… */
+const AWAY_MS = 2_000;
+/** …and so long for any sign of life from a relay that has taken a request. */
+const SILENT_MS = 3_000;
+
 const RECONNECT_JITTER_MS = 5_000;
 
 /** The first pause while a person waits for an event to be sent. */
@@ -75,6 +80,7 @@ export class RelayLink {
   readonly #waiting = new Set<Waiter>();
   readonly #resting = new Set<() => void>();
   #client: RelayClient | null = null;
+  /** Since when the relay has been out of reach, in steady milliseconds. Null while it is connected, or not wanted. */
   #awaySince: number | null = null;
   #lease: DialLease | null = null;
   #failures = 0;
@@ -94,9 +100,14 @@ export class RelayLink {
     return this.#client?.open ? this.#client : null;
   }
 
-  /** Since when the relay has been out of reach, in steady milliseconds. Null while it is connected, or not wanted. */
-  get awaySince(): number | null {
-    return this.#awaySince;
+  /**
+   * When the relay begins to count as away, in steady milliseconds: it is out of reach, or it has sent nothing at all since it was asked.
+   * Each frame puts that off, so a relay that is only slow is never away.
+   */
+  awayFrom(askedAt: number): number {
+    if (this.#awaySince !== null) return this.#awaySince + AWAY_MS;
+    const { sharedSockets, url } = this.#needs;
+    return Math.max(askedAt, this.heardAt, sharedSockets?.lastHeard(url) ?? 0) + SILENT_MS;
   }
 
   get closed(): boolean {

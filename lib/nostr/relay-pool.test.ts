@@ -205,6 +205,38 @@ test('a person waits two seconds for a relay that is away, once most have answer
   expect(next).toEqual(['most']); // the page knows that the third one is away
 });
 
+test('a person does not wait for a relay that takes the request and says nothing, and it still counts when it speaks', async () => {
+  const { clock, pool, latest, event } = scriptedPool([A, B, C]);
+  const ask = () => {
+    const heard: unknown[] = [];
+    const [onStoredEnd, onMostAnswered] = [(since: unknown) => heard.push(since), () => heard.push('most')];
+    pool.subscribe([{ kinds: [CHAT] }], ({ content }) => heard.push(content), onStoredEnd, { onMostAnswered });
+    return heard;
+  };
+  const silent = ask();
+  for (const url of [A, B, C]) latest(url).open();
+  latest(A).say('EOSE', latest(A).request);
+  await clock.pass(4_000);
+  expect(silent).toEqual([]); // one of three may hide something
+  latest(B).say('EOSE', latest(B).request);
+  expect(silent).toEqual(['most']);
+  await clock.pass(4_000);
+  expect(silent).toEqual(['most', undefined]);
+  latest(C).say('EVENT', latest(C).request, event('late'));
+  latest(C).say('EOSE', latest(C).request);
+  await clock.pass(0);
+  expect(silent).toEqual(['most', undefined, 'late', [0]]);
+
+  const slow = ask();
+  for (const url of [A, B]) latest(url).say('EOSE', latest(url).request);
+  await clock.pass(2_500);
+  latest(C).say('EVENT', latest(C).request, event('first'));
+  await clock.pass(2_500);
+  expect(slow).toEqual(['first']);
+  await clock.pass(500);
+  expect(slow).toEqual(['first', 'most']);
+});
+
 test('a pool says since when nothing is missing, for the relays that were reached', async () => {
   const { clock, pool, latest, event } = scriptedPool([A, B, C]);
   const onStoredEnd = vi.fn();

@@ -224,7 +224,7 @@ export class RelayPool implements Transport {
       urgency: () => urgency ?? this.#needs.urgency?.() ?? 'room',
       random: this.#needs.random,
       hasIdentity: (url) => !!this.#identities.get(url),
-      awaySince: (url) => this.#links.get(url)?.awaySince ?? null,
+      awayFrom: (url, askedAt) => this.#links.get(url)?.awayFrom(askedAt) ?? 0,
     });
     this.#subscriptions.add(subscription);
     subscription.start(this.#readable(), history);

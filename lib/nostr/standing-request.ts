@@ -60,6 +60,8 @@ const NO_REST: Rest = { until: 0, isPointless: () => true };
 export class StandingRequest {
   /** What the relay's last answer says about reading there. */
   evidence: ReadEvidence | null = null;
+  /** When the relay was first asked for the answer that it owes, in steady milliseconds. Null while the request waits for its turn. */
+  askedAt: number | null = null;
 
   readonly #needs: StandingRequestNeeds;
   #endTurn = (_answered: boolean) => {};
@@ -109,6 +111,7 @@ export class StandingRequest {
 
   /** Sends no more requests until the next `ask`. A request that the relay refused may then be repeated. */
   stop(): void {
+    this.askedAt = null;
     this.#stopTimer();
     this.#endTurn(false);
     this.#endRequest();
@@ -126,6 +129,7 @@ export class StandingRequest {
     const { clock, filters, onEvent, onAnswered } = this.#needs;
     const startedAt = clock.steadyMs();
     const first = unansweredFrom ?? startedAt;
+    this.askedAt = first;
     const whole = filters.map((filter, index) => moveOn(filter, nowSeconds(clock), this.#newSince[index]));
     const caughtUp = this.#dateOf(this.#caughtUpAt);
     const narrowed = startedAt < this.#wholeDue && narrowFilters(whole, caughtUp - OVERLAP_SECONDS);

@@ -30,8 +30,8 @@ export type SubscriptionTerms = {
   /** Asked before the signature is checked, which is the dearest part. An event that it refuses never reaches `onEvent`. */
   readonly wants?: ((event: NostrEvent) => boolean) | undefined;
   /**
-   * For a person who waits. Told before the end when more than half of the relays have given what they hold, and no connection
-   * stands to the others. That is enough to go on with what has come. That something does not exist, only the end can tell: one
+   * For a person who waits. Told before the end when more than half of the relays have given what they hold, and the others are out
+   * of reach or send nothing at all. That is enough to go on with what has come. That something does not exist, only the end can tell: one
    * relay may hide it while another is slow.
    */
   readonly onMostAnswered?: (() => void) | undefined;
