@@ -126,13 +126,18 @@ export function nodeHold(answer: Exclude<BoxResult<never>, { readonly state: 'ok
   }
 }
 
-/** Above a group in which one member's change did not reach this device, while the others may have followed it. */
-export const unreadChangeText = (author: string, hasOtherAdmin: boolean): string =>
-  `A change by ${author} could not be read here. If the others don’t hear you, ${
+/** Above a group that may have become two. `unheard`: the members from whom nothing has come since. */
+export function splitText(author: string, unheard: readonly string[], hasOtherAdmin: boolean): string {
+  const named = unheard.slice(0, MOST_NAMED).join(', ');
+  const names = unheard.length > MOST_NAMED ? `${named} and ${unheard.length - MOST_NAMED} more` : named;
+  return `Some members may have followed a change by ${author} that this device has not. Not heard since: ${names}. If they don’t hear you, ${
     hasOtherAdmin
       ? 'ask an admin to remove this device and to invite it again.'
-      : 'create a new group: no other device is an admin, so nobody can let this one in again.'
+      : 'remove them and invite them again: no other device is an admin.'
   }`;
+}
+
+const MOST_NAMED = 3;
 
 /** Beside a member whom this device has added too late. */
 export const MISSED =

@@ -101,21 +101,25 @@ test('a member whose device can’t go on in a group reads who can help', () => 
   expect(hintFor('Installation')).toContain('Ask its keeper to restore');
 });
 
-test('a member reads whose change did not reach this device, and who can help, also once the author was removed here', () => {
-  for (const members of [[BEN, MALLORY], [BEN]]) {
-    const { hint } = show(members, { [BEN]: 'Ben', [MALLORY]: 'Ben' }, { unreadChangeBy: MALLORY });
-    expect(hint).toContain(`A change by Ben (${shortNpub(MALLORY)}) could not be read here.`);
-    expect(hint).toContain('ask an admin to remove this device and to invite it again');
-  }
+test('a member reads whose change may have split the group, whom it may have lost, and who can help', () => {
+  const people = [BEN, MALLORY, STRANGER, GONE, ANN];
+  const names = { [BEN]: 'Ben', [MALLORY]: 'Ben', [STRANGER]: 'Cem', [GONE]: 'Dan', [ANN]: 'Eve' };
+  const hintFor = (possibleSplit: RoomView['possibleSplit'], hasOtherAdmin = true) =>
+    show(people, names, { possibleSplit, hasOtherAdmin }).hint;
+  const split = { by: MALLORY, unheard: [STRANGER, GONE] };
+  expect(hintFor(split)).toContain(`a change by Ben (${shortNpub(MALLORY)}) that this device has not`);
+  expect(hintFor(split)).toContain('Not heard since: Cem, Dan. If');
+  expect(hintFor(split)).toContain('ask an admin to remove this device and to invite it again');
+  expect(hintFor({ by: null, unheard: people })).toMatch(/a change by a former member .*, Cem and 2 more\./);
+  // the only admin can still let the others in again
+  expect(hintFor(split, false)).toContain('remove them and invite them again');
 });
 
 test('nobody is told to ask an admin where this device was the only one, and a group with one says so before', () => {
   const phase = { type: 'NeedsRecovery', reason: 'Gap' } as const;
-  for (const state of [{ phase }, { unreadChangeBy: MALLORY }]) {
-    const { hint } = show([BEN, MALLORY], {}, { ...state, hasOtherAdmin: false });
-    expect(hint).toContain('create a new group');
-    expect(hint).not.toContain('ask an admin');
-  }
+  const { hint } = show([BEN, MALLORY], {}, { phase, hasOtherAdmin: false });
+  expect(hint).toContain('create a new group');
+  expect(hint).not.toContain('ask an admin');
   const rolesOf = (adminLeafIds: readonly string[]) => ({ adminLeafIds }) as RoomView['adminRoles'];
   const hintsWith = (...admins: string[]) => show([BEN, MALLORY], {}, { adminRoles: rolesOf(admins) }).hints;
   expect(hintsWith(BEN)).toContain('Only one device of this group is an admin.');

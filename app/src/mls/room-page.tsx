@@ -6,7 +6,7 @@ import { labelPeople, type PersonLabel } from '../conversation/log/person-label.
 import type { KnownPeople } from '../people/known-people.ts';
 import { GroupForm, Input } from './groups-fields.tsx';
 import { type GroupsModel, routeOf } from './groups-model.ts';
-import { ADMINS, MISSED, ONE_ADMIN, phaseText, unreadChangeText } from './groups-texts.ts';
+import { ADMINS, MISSED, ONE_ADMIN, phaseText, splitText } from './groups-texts.ts';
 
 type RoomPageProps = {
   readonly model: GroupsModel;
@@ -17,7 +17,7 @@ type RoomPageProps = {
 /** Who is in a group, and what was said there. All of it is shown as text. */
 export function RoomPage({ model, known, room }: RoomPageProps) {
   const { isBusy, actions, rooms, routes } = model;
-  const { session, members, history, unreadChangeBy, hasOtherAdmin } = room;
+  const { session, members, history, possibleSplit, hasOtherAdmin } = room;
   const own = members.find((member) => member.own);
   const route = routeOf(
     rooms?.find((each) => each.session === session),
@@ -36,7 +36,15 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
   return (
     <>
       {phaseText(room) && <p class="hint">{phaseText(room)}</p>}
-      {unreadChangeBy && <p class="hint">{unreadChangeText(nameOf(unreadChangeBy), hasOtherAdmin)}</p>}
+      {possibleSplit && (
+        <p class="hint">
+          {splitText(
+            possibleSplit.by === null ? 'a former member' : nameOf(possibleSplit.by),
+            possibleSplit.unheard.map((each) => (each === own?.identity ? 'your other device' : nameOf(each))),
+            hasOtherAdmin,
+          )}
+        </p>
+      )}
       <ul class="rows" aria-label="Messages">
         {history.map((message) => (
           <li key={message.id} class="setting">
@@ -79,13 +87,13 @@ export function RoomPage({ model, known, room }: RoomPageProps) {
 
 /** The names of present and former members, as the reader knows them. */
 function labelsIn(
-  { members, history, unreadChangeBy }: RoomView,
+  { members, history, possibleSplit }: RoomView,
   { nameOf, inRooms }: RoomPageProps['known'],
 ): PersonLabel {
   const identities = new Set([
     ...members.map(({ identity }) => identity),
     ...history.flatMap((each) => each.author ?? []),
-    ...(unreadChangeBy ? [unreadChangeBy] : []),
+    ...(possibleSplit?.by ? [possibleSplit.by] : []),
   ]);
   const people = Array.from(identities, (participant) => ({ participant, name: nameOf(participant) }));
   return labelPeople(people, undefined, inRooms.known);

@@ -1,10 +1,11 @@
 import type { OutboxRecord, WatchEntry } from '../engine/types.ts';
-import type { BoxResult, DriverState } from '../rooms/types.ts';
+import type { BoxResult, DriverState, SlotStatus } from '../rooms/types.ts';
 import { createGroupSteps, type GroupNeeds, type RoundCounts, RoundEnded, type RoundResult } from './group-steps.ts';
 
 /**
  * One pass of a round. It reads the mailboxes, then the commit that was first in the slot, again for each epoch that this opens, and only
- * then sends what waits. So no record goes to a removed member, and no member misses what was written to an old mailbox.
+ * then sends what waits. So no record goes to a removed member, and no member misses what was written to an old mailbox. Last, it looks
+ * whether members have stayed in old epochs (`../engine/left-epochs.ts`).
  *
  * A full mailbox keeps it neither from the slot nor from sending: any member, and one who was removed, can fill it before each round. What a
  * former member writes keeps it from no other mailbox either. Only texts of members that the next change would lose hold that change up.
@@ -23,6 +24,8 @@ type PassNeeds = GroupNeeds & {
 
 /** Epochs, and attempts of a slot. */
 const MOST_TURNS = 64;
+/** In so many of the epochs that the device has left, one round looks for members who have stayed. */
+const MOST_LOOKS = 4;
 /** Clocks differ by as much. */
 const PACKAGE_GRACE_SECONDS = 120;
 
@@ -30,6 +33,10 @@ const PACKAGE_GRACE_SECONDS = 120;
 class Enough extends Error {
   override readonly name = 'Enough';
 }
+
+const unlessEnough = (error: unknown): void => {
+  if (!(error instanceof Enough)) throw error;
+};
 
 export async function runPass(needs: PassNeeds): Promise<RoundResult> {
   const { client, isLive, now, maxPages, maxRecords } = needs;
@@ -86,7 +93,7 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
   async function readMailboxes(): Promise<void> {
     const done = new Set<string>();
     const isNext = ({ kind, mailbox, homeBox }: WatchEntry) =>
-      kind !== 'CommitSlot' && homeBox === client.box && !done.has(mailbox);
+      kind !== 'CommitSlot' && kind !== 'LeftSlot' && homeBox === client.box && !done.has(mailbox);
     for (let entry = await nextOf(isNext); entry; entry = await nextOf(isNext)) {
       done.add(entry.mailbox);
       await readMailbox(entry);
@@ -111,15 +118,41 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
     if (answer.state !== 'ok') return stall();
     const { value } = answer;
     if (value.state === 'empty') return false;
-    const { signedReceipt: receipt } = value;
-    if (value.state === 'filled') {
-      if (mustReadOn(state)) throw new Enough();
-      const { hasChanged } = await group.process({ mailbox, envelope: value.envelope, receipt });
-      counts.processed++;
-      return hasChanged || stall();
+    if (value.state === 'filled' && mustReadOn(state)) throw new Enough();
+    return (await takeFirst(slot, value)) || stall();
+  }
+
+  /** Takes in what came first for an attempt of a slot. Gives whether that has led on. */
+  async function takeFirst(
+    { mailbox, attempt }: { readonly mailbox: string; readonly attempt: number },
+    first: Exclude<SlotStatus, { readonly state: 'empty' }>,
+  ): Promise<boolean> {
+    const { signedReceipt: receipt } = first;
+    if (first.state !== 'filled') {
+      return group.offer({ type: 'slot', attempt, status: first.state === 'void' ? 'Void' : 'Expired', receipt });
     }
-    const status = value.state === 'void' ? 'Void' : 'Expired';
-    return (await group.offer({ type: 'slot', attempt, status, receipt })) || stall();
+    const { hasChanged } = await group.process({ mailbox, envelope: first.envelope, receipt });
+    counts.processed++;
+    return hasChanged;
+  }
+
+  /** Looks for members who have stayed in an epoch that this device has left. With each round it begins at another one. */
+  async function lookBack(): Promise<void> {
+    const slots = (await group.read()).watch.filter(({ kind }) => kind === 'LeftSlot');
+    const from = now() % Math.max(1, slots.length);
+    let turns = MOST_TURNS;
+    for (const { mailbox } of [...slots.slice(from), ...slots.slice(0, from)].slice(0, MOST_LOOKS)) {
+      while (turns > 0 && (await hasMore(mailbox))) turns--;
+    }
+  }
+
+  /** Whether something lay at the next attempt of that slot. It need not be a change: there may be one behind it. */
+  async function hasMore(slot: string): Promise<boolean> {
+    const { watch } = await group.read();
+    const next = watch.find((entry) => entry.kind === 'LeftSlot' && entry.mailbox === slot);
+    if (next?.kind !== 'LeftSlot') return false;
+    const answer = await askOnLine(() => client.slotStatus(slot, next.attempt, isLive));
+    return answer.state === 'ok' && answer.value.state !== 'empty' && takeFirst(next, answer.value);
   }
 
   /** Whether a commit has gone out. What comes after it waits until that is decided. */
@@ -178,12 +211,16 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
   }
 
   async function carry(): Promise<void> {
+    let known: bigint | null | undefined;
     for (let turn = 0; turn < MOST_TURNS; turn++) {
-      await readMailboxes();
+      const { epoch } = await group.read();
+      // a member can make each round pass many attempts, and those bring no other mailbox
+      if (epoch !== known) await readMailboxes();
+      known = epoch;
       if (!(await readSlot()) && !(await send())) return;
     }
-    // one member could go on for ever, and nobody else would get a word out
-    await send();
+    // one member could go on for ever, and nobody else would get a word out: not even after a change of their own
+    if (await send()) await send();
   }
 
   try {
@@ -199,9 +236,8 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
     if (packages.some(({ expiresAt }) => expiresAt < now() - PACKAGE_GRACE_SECONDS)) {
       await group.drive({ type: 'prune-packages' });
     }
-    await carry().catch((error: unknown) => {
-      if (!(error instanceof Enough)) throw error;
-    });
+    await carry().catch(unlessEnough);
+    if (!counts.stalled) await lookBack().catch(unlessEnough);
     await group.drive({ type: 'tick' });
     const { generation, phase } = await group.read();
     return { state: 'done', generation, installation, phase: phase.type, ...counts };

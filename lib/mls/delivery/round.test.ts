@@ -142,16 +142,19 @@ test('a member who was removed cannot keep a device from sending, however full i
   expect(ben.heard).toEqual(['one', 'two']);
 });
 
-test('a member who fills the place for changes keeps nobody from writing', async () => {
+test('a member who fills the place for changes keeps nobody from writing, not even one who has signed a change', async () => {
   const { ann, others, box } = await createGroup(2);
   const [ben] = others;
   if (!ben) throw new Error('He is not there.');
   const slot = await ben.read(({ watchList }) => watchList.find(({ kind }) => kind === 'CommitSlot')?.mailbox ?? '');
+  for (let attempt = 0; attempt < 200; attempt++) box.depositSlot(slot, attempt, randomBytes(60));
   await ben.say('Hello Ann');
-  for (let attempt = 0; attempt < 70; attempt++) box.depositSlot(slot, attempt, randomBytes(60));
   expect(await ben.round()).toMatchObject({ ...DONE, delivered: 1 });
+  await ben.update();
+  await ben.say('Are you there?');
+  expect(await ben.round()).toMatchObject(DONE);
   await ann.round();
-  expect(ann.heard).toEqual(['Hello Ann']);
+  expect(ann.heard).toEqual(['Hello Ann', 'Are you there?']);
 });
 
 test('a member who was removed and writes on keeps a device neither from hearing the others nor from following them', async () => {

@@ -2,11 +2,11 @@ import { type Capabilities, type CiphersuiteImpl, createCommit, type Extension, 
 import { ratchetUntil } from 'ts-mls/secretTree.js';
 import { concatBytes, isSameBytes, utf8 } from '../../crypto/bytes.ts';
 import type { Device, World } from './engine-fixture.ts';
-import type { Group } from './group.ts';
+import type { Group, PendingCommit } from './group.ts';
 import { othersIn } from './leaf.ts';
 import { CONFIG, encryptText, envelopeOf } from './mls.ts';
 import { mailboxOf, slotOf } from './outbox.ts';
-import { decodeSnapshot } from './snapshot.ts';
+import { decodeSnapshot, encodeSnapshot } from './snapshot.ts';
 import { suite } from './welcome-fixture.ts';
 import { numberBytes } from './witness-messages.ts';
 
@@ -30,12 +30,18 @@ export type Forged = {
   readonly encryptionKey?: Uint8Array;
   /** The key that is published for the node above this leaf, in place of the one whose secret the others get. */
   readonly parentKey?: Uint8Array;
-  /** The leaf key of a member for whom the secrets of the next epoch are sealed to another key. */
-  readonly leftOut?: Uint8Array;
+  /** The secrets of the next epoch that belong to these keys are sealed to another one. */
+  readonly leftOut?: readonly Uint8Array[];
 };
 
+type Forgery = Pick<PendingCommit, 'envelope' | 'next'>;
+
 /** Puts a commit into the slot of the member's epoch. */
-export async function forgeCommit(member: Member, { box, now }: Pick<World, 'box' | 'now'>, forged: Forged) {
+export async function forgeCommit(
+  member: Member,
+  { box, now }: Pick<World, 'box' | 'now'>,
+  forged: Forged,
+): Promise<Forgery> {
   const { proposals = [], identity, capabilities, extensions } = forged;
   const { state, places, attempt } = groupOn(member);
   const at = 2 * state.privatePath.leafIndex;
@@ -46,11 +52,23 @@ export async function forgeCommit(member: Member, { box, now }: Pick<World, 'box
   const told = { capabilities: { ...leaf.capabilities, ...capabilities }, extensions: extensions ?? leaf.extensions };
   state.ratchetTree[at] = { nodeType: 'leaf', leaf: { ...leaf, ...told, credential } };
   const options = { extraProposals: proposals, authenticatedData: numberBytes(BigInt(now)) };
-  const { commit } = await createCommit({ state, cipherSuite: alteredSuite(forged) }, options);
-  box.depositSlot(slotOf(places), attempt, envelopeOf(commit));
+  const { commit, newState: next } = await createCommit({ state, cipherSuite: alteredSuite(forged) }, options);
+  const envelope = envelopeOf(commit);
+  box.depositSlot(slotOf(places), attempt, envelope);
+  return { envelope, next };
 }
 
-function alteredSuite({ encryptionKey, parentKey, leftOut }: Forged): CiphersuiteImpl {
+/** Lets the author of such a commit follow it as their own. */
+export function keepForged(member: Member, { envelope, next }: Forgery): void {
+  const { stored } = member;
+  if (!stored) throw new Error('This device is in no group.');
+  const session = decodeSnapshot(stored.plaintext.slice());
+  const change = { type: 'Update', binding: new Uint8Array() } as const;
+  const group = { ...groupOn(member), pending: { change, envelope, next, welcome: null } };
+  member.stored = { ...stored, plaintext: encodeSnapshot({ ...session, group }) };
+}
+
+function alteredSuite({ encryptionKey, parentKey, leftOut = [] }: Forged): CiphersuiteImpl {
   const { hpke } = suite;
   const published = [encryptionKey, parentKey];
   return {
@@ -64,7 +82,7 @@ function alteredSuite({ encryptionKey, parentKey, leftOut }: Forged): Ciphersuit
         return key ? { ...pair, publicKey: await hpke.importPublicKey(key) } : pair;
       },
       async importPublicKey(key) {
-        if (!leftOut || !isSameBytes(key, leftOut)) return hpke.importPublicKey(key);
+        if (!leftOut.some((each) => isSameBytes(key, each))) return hpke.importPublicKey(key);
         return (await hpke.deriveKeyPair(new Uint8Array(32))).publicKey;
       },
     },
@@ -75,6 +93,16 @@ export function encryptionKeyOf(member: Member): Uint8Array {
   const { state } = groupOn(member);
   const node = state.ratchetTree[2 * state.privatePath.leafIndex];
   return node?.nodeType === 'leaf' ? node.leaf.hpkePublicKey : new Uint8Array();
+}
+
+/** All keys to which others can seal what this member opens. Some of them are those of other members, too. */
+export function keysFor(member: Member): readonly Uint8Array[] {
+  const { ratchetTree, privatePath } = groupOn(member).state;
+  return Object.keys(privatePath.privateKeys).flatMap((at) => {
+    const node = ratchetTree[Number(at)];
+    if (!node) return [];
+    return [node.nodeType === 'leaf' ? node.leaf.hpkePublicKey : node.parent.hpkePublicKey];
+  });
 }
 
 /** Writes texts to all others, each under a number of the author's choice. The first one takes the key that lies so many steps ahead. */

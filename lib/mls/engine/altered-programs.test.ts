@@ -3,15 +3,25 @@ import { signLeafNodeKeyPackage } from 'ts-mls/leafNode.js';
 import { expect, test } from 'vitest';
 import { randomBytes } from '../../crypto/bytes.ts';
 import { signedLeafBinding } from '../formats/leaf-binding.ts';
-import { encryptionKeyOf, type Forged, forgeCommit, forgeTexts, groupOn } from './altered-program-fixture.ts';
+import {
+  encryptionKeyOf,
+  type Forged,
+  forgeCommit,
+  forgeTexts,
+  groupOn,
+  keepForged,
+  keysFor,
+} from './altered-program-fixture.ts';
 import { requestBinding } from './binding-request.ts';
 import { Device, groupOf, membersOf, personas, type World } from './engine-fixture.ts';
 import { ownLeafOf } from './leaf.ts';
+import { slotOf } from './outbox.ts';
 import { ADMINS_EXTENSION, adminsExtension } from './roles.ts';
 import { decodeSnapshot } from './snapshot.ts';
 import { suite } from './welcome-fixture.ts';
 
 const T = 1_767_225_600;
+const HOUR = 3600;
 const DAY = 86_400;
 
 type Forging = {
@@ -123,18 +133,15 @@ test('a text whose key lies thousands of steps ahead is read, and the next one, 
 });
 
 test.each<[string, (dan: Device) => Forged]>([
-  ['this change', (dan) => ({ leftOut: encryptionKeyOf(dan) })],
+  ['this change', (dan) => ({ leftOut: keysFor(dan) })],
   ['the next one', () => ({ parentKey: randomBytes(32) })],
 ])('a member who alone could not read %s hears whose fault it is, and stays where they are', async (_, forged) => {
-  const { world, all, rounds } = await groupOf(4);
+  const { world, all, leafIds, rounds } = await groupOf(4);
   const [ann, ben, mallory, dan] = all as [Device, Device, Device, Device];
-  const leafId = await mallory.read(({ ownLeafId }) => ownLeafId);
-  const unreadBy = ({ events }: Device) => events.filter(({ type }) => type === 'ChangeUnread');
   await forgeCommit(mallory, world, forged(dan));
   await dan.update();
   await rounds(ann, ben, dan);
-  expect([ann, ben].map(unreadBy)).toEqual([[], []]);
-  expect(unreadBy(dan)).toEqual([{ type: 'ChangeUnread', leafId, epoch: 1n }]);
+  expect(await splitFor(dan)).toEqual({ by: leafIds[2], unheard: [0, 1, 2].map((at) => leafIds[at]) });
   expect(await dan.read(({ phase }) => phase)).toEqual({ type: 'Active' });
 
   // an admin removes the device that was left out, which then can come back
@@ -145,6 +152,90 @@ test.each<[string, (dan: Device) => Forged]>([
   await dan.say('here again');
   await rounds(dan, ann);
   expect(ann.heard).toEqual(['here again']);
+});
+
+const splitFor = (device: Device) => device.read(({ possibleSplit }) => possibleSplit);
+
+/** Signs a change in the epoch of that state, for an attempt that comes after the change which led out of it. */
+async function signLate(stored: Device['stored'], world: World, attempt: number): Promise<void> {
+  const { envelope } = await forgeCommit({ stored }, world, {});
+  world.box.depositSlot(slotOf(groupOn({ stored }).places), attempt, envelope);
+}
+
+test.each([
+  ['they go on in the old epoch', 0, [2, 3]],
+  ['its author has led them elsewhere', 2, [3]],
+])('a member who could follow a change hears that others could not, once %s', async (_, leader, lostToAnn) => {
+  const { world, all, leafIds, rounds } = await groupOf(4);
+  const [ann, ben, mallory, dan] = all as [Device, Device, Device, Device];
+  const { stored } = mallory;
+  const forgery = await forgeCommit(mallory, world, { leftOut: [ann, ben].flatMap(keysFor) });
+  keepForged(mallory, forgery);
+  await rounds(mallory, dan);
+  // the texts of that epoch are long read, and so many changes push out its mailbox
+  world.now += 2 * HOUR;
+  for (let count = 0; count < 6; count++) {
+    await mallory.update();
+    await rounds(mallory, dan);
+  }
+  const slot = slotOf(groupOn({ stored }).places);
+  for (const [at, envelope] of [new Uint8Array(60), forgery.envelope].entries()) {
+    world.box.depositSlot(slot, 1 + at, envelope);
+  }
+  await rounds(dan);
+  expect(await splitFor(dan)).toBeNull();
+
+  if (leader === 2) await signLate(stored, world, 3);
+  else await ann.update();
+  await rounds(ann, ben);
+  await ben.say('all is well');
+  await rounds(ben, ann, dan);
+  expect(await splitFor(dan)).toEqual({ by: leafIds[leader], unheard: [leafIds[0], leafIds[1]] });
+  // nor does a word of Ben's hide from Ann that Dan is gone
+  expect(await splitFor(ann)).toEqual({ by: leafIds[2], unheard: lostToAnn.map((at) => leafIds[at]) });
+
+  await ann.remove(dan);
+  await rounds(ann, ben);
+  await ann.add(dan);
+  await rounds(ann, ben, dan);
+  await ben.say('here you are');
+  await rounds(ben, dan);
+  expect([dan.heard, await splitFor(dan)]).toEqual([['here you are'], null]);
+});
+
+test('a change that no member can read splits no group, and each device knows that once it has heard all others', async () => {
+  const { world, all, rounds } = await groupOf(3);
+  const [ann, ben, mallory] = all as [Device, Device, Device];
+  await forgeCommit(mallory, world, { leftOut: [ann, ben].flatMap(keysFor) });
+  await rounds(ann, ben);
+  await ben.say('this may come from before');
+  await rounds(ben, ann);
+  expect([await splitFor(ann), await splitFor(ben)]).toMatchObject([{ unheard: { length: 2 } }, {}]);
+  await ann.update();
+  await rounds();
+  for (const device of [ben, mallory]) await device.say('here');
+  await rounds();
+  expect([await splitFor(ann), await splitFor(ben)]).toEqual([null, null]);
+});
+
+test('a member makes it seem that the group is two only as long as others are silent, and one who was removed never does', async () => {
+  const { world, all, leafIds, rounds } = await groupOf(4);
+  const [ann, ben, mallory, cem] = all as [Device, Device, Device, Device];
+  const [early, gone] = [mallory.stored, cem.stored];
+  await ann.remove(cem);
+  await rounds(ann, ben, mallory);
+  await signLate(gone, world, 1);
+  await rounds(ben);
+  expect(await splitFor(ben)).toBeNull();
+  await signLate(early, world, 2);
+  await rounds(ben);
+  expect(await splitFor(ben)).toEqual({ by: leafIds[2], unheard: [leafIds[2]] });
+  await mallory.say('I am here');
+  await rounds(mallory, ben);
+  expect(await splitFor(ben)).toBeNull();
+  await signLate(early, world, 3);
+  await rounds(ben);
+  expect(await splitFor(ben)).toBeNull();
 });
 
 test('a device that was invited twice is out after one removal, in both its places', async () => {

@@ -208,7 +208,8 @@ export const secretOf = (inviter: Inviter, guest: Inviter): Uint8Array =>
 
 /**
  * What a device does with its home server: it reads what came, then what was first in the commit slot, again for each epoch that this
- * opens, and only then sends what waits. It stops before each request, which may get lost there.
+ * opens, and only then sends what waits. In the end it looks for members who have stayed in old epochs. It stops before each request, which may get
+ * lost there.
  */
 export async function* round(device: Device, world: World): AsyncGenerator<void> {
   const { box } = world;
@@ -235,7 +236,7 @@ export async function* round(device: Device, world: World): AsyncGenerator<void>
   /** Whether the slot has led on. */
   async function* read(): AsyncGenerator<void, boolean> {
     for (const { kind, mailbox } of await device.read(({ watchList }) => watchList)) {
-      if (kind === 'CommitSlot') continue;
+      if (kind === 'CommitSlot' || kind === 'LeftSlot') continue;
       const isEmpty = yield* readMailbox(mailbox);
       if (isEmpty && kind === 'RetainedLeaf') {
         await device.step((session) => session.mailboxDrained(world.now, mailbox));
@@ -250,6 +251,20 @@ export async function* round(device: Device, world: World): AsyncGenerator<void>
     const { envelope, signedReceipt: receipt } = value;
     await device.step((session) => session.process(world.now, { mailbox, envelope, receipt, ...from }));
     return true;
+  }
+
+  async function* lookBack(): AsyncGenerator<void> {
+    for (const entry of await device.read(({ watchList }) => watchList)) {
+      if (entry.kind !== 'LeftSlot') continue;
+      const { mailbox } = entry;
+      for (let { attempt } = entry; ; attempt++) {
+        yield;
+        const { value } = box.slotStatus(mailbox, attempt);
+        if (value.state === 'empty') break;
+        const { envelope, signedReceipt: receipt } = value;
+        await device.step((session) => session.process(world.now, { mailbox, envelope, receipt, ...from }));
+      }
+    }
   }
 
   /** Whether a commit has gone out. */
@@ -269,6 +284,7 @@ export async function* round(device: Device, world: World): AsyncGenerator<void>
   do {
     while (yield* read());
   } while (yield* send());
+  yield* lookBack();
 }
 
 /** Rounds of all, one after the other, as often as a commit and what follows from it need. */

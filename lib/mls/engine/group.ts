@@ -1,4 +1,5 @@
-import type { ClientState, KeyPackage, PrivateKeyPackage } from 'ts-mls';
+import type { ClientState, GenerationSecret, KeyPackage, PrivateKeyPackage } from 'ts-mls';
+import type { GroupContext } from 'ts-mls/groupContext.js';
 import type { PackageRoute } from './types.ts';
 
 /** All that a device holds of one group. Nothing of it changes: each step makes another. */
@@ -40,6 +41,11 @@ export type Group = {
   readonly lastNumber: number;
   readonly welcomes: readonly WaitingWelcome[];
   readonly ended: readonly EndedEpoch[];
+  /** The last epoch in which each other member was heard, by leaf. */
+  readonly heard: ReadonlyMap<string, bigint>;
+  /** Oldest first. */
+  readonly left: readonly LeftEpoch[];
+  readonly split: Split | null;
   /** The numbers of texts that were read, by leaf. */
   readonly seen: ReadonlyMap<string, SeenNumbers>;
   readonly invitations: readonly IssuedInvitation[];
@@ -78,6 +84,31 @@ export type WaitingWelcome = { readonly envelope: Uint8Array; readonly route: Pa
 
 /** Others who have not heard of its end go on writing there. */
 export type EndedEpoch = { readonly epoch: bigint; readonly mailbox: string; readonly endedAt: number };
+
+/** Another change leads out of that epoch than the one that this device has followed, or will follow. */
+export type Split = {
+  readonly epoch: bigint;
+  /** The leaf of that change's author. */
+  readonly by: string;
+};
+
+/** An epoch out of which this device has gone, while others may have stayed there. */
+export type LeftEpoch = {
+  readonly slot: string;
+  /** The first attempt of the slot at which this device has not looked. */
+  readonly attempt: number;
+  readonly leftAt: number;
+  /** The confirmation tag of the change that has led this device out of it. */
+  readonly followed: Uint8Array;
+  readonly context: GroupContext;
+  readonly senderDataSecret: Uint8Array;
+  /** The others by the places of their leaves, each with what opens and proves their changes. */
+  readonly members: readonly {
+    readonly place: number;
+    readonly signatureKey: Uint8Array;
+    readonly changes: GenerationSecret;
+  }[];
+};
 
 /** The highest number of a device, and which of the 512 up to it have come: the lowest bit stands for the highest. */
 export type SeenNumbers = { readonly highest: number; readonly mask: bigint };

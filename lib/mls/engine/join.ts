@@ -33,6 +33,9 @@ export const firstGroup = async (state: ClientState): Promise<Group> => ({
   lastNumber: 0,
   welcomes: [],
   ended: [],
+  heard: new Map(),
+  left: [],
+  split: null,
   seen: new Map(),
   invitations: [],
 });

@@ -19,10 +19,13 @@ import {
   type PrivateMessage,
   type Proposal,
   processPrivateMessage,
+  type SecretTree,
 } from 'ts-mls';
 import { defaultClientConfig } from 'ts-mls/clientConfig.js';
+import { unprotectPrivateMessage } from 'ts-mls/messageProtection.js';
 import { ValidationError } from 'ts-mls/mlsError.js';
 import { decryptSenderData } from 'ts-mls/privateMessage.js';
+import type { LeftEpoch } from './group.ts';
 import { bindingOf, isSoundCredential } from './leaf.ts';
 import { ADMINS_EXTENSION, adminsExtension, mayChange, mayRenew } from './roles.ts';
 import { stepAhead } from './step-ahead.ts';
@@ -168,6 +171,41 @@ export async function takeCommit(state: ClientState, envelope: Uint8Array): Prom
   }
 }
 
+type OldChange = { readonly place: number; readonly confirmationTag: Uint8Array };
+
+/** Reads who has signed a change of an old epoch. Null for anything else than that. */
+export async function openOldChange(
+  { context, senderDataSecret, members }: LeftEpoch,
+  envelope: Uint8Array,
+): Promise<OldChange | null> {
+  const message = readPrivate({ groupContext: context }, envelope);
+  if (message?.contentType !== 'commit' || message.epoch !== context.epoch) return null;
+  try {
+    const suite = await loadSuite();
+    const sender = await decryptSenderData(message, senderDataSecret, suite);
+    const member = members.find(({ place }) => place === sender?.leafIndex);
+    if (!sender || !member) return null;
+    const { place, signatureKey, changes } = member;
+    const keys: SecretTree = [];
+    keys[2 * place] = { handshake: changes, application: changes };
+    const { keyRetentionConfig: retention } = CONFIG;
+    const ahead = await stepAhead(keys, sender, 'handshake', retention);
+    const { content } = await unprotectPrivateMessage(
+      senderDataSecret,
+      message,
+      ahead,
+      [],
+      context,
+      retention,
+      suite,
+      signatureKey,
+    );
+    return content.auth.contentType === 'commit' ? { place, confirmationTag: content.auth.confirmationTag } : null;
+  } catch {
+    return null; // forged, or beyond all keys
+  }
+}
+
 /** Lets a group read in its newer epochs what was written in an old one. `old` has the chains of keys as they are now. */
 export const withEndedEpoch = (next: ClientState, old: ClientState): ClientState => ({
   ...next,
@@ -251,7 +289,10 @@ export function envelopeOf(message: MLSMessage): Uint8Array {
   return encodeMlsMessage({ ...message, privateMessage });
 }
 
-function readPrivate({ groupContext: { groupId } }: ClientState, envelope: Uint8Array): PrivateMessage | null {
+function readPrivate(
+  { groupContext: { groupId } }: Pick<ClientState, 'groupContext'>,
+  envelope: Uint8Array,
+): PrivateMessage | null {
   try {
     const [message, length] = decodeMlsMessage(envelope, 0) ?? [];
     const isWhole = message?.wireformat === 'mls_private_message' && length === envelope.length;

@@ -11,8 +11,8 @@ import { numberBytes } from './witness-messages.ts';
  * The records that wait to be sent: this device's commit first, until its slot is decided, then Welcomes, then for each member their oldest
  * text, for each their second one, and so on. A round takes the first 64, and those for one full mailbox would stop all others for good.
  *
- * A text written while a commit waits stays a text until the commit is decided: the member whom it removes could read the text. One that
- * still waits when its epoch ends is encrypted again in the next, for members who lack it and are still in.
+ * A text written while a change of members waits stays a text until that is decided: the member whom it removes could read the text, and a
+ * newcomer could not. One that still waits when its epoch ends is encrypted again in the next, for members who lack it and are still in.
  */
 
 const MOST_TEXTS = 512;
@@ -41,9 +41,12 @@ function newestOf(texts: readonly WaitingText[]): readonly WaitingText[] {
   return texts.slice(first + 1).slice(-MOST_TEXTS);
 }
 
+const changesMembers = ({ pending }: Group): boolean =>
+  pending?.change.type === 'Add' || pending?.change.type === 'Remove';
+
 /** Encrypts what has to be, in the present epoch. */
 export async function sealTexts(group: Group): Promise<Group> {
-  if (group.pending || group.isBehind) return group;
+  if (changesMembers(group) || group.isBehind) return group;
   const others = new Set(othersIn(group.state));
   let { state } = group;
   const texts: WaitingText[] = [];
@@ -63,7 +66,7 @@ export async function sealTexts(group: Group): Promise<Group> {
 
 export function outboxOf({ group, homeBox }: Pick<SessionState, 'group' | 'homeBox'>): readonly OutboxRecord[] {
   if (!group || group.isBehind) return [];
-  return [...changesIn(group, homeBox), ...(group.pending ? [] : textsIn(group, homeBox))];
+  return [...changesIn(group, homeBox), ...(changesMembers(group) ? [] : textsIn(group, homeBox))];
 }
 
 /** Commits and Welcomes. */

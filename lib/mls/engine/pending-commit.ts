@@ -5,6 +5,7 @@ import type { LeafBinding } from '../formats/leaf-binding.ts';
 import { engineError } from './engine-error.ts';
 import type { Change, Group, PendingCommit, WaitingText } from './group.ts';
 import { leavesOf, ownLeafOf } from './leaf.ts';
+import { leaveEpoch, withSplit } from './left-epochs.ts';
 import { EPOCHS_KEPT, exportSecret, makeCommit, takeCommit, withEndedEpoch } from './mls.ts';
 import { mailboxOf, sealTexts, slotOf } from './outbox.ts';
 import { adminSetCommitment, adminsExtension, adminsOf, mayRenew } from './roles.ts';
@@ -36,7 +37,7 @@ export async function proposeChange(group: Group, change: Change, now: number): 
 export async function settleSlot(group: Group, envelope: Uint8Array, now: number): Promise<Settled> {
   const { pending, state } = group;
   if (pending && isSameBytes(pending.envelope, envelope)) {
-    const next = await enterEpoch(group, withEndedEpoch(pending.next, state), now);
+    const next = await enterEpoch(group, withEndedEpoch(pending.next, state), ownLeafOf(state)?.leafId ?? '', now);
     const accepted = {
       type: 'CommitAccepted',
       kind: pending.change.type,
@@ -48,11 +49,10 @@ export async function settleSlot(group: Group, envelope: Uint8Array, now: number
 
   const taken = await takeCommit(state, envelope);
   const { author: leafId } = taken;
-  const { epoch } = state.groupContext;
   if (!taken.isAccepted) {
-    const unread = leafId ? [{ type: 'ChangeUnread', leafId, epoch } as const] : [];
-    const events = [...redeposited(group), ...unread];
-    return { group: nextAttempt({ ...group, state: taken.state }), isAccepted: false, events };
+    const next = nextAttempt({ ...group, state: taken.state });
+    const told = leafId ? withSplit(next, state.groupContext.epoch, leafId) : next;
+    return { group: told, isAccepted: false, events: redeposited(group) };
   }
   if (taken.state.groupActiveState.kind !== 'active') {
     return {
@@ -61,9 +61,8 @@ export async function settleSlot(group: Group, envelope: Uint8Array, now: number
       events: [{ type: 'Removed' }, ...[...byLeafId(state).values()].map(memberRemoved)],
     };
   }
-  const next = await enterEpoch(group, taken.state, now);
-  const followed = leafId ? [{ type: 'ChangeFollowed', leafId, epoch } as const] : [];
-  const events = [...followed, ...whoChanged(state, next.state)];
+  const next = await enterEpoch(group, taken.state, leafId ?? '', now);
+  const events = whoChanged(state, next.state);
   if (!pending) return { group: await sealTexts(next), isAccepted: true, events };
 
   // a step that failed for the own change would leave this device in the old epoch for good
@@ -85,11 +84,13 @@ export const redeposited = ({ pending, places, attempt }: Group, next = attempt 
 /** The secret from which the mailboxes and slots of an epoch are derived, for members who follow into it and for newcomers. */
 export const placesOf = (state: ClientState): Promise<Uint8Array> => exportSecret(state, 'quendle places');
 
-async function enterEpoch(group: Group, state: ClientState, now: number): Promise<Group> {
+/** `author` is the leaf of the member whose change has led there. */
+async function enterEpoch(group: Group, state: ClientState, author: string, now: number): Promise<Group> {
   const own = ownLeafOf(group.state)?.leafId ?? '';
   const ended = { epoch: group.state.groupContext.epoch, mailbox: mailboxOf(group.places, own), endedAt: now };
   const again = (text: WaitingText): WaitingText => ({ ...text, envelope: null });
   const members = byLeafId(state);
+  const { heard, left, split } = leaveEpoch(group, state, author, now);
   return {
     ...group,
     state,
@@ -99,6 +100,9 @@ async function enterEpoch(group: Group, state: ClientState, now: number): Promis
     texts: group.texts.map(again),
     welcomes: group.welcomes.filter(({ route }) => members.has(route.leafId)),
     ended: [...group.ended, ended].slice(-EPOCHS_KEPT),
+    heard,
+    left,
+    split,
   };
 }
 

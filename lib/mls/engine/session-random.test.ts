@@ -180,8 +180,14 @@ async function check(stays: readonly Stay[], sent: readonly Sent[]): Promise<voi
   const views = new Set<string>();
   for (const { device, events, leafId } of stays) {
     if (device.events !== events) continue;
-    const { phase, epoch, members } = await device.read(({ phase, epoch, members }) => ({ phase, epoch, members }));
+    const { phase, epoch, members, possibleSplit } = await device.read(({ phase, epoch, members, possibleSplit }) => ({
+      phase,
+      epoch,
+      members,
+      possibleSplit,
+    }));
     if (phase.type !== 'Active') continue;
+    expect(possibleSplit).toBeNull();
     present.add(leafId);
     views.add(`${epoch} ${members.map((member) => member.leafId).sort()}`);
   }

@@ -218,6 +218,27 @@ test('an attempt for which nothing will ever come is passed over, and the own co
   expect(await slotOfAnn()).toMatchObject({ attempt: 3 });
 });
 
+test('a device looks past what is gone from the slot of an epoch that it has left, and keeps its keys for two weeks at most', async () => {
+  const { world, all, rounds } = await groupOf(3);
+  const [ann, ben] = all as [Device, Device];
+  await ann.update();
+  await rounds(ann, ben);
+  const left = async () => (await ben.read(({ watchList }) => watchList)).find(({ kind }) => kind === 'LeftSlot');
+  const { mailbox = '' } = (await left()) ?? {};
+  expect(await left()).toMatchObject({ attempt: 1 });
+  const { signedReceipt } = world.box.depositSlot(mailbox, 3, new Uint8Array(1)).value;
+  for (const [attempt, status, next] of [
+    [1, 'Void', 3],
+    [3, 'Expired', 4],
+  ] as const) {
+    await ben.step((session) => session.slotStatus(T, attempt, status, signedReceipt));
+    expect(await left()).toMatchObject({ attempt: next });
+  }
+  expect(await ben.read(({ phase }) => phase)).toEqual({ type: 'Active' });
+  await ben.step((session) => session.tick(T + 14 * DAY));
+  expect(await left()).toBeUndefined();
+});
+
 test('a member who comes back when the home server has forgotten their own change still has it', async () => {
   const { world, all } = await groupOf(2);
   const [ann] = all as [Device, Device];
@@ -228,6 +249,20 @@ test('a member who comes back when the home server has forgotten their own chang
   const { events } = await ann.step((session) => session.slotStatus(T, 0, 'Expired', signedReceipt));
   expect(events).toEqual([{ type: 'CommitAccepted', kind: 'Update', epoch: 2n }]);
   expect(await ann.read(({ phase }) => phase)).toEqual({ type: 'Active' });
+});
+
+test('a group that an earlier version has stored opens, and goes on', async () => {
+  const { all, rounds } = await groupOf(2);
+  const [ann, ben] = all as [Device, Device];
+  const { stored } = ben;
+  if (!stored) throw new Error('This device has no group.');
+  // version 1 ends before three lists, which are still empty here
+  const plaintext = stored.plaintext.slice(0, -12);
+  plaintext[3] = 1;
+  ben.stored = { ...stored, plaintext };
+  await ben.say('still here');
+  await rounds();
+  expect(ann.heard).toEqual(['still here']);
 });
 
 test('a device that cannot go on says why, and sends nothing', async () => {

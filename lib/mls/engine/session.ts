@@ -7,11 +7,12 @@ import type { Change, Group, SessionState } from './group.ts';
 import { requestInvitation, withInvitation, withoutExpired, withResponse } from './invitation.ts';
 import { joinWithWelcome } from './join.ts';
 import { leavesOf, ownLeafOf } from './leaf.ts';
+import { lookBack, passAttempt, possibleSplitIn, withoutOld } from './left-epochs.ts';
 import { EPOCHS_KEPT } from './mls.ts';
 import { changesIn, mailboxOf, outboxOf, queueText, slotOf, withoutDelivered } from './outbox.ts';
 import { nextAttempt, proposeChange, redeposited, settleSlot } from './pending-commit.ts';
 import { adminSetCommitment, adminsOf } from './roles.ts';
-import { readSlotReceipt } from './slot-receipt.ts';
+import { readSlotReceipt, slotNamedIn } from './slot-receipt.ts';
 import { encodeSnapshot } from './snapshot.ts';
 import { receiveText } from './texts.ts';
 import type {
@@ -85,13 +86,26 @@ export function createSession(opened: OpenedSession): MlsSession {
   const slotReceipt = (group: Group, receipt: Uint8Array) =>
     readSlotReceipt(receipt, { ...state, slot: slotOf(group.places) });
 
-  async function processSlot(group: Group, now: number, envelope: Uint8Array, receipt: Uint8Array = new Uint8Array()) {
-    const { attempt, envelopeHash } = slotReceipt(group, receipt);
+  /** The attempt of the slot for which this envelope came first. */
+  function attemptOf({ mailbox: slot, envelope, receipt = new Uint8Array() }: Delivery): number {
+    const { attempt, envelopeHash } = readSlotReceipt(receipt, { ...state, slot });
     if (envelopeHash !== toHex(sha256(envelope))) throw engineError('ReceiptInvalid');
-    if (attempt !== group.attempt) return refused('Now');
+    return attempt;
+  }
+
+  async function processSlot(group: Group, now: number, delivery: Delivery): Promise<ProcessStep> {
+    const { envelope } = delivery;
+    if (attemptOf(delivery) !== group.attempt) return refused('Now');
     const settled = await settleSlot(group, envelope, now);
     const done = stepTo(settled.group, settled.events);
     return settled.isAccepted ? accepted(done) : { ...refused('Now'), ...done };
+  }
+
+  async function processLeftSlot(group: Group, delivery: Delivery): Promise<ProcessStep> {
+    const { mailbox: slot, envelope } = delivery;
+    const attempt = attemptOf(delivery);
+    const isNext = group.left.some((each) => each.slot === slot && each.attempt === attempt);
+    return { ...refused('Now'), ...(isNext && stepTo(await lookBack(group, slot, envelope))) };
   }
 
   return {
@@ -171,10 +185,15 @@ export function createSession(opened: OpenedSession): MlsSession {
       return group !== null && adminsOf(group.state).some((leafId) => leafId !== ownLeafId);
     },
 
+    get possibleSplit() {
+      return state.group && phase().type === 'Active' ? possibleSplitIn(state.group) : null;
+    },
+
     send: async (body) => stepTo(await queueText(active().group, body.slice())),
 
-    async process(now, delivery) {
-      const envelope = delivery.envelope.slice();
+    async process(now, given) {
+      const envelope = given.envelope.slice();
+      const delivery = { ...given, envelope };
       const { group, joining } = state;
       if (restart !== 'TrustedLocalRestart' || !isFromHome(state, delivery)) return refused('Keep');
       if (joining) {
@@ -184,7 +203,8 @@ export function createSession(opened: OpenedSession): MlsSession {
       }
       const entry = watched(state).find(({ mailbox }) => mailbox === delivery.mailbox);
       if (!group || !entry) return refused('Keep');
-      if (entry.kind === 'CommitSlot') return processSlot(group, now, envelope, delivery.receipt);
+      if (entry.kind === 'CommitSlot') return processSlot(group, now, delivery);
+      if (entry.kind === 'LeftSlot') return processLeftSlot(group, delivery);
       // whatever is wrong with one record, it may not keep this device from those that come after
       const read = await receiveText(group, now, envelope).catch(() => null);
       return read ? accepted(stepTo(read.group, read.events)) : refused('Now');
@@ -220,7 +240,7 @@ export function createSession(opened: OpenedSession): MlsSession {
     recordInvitationResponse: async (now, invitationId, response) =>
       stepTo(withResponse(active().group, now, invitationId, response)),
 
-    tick: async (now) => stepTo(state.group && withoutExpired(state.group, now)),
+    tick: async (now) => stepTo(state.group && withoutOld(withoutExpired(state.group, now), now)),
 
     async observeInstallation(installation) {
       const isElsewhere = installation !== state.installation;
@@ -236,6 +256,13 @@ export function createSession(opened: OpenedSession): MlsSession {
 
     async slotStatus(now, attempt, status, receipt) {
       const { group } = active();
+      const left = group.left.find(({ slot }) => slot === slotNamedIn(receipt));
+      if (left) {
+        const { attempt: filled } = readSlotReceipt(receipt, { ...state, slot: left.slot });
+        // what lay there can no longer be had, or lies further on
+        const next = status === 'Expired' ? attempt + 1 : filled;
+        return attempt === left.attempt && next > attempt ? stepTo(passAttempt(group, left.slot, next)) : NOTHING;
+      }
       const told = slotReceipt(group, receipt);
       if (attempt !== group.attempt) return NOTHING;
       if (status === 'Expired') {
@@ -287,7 +314,7 @@ const copied = (record: OutboxRecord): OutboxRecord => ({ ...record, envelope: r
 function watched({ joining, group, homeBox, ownLeafId }: SessionState): readonly WatchEntry[] {
   if (joining) return [{ kind: 'Welcome', mailbox: joining.welcomeMailbox, homeBox }];
   if (!group) return [];
-  const { ended, places, attempt, isBehind } = group;
+  const { ended, left, places, attempt, isBehind } = group;
   return [
     ...ended.map(({ mailbox, endedAt }, at) => {
       const isNextToGo = at === 0 && ended.length === EPOCHS_KEPT;
@@ -299,6 +326,11 @@ function watched({ joining, group, homeBox, ownLeafId }: SessionState): readonly
       } as const;
     }),
     { kind: 'Leaf', mailbox: mailboxOf(places, ownLeafId), homeBox },
-    ...(isBehind ? [] : [{ kind: 'CommitSlot', mailbox: slotOf(places), attempt, homeBox } as const]),
+    ...(isBehind
+      ? []
+      : [
+          { kind: 'CommitSlot', mailbox: slotOf(places), attempt, homeBox } as const,
+          ...left.map(({ slot, attempt }) => ({ kind: 'LeftSlot', mailbox: slot, attempt, homeBox }) as const),
+        ]),
   ];
 }

@@ -24,6 +24,9 @@ const LABEL = utf8('quendle.slot-receipt.v1');
 export const slotReceiptText = (receipt: Uint8Array): Uint8Array =>
   concatBytes(LABEL, receipt.subarray(0, SIGNED_BYTES));
 
+/** Empty for what is too short for a receipt. */
+export const slotNamedIn = (receipt: Uint8Array): string => toHex(receipt.subarray(65, 97));
+
 type Expected = { readonly homeBox: string; readonly installation: string; readonly slot: string };
 
 export function readSlotReceipt(

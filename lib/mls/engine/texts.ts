@@ -1,5 +1,6 @@
 import type { Group, SeenNumbers } from './group.ts';
 import { othersIn } from './leaf.ts';
+import { withHeard } from './left-epochs.ts';
 import { decryptText } from './mls.ts';
 import type { GroupEvent } from './types.ts';
 import { readNumber } from './witness-messages.ts';
@@ -28,12 +29,13 @@ export async function receiveText(
   if (isLate && !othersIn(state).includes(leafId)) return null;
   const seen = withNumber(group.seen.get(leafId), Number(readNumber(content, 0)));
   const body = content.slice(NUMBER_BYTES);
+  const next = withHeard({ ...group, state }, leafId, epoch);
   return seen
     ? {
-        group: { ...group, state, seen: new Map([...group.seen, [leafId, seen]]) },
+        group: { ...next, seen: new Map([...group.seen, [leafId, seen]]) },
         events: [{ type: 'Message', leafId, epoch, body }],
       }
-    : { group: { ...group, state }, events: [] };
+    : { group: next, events: [] };
 }
 
 /** Null when the number came before, or is so old that it must have. */

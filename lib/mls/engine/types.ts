@@ -237,6 +237,8 @@ export interface MlsSession {
   getCurrentAdminRolesV1(): AdminRoles;
   /** Also known where the group can't go on. */
   readonly hasOtherAdmin: boolean;
+  /** Null as long as all others seem to be in one group with this device. */
+  readonly possibleSplit: PossibleSplit | null;
 
   send(body: Uint8Array): Promise<Step>;
   process(now: number, delivery: Delivery): Promise<ProcessStep>;
@@ -297,6 +299,14 @@ export type GroupMember = {
   readonly pending: boolean;
 };
 
+/** Some members may have followed a change that this device has not. They and this device would never hear each other again. */
+export type PossibleSplit = {
+  /** The leaf of that change's author. */
+  readonly by: string;
+  /** The leaves of all members whom this device has not heard since. */
+  readonly unheard: readonly string[];
+};
+
 export type AdminRoles = {
   readonly version: 1;
   readonly profile: 'InvitationAdmins2';
@@ -313,6 +323,8 @@ export type WatchEntry = { readonly mailbox: string; readonly homeBox: string } 
   /** The mailbox of an old epoch. Until the time in `holdsUntil`, no change may take it away while texts still wait there. */
   | { readonly kind: 'RetainedLeaf'; readonly holdsUntil: number | null }
   | { readonly kind: 'CommitSlot'; readonly attempt: number }
+  /** The slot of an epoch that this device has left. Members who have stayed there go on in it. */
+  | { readonly kind: 'LeftSlot'; readonly attempt: number }
 );
 
 export type OutboxRecord = {
@@ -372,10 +384,6 @@ export type GroupEvent =
   | { readonly type: 'MemberAdded'; readonly leafId: string; readonly identity: string; readonly device: string }
   /** Comes for every member when this device itself was removed. */
   | { readonly type: 'MemberRemoved'; readonly leafId: string; readonly identity: string }
-  /** This device could not read a change that this member was allowed to make. The others may have followed it out of this epoch. */
-  | { readonly type: 'ChangeUnread'; readonly leafId: string; readonly epoch: bigint }
-  /** This device has followed this member's change out of this epoch. */
-  | { readonly type: 'ChangeFollowed'; readonly leafId: string; readonly epoch: bigint }
   /** This device's own change holds from this epoch on. */
   | { readonly type: 'CommitAccepted'; readonly kind: ChangeKind; readonly epoch: bigint }
   /** The member whose commit came first had no right to make it. This device's commit is in the outbox again, for the next attempt. */

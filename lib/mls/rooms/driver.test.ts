@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fromUtf8, toHex, utf8 } from '../../crypto/bytes.ts';
 import { PersonaStorageError, type PersonaView } from '../custody/types.ts';
-import { encryptionKeyOf, forgeCommit, forgeTexts } from '../engine/altered-program-fixture.ts';
+import { forgeCommit, forgeTexts, keysFor } from '../engine/altered-program-fixture.ts';
 import { activeValue, approve, createWorld, refused } from './rooms-fixture.ts';
 
 const DAY = 86_400;
@@ -299,40 +299,22 @@ async function storedBy({ coordinator, persona, session: id, custody }: Pair['an
   return { stored: found.state === 'active' ? found.value : null };
 }
 
-test('a person reads whose change their device alone could not read, until they hear another person', async () => {
+test('a person reads whose change may have led the others elsewhere, also when an admin has removed its author', async () => {
   const { ann, ben, newPerson, add, box, now } = await createPair();
   const cem = await newPerson();
   activeValue(await add(ann, cem));
   for (const each of [ann, cem, ben]) await each.round();
 
-  const leftOut = encryptionKeyOf(await storedBy(cem));
-  await forgeCommit(await storedBy(ben), { box, now: now() }, { leftOut });
-  await forgeTexts(await storedBy(ben), { box }, [[100n, 'all is well']]);
-  await cem.round();
-  expect(await cem.view()).toMatchObject({ phase: { type: 'Active' }, unreadChangeBy: ben.persona });
-  expect(await ann.view()).toMatchObject({ unreadChangeBy: null });
-
-  // Cem can read Ben's next change, and follows him alone
-  await ben.round();
-  await forgeCommit(await storedBy(ben), { box, now: now() }, {});
-  const { generation } = await cem.view();
-  await cem.round();
-  expect(await cem.view()).toMatchObject({ unreadChangeBy: ben.persona });
-  expect((await cem.view()).generation).toBeGreaterThan(generation);
-  await forgeTexts(await storedBy(ann), { box }, [[100n, 'still here']]);
-  await cem.round();
-  expect(await cem.view()).toMatchObject({ unreadChangeBy: null });
-  expect(await cem.heard()).toEqual(['all is well', 'still here']);
-});
-
-test('an admin still reads whose change their device alone could not read when they have removed its author', async () => {
-  const { ann, ben, box, now } = await createPair();
-  await forgeCommit(await storedBy(ben), { box, now: now() }, { leftOut: encryptionKeyOf(await storedBy(ann)) });
-  await ann.round();
+  await forgeTexts(await storedBy(cem), { box }, [[100n, 'written before']]);
+  await forgeCommit(await storedBy(ben), { box, now: now() }, { leftOut: keysFor(await storedBy(ann)) });
+  for (const each of [ann, cem]) await each.round();
+  expect(await ann.heard()).toEqual(['written before']);
+  expect((await ann.view()).possibleSplit).toEqual({ by: ben.persona, unheard: [ben.persona, cem.persona] });
+  expect((await cem.view()).possibleSplit).toBeNull();
   activeValue(await ann.driver.removeAdminInvitationMember(ann.custody(), ann.session, await ben.leafId()));
-  await ann.round();
-  const { members, unreadChangeBy } = await ann.view();
-  expect([members.length, unreadChangeBy]).toEqual([1, ben.persona]);
+  for (const each of [ann, cem]) await each.round();
+  expect((await ann.view()).possibleSplit).toEqual({ by: ben.persona, unheard: [cem.persona] });
+  expect((await cem.view()).possibleSplit).toEqual({ by: ann.persona, unheard: [ann.persona] });
 });
 
 test('a text that is longer than people write keeps no older words out of the history', async () => {

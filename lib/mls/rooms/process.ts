@@ -5,7 +5,6 @@ import { mustBeExpected } from './expectation.ts';
 import { type RoomCalls, withValue } from './room-calls.ts';
 import { appendRoomHistory, installationOf, withNewcomer } from './room-record.ts';
 import type { DrivenRooms } from './types.ts';
-import { followUnreadChange } from './unread-changes.ts';
 
 /** People write 4096 characters at most, of three bytes each. */
 const LONGEST_TEXT_BYTES = 12_288;
@@ -38,7 +37,6 @@ export const createRoomProcessing = (rooms: RoomCalls): Pick<DrivenRooms, 'proce
             return appendRoomHistory(after, { id: received, direction: 'received', leaf, epoch, body });
           }, bound);
         },
-        keepBeside: (turn, { events }, session) => followUnreadChange(turn, session, events),
       });
       return withValue(result, ({ step: { ack, outcome }, ...report }) => ({ ...report, ack, outcome }));
     }),

@@ -7,7 +7,6 @@ import { findMlsRoom, listMlsRooms, readMlsRoom } from './room-list.ts';
 import { installationOf, type MlsRoomRecord, messagesOf, type RoomMessage } from './room-record.ts';
 import { readWitnessed } from './session-table.ts';
 import type { DrivenRooms, DriverOutcome, RoomCustody } from './types.ts';
-import { unreadChangeIn } from './unread-changes.ts';
 
 /** What a person sees of a group. */
 export type RoomView = {
@@ -27,13 +26,17 @@ export type RoomView = {
   /** Whether the invitation has run out by which this device has joined, or wants to. */
   readonly isInvitationOver: boolean;
   readonly history: readonly AuthoredMessage[];
-  /**
-   * The person whose change this device could not read. The others may have followed it, and then hear this device no more. Null again once
-   * this device has heard another person, or has followed a change of theirs.
-   */
-  readonly unreadChangeBy: string | null;
+  readonly possibleSplit: SplitView | null;
   /** How many records have still to go out. */
   readonly waiting: number;
+};
+
+/** Some members may have followed a change that this device has not, and would then never hear it again. */
+type SplitView = {
+  /** The person who has made that change. Null when this device no longer knows them. */
+  readonly by: string | null;
+  /** The members whom this device has not heard since. */
+  readonly unheard: readonly string[];
 };
 
 /** The author is null when this device does not know who held the leaf. */
@@ -54,9 +57,8 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
   read: (custody, id) =>
     rooms.call(custody, (call) =>
       rooms.look(call, id, async ({ session, record }, view) => {
-        const { generation, phase, members, hasOtherAdmin, outbox } = session;
+        const { generation, phase, members, hasOtherAdmin, possibleSplit, outbox } = session;
         const authors = await peopleIn(view, session);
-        const unreadChange = await unreadChangeIn(view, id);
         const now = rooms.now();
         return {
           name: record.name,
@@ -71,7 +73,10 @@ export const createRoomReading = (rooms: RoomCalls): RoomReading => ({
           join: record.join ?? null,
           isInvitationOver: record.join !== undefined && record.join.expiresAt <= now,
           history: messagesOf(record).map((message) => ({ ...message, author: authors.get(message.leaf) ?? null })),
-          unreadChangeBy: (unreadChange && authors.get(unreadChange)) ?? null,
+          possibleSplit: possibleSplit && {
+            by: authors.get(possibleSplit.by) ?? null,
+            unheard: [...new Set(possibleSplit.unheard.flatMap((leafId) => authors.get(leafId) ?? []))],
+          },
           waiting: outbox.length,
         };
       }),

@@ -59,7 +59,7 @@ export type RoomStep<S extends Step> = {
   /** Changes the record after the step, beyond the changes that follow from every step. */
   keep?(record: MlsRoomRecord, session: MlsSession, step: S): MlsRoomRecord;
   /** Stores what else follows from the step. */
-  keepBeside?(turn: PersonaTransaction, step: S, session: MlsSession): Promise<void>;
+  keepBeside?(turn: PersonaTransaction, step: S): Promise<void>;
   /** The envelope that the step has read. */
   readonly envelope?: Uint8Array;
   /** The home server for which the device must be allowed to sign. */
@@ -182,7 +182,7 @@ export function createRoomCalls(needs: DriverNeeds): RoomCalls {
           const record = keep(followStep(room.record, session, step, envelope), session, step);
           await writeMlsRoom(turn, record);
           await noteFormerMembers(turn, record, step.events);
-          await keepBeside?.(turn, step, session);
+          await keepBeside?.(turn, step);
         },
       });
       if (result.state !== 'active') return result;

@@ -91,6 +91,14 @@ test('a member who writes without end pushes only their own words out', () => {
   }
 });
 
+test('two people who talk lose what is oldest, however much each of them has written', () => {
+  let kept = record;
+  for (let number = 1; number <= 900; number++) {
+    kept = appendRoomHistory(kept, { ...message(number, 'x'), leaf: id(number % 3 === 0 ? 1 : 2) });
+  }
+  expect(messagesOf(kept)[0]?.id).toBe(message(389, 'x').id);
+});
+
 test('invitations that have run out give way to new ones', () => {
   let kept = record;
   for (let number = 1; number <= 70; number++) kept = withIssued(kept, id(number), (each) => each !== id(number - 1));

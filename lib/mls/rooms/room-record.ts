@@ -172,7 +172,7 @@ export const installationOf = ({ binding, invitation }: MlsRoomRecord): string |
 export const messagesOf = ({ history }: MlsRoomRecord): readonly RoomMessage[] =>
   history.map(({ epoch, body, ...message }) => ({ ...message, epoch: BigInt(epoch), body: fromHex(body) }));
 
-/** Adds a message. The oldest ones of the member who has written most give way to it, and the same message again changes nothing. */
+/** Adds a message. Old ones give way to it, and the same message again changes nothing. */
 export function appendRoomHistory(record: MlsRoomRecord, message: RoomMessage): MlsRoomRecord {
   const { epoch, body, ...rest } = message;
   const stored = { ...rest, epoch: String(epoch), body: toHex(body) };
@@ -188,13 +188,17 @@ export function appendRoomHistory(record: MlsRoomRecord, message: RoomMessage): 
   return { ...record, history };
 }
 
-/** Makes room for the last message. A member who writes without end loses their own words, and pushes out nobody else's. */
+/**
+ * Makes room for the last message. The oldest one goes of those members who have written a quarter of all, or else the most: so a member who
+ * writes without end pushes out only their own words.
+ */
 function withoutOldest(history: readonly StoredMessage[], sizeOf: (message: StoredMessage) => number) {
   const written = new Map<string, number>();
   for (const message of history) written.set(message.leaf, (written.get(message.leaf) ?? 0) + sizeOf(message));
   const writtenBy = ({ leaf }: StoredMessage) => written.get(leaf) ?? 0;
   const most = Math.max(...history.slice(0, -1).map(writtenBy));
-  const oldest = history.findIndex((message) => writtenBy(message) === most);
+  const all = [...written.values()].reduce((sum, each) => sum + each, 0);
+  const oldest = history.findIndex((message) => writtenBy(message) >= Math.min(most, all / 4));
   return history.toSpliced(oldest, 1);
 }
 
