@@ -58,6 +58,7 @@ test('when the engine has lost its storage, rooms come back, and a person who ha
   await ada.sees('Sign in');
   await ada.clicks('New room');
   await ada.fills('Room name (optional)', 'Choir');
+  await ada.fills('Your name', 'Ada');
   await ada.evaluate('localStorage.clear()');
   await ada.clicks('Start a room');
   await ada.sees('Nothing has been said here yet');

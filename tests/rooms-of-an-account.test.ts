@@ -6,6 +6,7 @@ import { keepProfiles } from '../testing/kept-profiles.ts';
 
 const KEY = '1'.repeat(64);
 const KEEPER = '2'.repeat(64);
+const ASKER = '3'.repeat(64);
 
 const profiles = await keepProfiles();
 const { relay } = profiles;
@@ -81,7 +82,9 @@ test('a room can be kept from any computer of its maker, also when the first one
   relay.lose(KINDS.GROUP_INVITATION);
   await laptop.signsIn(KEEPER);
   await laptop.clicks('Allotment');
-  await laptop.clicks('Continue as Gus');
+  // she is not called like the guest
+  await laptop.fills('Your name', 'Ada');
+  await laptop.clicks('Continue with your Nostr account');
   await laptop.sees('Hello from Mallory');
   await laptop.asksDetails();
   await laptop.clicks('Remove Mallory');
@@ -96,10 +99,33 @@ test('a room can be kept from any computer of its maker, also when the first one
   await dan.sees('Only for us');
 
   await laptop.clicks('Bees');
-  await laptop.clicks('Continue as Gus');
+  await laptop.clicks('Continue as Ada');
   await laptop.asksDetails();
   await laptop.clicks('Recover from a shared room key');
   await laptop.clicks('Replace shared key');
   await laptop.sees('The host needs to have the room open and approve each new device.');
   await Promise.all([laptop, mallory, dan].map((person) => person.close()));
+});
+
+test('the maker of a room that asks reads that it needs the computer on which she made it, there and at its door elsewhere', async () => {
+  const [desk, laptop] = await Promise.all([start('desk at work'), start('laptop at work')]);
+  await desk.signsIn(ASKER);
+  await desk.clicks('Start a room');
+  await desk.fills('Room name (optional)', 'Reading circle');
+  await desk.fills('Your name', 'Ada');
+  await desk.evaluate(`document.getElementById('roomAsk').click()`);
+  await desk.clicks('Start a room');
+  await desk.sees('1 here');
+  expect(await desk.asksDetails()).toContain('You look after this room from this device.');
+  await desk.clicks('Close');
+
+  await laptop.signsIn(ASKER);
+  await laptop.clicks('Reading circle');
+  await laptop.sees('You made this room on another device. It has to be open there, so that you can let this one in.');
+  await laptop.fills('Your name', 'Ada');
+  await laptop.clicks('Request to join');
+  await desk.clicks('Let in');
+  await laptop.write('Here I am');
+  await desk.sees('Here I am');
+  await Promise.all([desk.close(), laptop.close()]);
 });

@@ -13,6 +13,8 @@ export type PublisherNeeds = {
   /** Distinguishes this window from another one with the same device key. */
   readonly sid: string;
   readonly name: string | null;
+  /** When the person chose it, in milliseconds. Without it: now. */
+  readonly nameAt: number | undefined;
   readonly agent: AgentSelf | undefined;
   /** Called regularly, so that the credential can be renewed in time. */
   onHeartbeat(): void;
@@ -41,7 +43,7 @@ export type PresencePublisher = {
 export type OwnEntry = Omit<RosterEntry, 'credential'>;
 
 export type OwnChange = Partial<
-  Pick<RosterEntry, 'name' | 'profile' | 'tracks' | 'claims' | 'call' | 'assist' | 'liveRecording'>
+  Pick<RosterEntry, 'name' | 'nameAt' | 'profile' | 'tracks' | 'claims' | 'call' | 'assist' | 'liveRecording'>
 >;
 
 const NOT_HEARD = 'The room cannot hear this device just now.';
@@ -65,8 +67,9 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
   const { timers } = context.host;
   const { voice, sid, agent } = needs;
   const { participant, deviceSk, expiresAt } = voice;
+  const now = clock.nowMs();
   let said: Pick<RosterEntry, 'name' | 'nameAt' | 'tracks' | 'claims' | 'call' | 'assist' | 'liveRecording'> = {
-    ...(needs.name !== null && { name: needs.name, nameAt: clock.nowMs() }),
+    ...(needs.name !== null && { name: needs.name, nameAt: Math.min(needs.nameAt ?? now, now) }),
     tracks: [],
     claims: new Map(),
   };
@@ -148,7 +151,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     },
     update({ profile, ...change } = {}) {
       const isRenamed = change.name !== undefined && change.name !== said.name;
-      said = { ...said, ...change, ...(isRenamed && { nameAt: later(said.nameAt) }) };
+      said = { ...said, ...(isRenamed && { nameAt: later(said.nameAt) }), ...change };
       if (profile) shared = { profile, profileAt: later(shared.profileAt) };
       if (stopHeartbeat) tryToSay({ reply: true }, profile !== undefined);
     },

@@ -238,3 +238,24 @@ test('where people need a proof to enter, it travels with every entry', async ()
   await world.clock.pass(1000);
   expect(ben.texts()).toEqual(['Ann: Who brings the tea?']);
 });
+
+test('a name that a person has said on one device stays when another one comes with the name before', async () => {
+  const world = createWorld();
+  const identity = localIdentity(generateDeviceKeys().secretKey);
+  const nameAt = world.clock.nowMs();
+  const [ben, desk] = [openSession(world, 'Ben'), openSession(world, 'Ann', { person: { identity, nameAt } })];
+  for (const session of [ben, desk]) await session.join();
+  await world.clock.pass(3000);
+  desk.setDisplayName('Ann Miller');
+  await world.clock.pass(3000);
+  const laptop = openSession(world, 'Ann', { person: { identity, nameAt } });
+  await laptop.join();
+  await world.clock.pass(3000);
+  expect([ben, desk, laptop].map((session) => namesIn(session).toSorted())).toEqual(
+    Array.from({ length: 3 }, () => ['Ann Miller', 'Ben']),
+  );
+  await desk.leave();
+  await world.clock.pass(3000);
+  expect(namesIn(ben)).toEqual(['Ben', 'Ann Miller']);
+  for (const session of [ben, laptop]) await session.leave();
+});

@@ -57,6 +57,7 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
     voice,
     sid: needs.sid,
     name: sanitiseDisplayName(needs.name),
+    nameAt: needs.nameAt,
     agent: needs.agent,
     onHeartbeat: needs.onHeartbeat,
   });
@@ -73,12 +74,22 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
     return JSON.stringify([shown, signed, devices.everybody().map(({ device }) => device)]);
   }
 
+  /** The person may have said another name on another device since. It stays when that one goes. */
+  function takeNewestName(): void {
+    const own = publisher.entry();
+    const said = devices.present().filter((entry) => entry.participant === participant && entry.name);
+    const [newest] = said.sort((a, b) => (b.nameAt ?? 0) - (a.nameAt ?? 0));
+    if (!newest?.name || newest.name === own.name || (newest.nameAt ?? 0) <= (own.nameAt ?? 0)) return;
+    publisher.update({ name: newest.name, nameAt: newest.nameAt });
+  }
+
   /** Many entries arrive at once, and most only repeat that a device is still present. */
   function changed(): void {
     if (isChanging) return;
     isChanging = true;
     queueMicrotask(() => {
       isChanging = false;
+      takeNewestName();
       const now = peopleHere([publisher.entry(), ...devices.present()]);
       const text = textOf(now);
       if (text === told) return;

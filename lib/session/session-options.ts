@@ -81,6 +81,8 @@ export type SessionDevice = {
 export type SessionPerson = (PersonHere | PersonElsewhere) & {
   /** The name that the other members see. */
   readonly name?: string | undefined;
+  /** When they chose it, in milliseconds. Without it, they do so now: a name that they have chosen on another device since gives way. */
+  readonly nameAt?: number | undefined;
   /** For rooms that admit only people with a proof. */
   readonly proof?: RozudovProof | undefined;
   /** For a program. Without it, members see the device as a person's. */

@@ -2,10 +2,10 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { APART, fakeExtension } from '../../../obrin-login/src/login-fixture.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { personName, savePersonName } from '../records/person-name.ts';
 import { createDeviceStore, createPersonStore } from '../records/stores.ts';
 import { byExtension, lock, startAccount } from './account-fixture.ts';
 import { type ActingPersonNeeds, createActingPerson } from './acting-person.ts';
-import { guestName, saveGuestName } from './guest-name.ts';
 import { createAccountNetwork } from './network/account-network.ts';
 import { createOwnRecords } from './own-records.ts';
 import type { AccountProfile } from './profile/account-profile.ts';
@@ -98,12 +98,12 @@ test('a person who gets a list of rooms of their own in one window has it in the
   const changed = vi.fn();
   people.onChange(changed);
   const before = people.current;
-  saveGuestName(before.records, 'Ann');
+  savePersonName(before.records, pubkey, 'Ann');
 
   createOwnRecords(device, people.account).makePersonal();
   window.dispatchEvent(new StorageEvent('storage', { key: 'quendle.personas.v1' }));
   expect(changed.mock.calls).toEqual([[people.current, before]]);
   expect(people.current.name()).toBe('Ann');
   people.current.rename('Ann at work');
-  expect(guestName(createPersonStore(device, pubkey))).toBe('Ann at work');
+  expect(personName(createPersonStore(device, pubkey), pubkey)).toBe('Ann at work');
 });

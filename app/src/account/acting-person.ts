@@ -13,6 +13,8 @@ import { type ExtensionHost, hasNip07 } from '../../../obrin-login/src/nip07-sig
 import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
 import type { PeoplePictures } from '../pictures/people-pictures.ts';
+import { type InRoom, nameInRoom } from '../records/name-in-room.ts';
+import { parkOlderName, personName, savePersonName } from '../records/person-name.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { createDeviceStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
@@ -20,7 +22,6 @@ import { type Account, type AccountContext, createAccountContext } from './accou
 import { type AccountActions, type AccountModel, drawAccount } from './account-view.tsx';
 import { createForgetBrowser, type ForgetBrowserNeeds } from './forget-browser.ts';
 import type { GroupKeysAtSignOut } from './group-keys.ts';
-import { guestName, saveGuestName } from './guest-name.ts';
 import type { AccountNetwork } from './network/account-network.ts';
 import { type OpenRooms, outsideRooms } from './open-rooms.ts';
 import { createOwnRecords, type OwnRecords, PERSONAS_IN_USE } from './own-records.ts';
@@ -189,19 +190,22 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   /** Begins the life of a person, whose records are theirs alone or those that all people here share. */
   function begin(): Acting {
     const own = records.current();
-    const name = () => guestName(own);
+    const pubkey = () => account.remembered?.pubkey ?? null;
+    const name = (room?: InRoom) => (room ? nameInRoom(own, pubkey(), room) : personName(own, pubkey()));
     return {
       ...createLife(),
-      pubkey: account.remembered?.pubkey ?? null,
+      pubkey: pubkey(),
       account,
       records: own,
       signerRestored: signerReturn.first,
       signIn,
       name,
       reconnect: signerReturn.soon,
-      rename(next) {
+      rename(next, { byNameAlone, isFound } = {}) {
         if (next === null) return;
-        saveGuestName(own, next);
+        const account = byNameAlone ? null : pubkey();
+        if (account !== null) parkOlderName(own, account);
+        savePersonName(own, account, next, isFound ? 0 : clock.nowMs());
         draw();
       },
       atDoor(roomId) {
@@ -215,6 +219,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
           pairingRanOut: roomId !== null && hasPairingRunOut({ store: own, clock }, roomId),
           extension: hasNip07(window),
           name: name(),
+          guestName: personName(own, null),
           switchPersona: switchLabel(personasAt(roomId)),
         };
       },
@@ -225,7 +230,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     const pubkey = account.remembered?.pubkey ?? null;
     const said = profile.of(pubkey);
     const label = named.find((persona) => persona.pubkey === pubkey)?.label || null;
-    const name = label ?? said?.name ?? guestName(records.current());
+    const name = label ?? said?.name ?? personName(records.current(), pubkey);
     const picture = said?.picture ? needs.pictures.at(said.picture) : null;
     return { pubkey, connected: account.current !== null, network, name, picture };
   }
@@ -235,7 +240,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
       account: account.remembered,
       connected: account.current !== null,
       selection: { active: null, personas: named },
-      nameOf: (pubkey) => guestName(records.of(pubkey)),
+      nameOf: (pubkey) => personName(records.of(pubkey), pubkey),
       joinedAt: (pubkey) => joinedAt(records, roomId, pubkey),
     });
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { personName } from '../records/person-name.ts';
 import { createOwnRecords } from './own-records.ts';
 
 test('a program that ends while an account gets its own records loses nothing of it', () => {
@@ -16,5 +17,5 @@ test('a program that ends while an account gets its own records loses nothing of
   expect(() => createOwnRecords(failing, account).makePersonal()).toThrow('The program has ended');
   const records = createOwnRecords(device, account);
   records.makePersonal();
-  expect(records.current().get('quendle.name')).toBe('Ada');
+  expect(personName(records.current(), 'ab'.repeat(32))).toBe('Ada');
 });

@@ -1,4 +1,5 @@
 import type { Life } from '../../../lib/flow/life.ts';
+import type { InRoom } from '../records/name-in-room.ts';
 import type { PersonStore } from '../records/stores.ts';
 import type { Account, AccountContext } from './account-context.ts';
 
@@ -18,13 +19,20 @@ export interface Person extends Life {
   reconnect(): Promise<boolean>;
   /** Gives null when they gave up. */
   signIn(): Promise<Account | null>;
-  /** What they are called in rooms. */
-  name(): string | null;
+  /** What they are called in rooms. In one where they are by name alone, or for another device's person, they have another name. */
+  name(room?: InRoom): string | null;
   /** Null changes nothing. */
-  rename(name: string | null): void;
+  rename(name: string | null, how?: Renaming): void;
   /** The room is null until its link has been read. */
   atDoor(roomId: string | null): PersonAtDoor;
 }
+
+type Renaming = {
+  /** The name is meant for rooms where nobody is to know their account. */
+  readonly byNameAlone?: boolean;
+  /** They have not said it on this device: one that they say on another gets before it. */
+  readonly isFound?: boolean;
+};
 
 /** What a room's door has to know of the person. */
 export type PersonAtDoor = {
@@ -42,6 +50,8 @@ export type PersonAtDoor = {
   /** The browser has a signer that could sign in. */
   readonly extension: boolean;
   readonly name: string | null;
+  /** What they are called where they go in by name alone. */
+  readonly guestName: string | null;
   /** The text of the button that leads to other personas. Null where there are none. */
   readonly switchPersona: string | null;
 };

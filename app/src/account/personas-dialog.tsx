@@ -1,7 +1,7 @@
 import { messageOf } from '../../../lib/message-of.ts';
 import { openSheet, type Sheet } from '../../../lib/ui/sheet.ts';
+import { personName } from '../records/person-name.ts';
 import type { AccountContext } from './account-context.ts';
-import { guestName } from './guest-name.ts';
 import type { OwnRecords } from './own-records.ts';
 import type { Personas } from './personas.ts';
 import { joinedAt, type PersonaRow, personasModel } from './personas-model.ts';
@@ -81,7 +81,7 @@ function personasIn(sheet: Sheet, { account, records, saved, personas, roomAtDoo
       <PersonasView
         {...personasModel({
           ...state,
-          nameOf: (pubkey) => guestName(records.of(pubkey)),
+          nameOf: (pubkey) => personName(records.of(pubkey), pubkey),
           joinedAt: (pubkey) => joinedAt(records, roomId, pubkey),
         })}
         connecting={connecting}

@@ -8,11 +8,11 @@ import { fakeExtension, NSEC_1, PUBKEY_1, PUBKEY_2, SECRET_1 } from '../../../ob
 import { OBRIN_LOGIN_KEYS } from '../../../obrin-login/src/login-storage.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { participantKey } from '../records/participant-key.ts';
+import { personName, savePersonName } from '../records/person-name.ts';
 import { listRoomRecords } from '../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../records/saved-rooms.ts';
 import { createSharedStore, type PersonStore } from '../records/stores.ts';
 import { byExtension, lock, pasted, startAccount } from './account-fixture.ts';
-import { guestName, saveGuestName } from './guest-name.ts';
 import { PERSONAS_IN_USE } from './own-records.ts';
 import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
 
@@ -43,7 +43,7 @@ const roomsIn = (store: PersonStore) => listRoomRecords(store).map(({ name }) =>
 test('personas are kept, renamed and switched, and the person who was here before them is one of them', async () => {
   const page = start(undefined, { nostr: annsExtension });
   await page.signIn(byExtension);
-  saveGuestName(page.records.current(), 'Ann');
+  savePersonName(page.records.current(), ANN, 'Ann');
   page.host.nostr = bensExtension;
   await page.add(byExtension, 'Work');
   expect(page.account.current?.pubkey).toBe(BEN);
@@ -171,7 +171,7 @@ test('a person loses no room, key or unsent message by signing in, switching and
   const shared = createSharedStore(device);
   joinRoom(shared, 'Book club', publicKeyOf(participantKey(shared, null, T)));
   await page.signIn(byExtension);
-  saveGuestName(records.current(), 'Ann');
+  savePersonName(records.current(), ANN, 'Ann');
   const workshop = joinRoom(records.current(), 'Workshop', ANN);
   const texts = [`quendle.device.${workshop}`, `quendle.pending.${workshop}`];
   const before = texts.map(records.current().get);
@@ -179,12 +179,12 @@ test('a person loses no room, key or unsent message by signing in, switching and
 
   page.host.nostr = bensExtension;
   await page.add(byExtension);
-  expect([roomsIn(records.current()), guestName(records.current())]).toEqual([[], null]);
+  expect([roomsIn(records.current()), personName(records.current(), BEN)]).toEqual([[], null]);
   joinRoom(records.current(), 'Office', BEN);
 
   page.host.nostr = annsExtension;
   await page.switchTo(ANN);
-  expect([roomsIn(records.current()), guestName(records.current())]).toEqual([all, 'Ann']);
+  expect([roomsIn(records.current()), personName(records.current(), ANN)]).toEqual([all, 'Ann']);
   expect(texts.map(records.current().get)).toEqual(before);
 
   await page.signOut();

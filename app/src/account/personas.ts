@@ -4,9 +4,9 @@ import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import { type LoginStorage, OBRIN_LOGIN_KEYS } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
 import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
+import { personName } from '../records/person-name.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { Account, AccountContext } from './account-context.ts';
-import { guestName } from './guest-name.ts';
 import type { OpenRooms } from './open-rooms.ts';
 import type { OwnRecords } from './own-records.ts';
 import type { PageLogin } from './page-login.ts';
@@ -176,7 +176,7 @@ export function createPersonas(needs: PersonaNeeds): Personas {
   async function connectionBefore(): Promise<PersonaConnection | null> {
     const { remembered } = account;
     if (!remembered) return null;
-    const name = guestName(records.current()) ?? '';
+    const name = personName(records.current(), remembered.pubkey) ?? '';
     return capturePersonaConnection(storage, remembered.pubkey, name, origin).catch((error) => {
       console.warn('The sign-in of before could not be kept as a persona:', error);
       return null;

@@ -5,8 +5,8 @@ import { createLocalSignerFromNsec } from '../../../obrin-login/src/local-signer
 import { fakeExtension, NSEC_1, PUBKEY_1, PUBKEY_2, SECRET_1 } from '../../../obrin-login/src/login-fixture.ts';
 import type { LoginDialog } from '../../../obrin-login/src/login-types.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { personName, savePersonName } from '../records/person-name.ts';
 import { byExtension, copyOf, pasted, startAccount } from './account-fixture.ts';
-import { guestName, saveGuestName } from './guest-name.ts';
 
 const start = (device?: KeyValueStore, host?: { nostr?: unknown }) => startAccount(createFakeClock(), device, host);
 const SECRET_2 = SECRET_1.replace('1', '2');
@@ -72,18 +72,45 @@ test('a person can sign out though their boards cannot be read', async () => {
   log.mockRestore();
 });
 
-test('the next person to sign in at a computer is not called like the one before, who keeps their name as a guest', async () => {
-  const { records, signIn, signOut } = start();
-  const name = () => guestName(records.current());
+test('people who share a computer are each called as they said, and nobody like the person before', async () => {
+  const { account, records, signIn, signOut } = start();
+  const acting = () => account.remembered?.pubkey ?? null;
+  const name = () => personName(records.current(), acting());
+  const says = (text: string) => savePersonName(records.current(), acting(), text);
+  says('Shadow');
   await signIn(pasted(NSEC_1));
-  saveGuestName(records.current(), 'Ben');
+  expect(name()).toBe('Shadow');
+  says('Ben Miller');
   await signOut();
-  expect(name()).toBe('Ben');
-  await signIn(pasted(NSEC_1));
-  expect(name()).toBe('Ben');
-  await signOut();
+  // said again at the door of another room
+  says('Shadow');
+
   await signIn(pasted(SECRET_2));
   expect(name()).toBeNull();
+  says('Eve');
+  await signOut();
+  expect(name()).toBe('Shadow');
+  await signIn(pasted(NSEC_1));
+  expect(name()).toBe('Ben Miller');
+});
+
+test('a person who comes back is not called like the guest who was there meanwhile', async () => {
+  const { records, signIn, signOut } = start();
+  await signIn(pasted(NSEC_1));
+  await signOut();
+  savePersonName(records.current(), null, 'Gus');
+  await signIn(pasted(NSEC_1));
+  expect(personName(records.current(), PUBKEY_1)).toBeNull();
+});
+
+test('a person who was signed in before an update takes their name along when they sign out', async () => {
+  const { records, signIn, signOut } = start();
+  await signIn(pasted(NSEC_1));
+  savePersonName(records.current(), null, 'Ben Miller');
+  const names = () => [PUBKEY_1, null, PUBKEY_2].map((person) => personName(records.current(), person));
+  expect(names()[0]).toBe('Ben Miller');
+  await signOut();
+  expect(names()).toEqual(['Ben Miller', null, null]);
 });
 
 test('signing out in one window leaves the sign-in of another window alone', async () => {

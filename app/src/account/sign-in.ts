@@ -1,8 +1,8 @@
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
+import { takeGuestName } from '../records/person-name.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { Account, AccountContext } from './account-context.ts';
-import { forgetOthersName } from './guest-name.ts';
 import type { OpenRooms } from './open-rooms.ts';
 import type { OwnRecords } from './own-records.ts';
 import type { PageLogin } from './page-login.ts';
@@ -45,7 +45,7 @@ export function createSignIn({ account, storage, login, records, rooms, say }: S
       // a link from outside may have opened one meanwhile
       const comeBack = account.isInRoom ? await rooms.leave() : null;
       const signerBefore = account.current?.signer;
-      forgetOthersName(records.current(), session.pubkey);
+      takeGuestName(records.current(), session.pubkey);
       await account.replace(session);
       await signerBefore?.close();
       say(greeting(session.pubkey, before?.pubkey));

@@ -19,6 +19,8 @@ export type Reader = Oneself & {
 export type UnreadMessage = {
   readonly entry: ConversationEntry;
   readonly by: Attention;
+  /** It answers what the reader has said. */
+  readonly isAnswer: boolean;
   /** It names the reader, or answers them. */
   isForReader(): boolean;
 };
@@ -28,12 +30,12 @@ export function createUnreadList(reader: Reader, policy: RoomPolicy | undefined,
   const judge = createJudge(reader, policy, minutes);
   return (messages: readonly ChatMessage[], here: readonly NamedMember[], read: ReadUpTo) => {
     const attentionTo = judge(here, read);
-    const isForReader = ({ original, shown }: ConversationEntry) =>
-      isOneself(reader, original.reply?.participant) ||
+    const names = ({ shown }: ConversationEntry) =>
       keysOf(reader).some((key) => mentionsMe(shown, key, [...here, reader]));
     return entriesSince(messages, unreadSince(read)).flatMap((entry): readonly UnreadMessage[] => {
       const by = attentionTo(entry);
-      return by ? [{ entry, by, isForReader: () => isForReader(entry) }] : [];
+      const isAnswer = isOneself(reader, entry.original.reply?.participant);
+      return by ? [{ entry, by, isAnswer, isForReader: () => isAnswer || names(entry) }] : [];
     });
   };
 }

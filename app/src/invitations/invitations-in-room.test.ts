@@ -12,7 +12,8 @@ import type { NamedPerson } from '../../../lib/session/people-view.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { shortNpub } from '../account/short-npub.ts';
 import type { OpenRoom } from '../open/open-room.ts';
-import { nameAsGuest, participantKey } from '../records/participant-key.ts';
+import { nameInRoom } from '../records/name-in-room.ts';
+import { participantKey } from '../records/participant-key.ts';
 import { personInMemory } from '../records/records-fixture.ts';
 import type { SavedRoom } from '../records/saved-room.ts';
 import type { PersonStore } from '../records/stores.ts';
@@ -129,8 +130,9 @@ test('Ada gets private chats with the guest who she was, under that guest’s na
   // there she would have to ask, which her account would sign
   await invites(ben, 'Ben', 3, true, false);
   expect(listed()).toEqual([1]);
-  const nameIn = (index: number, participant = me(records)) => nameAsGuest(records, hex(index), participant);
-  expect([nameIn(1), nameIn(2), nameIn(1, 'ad'.repeat(32))]).toEqual(['Ada as a guest', undefined, undefined]);
+  const nameIn = (index: number, participant = me(records)) =>
+    nameInRoom(records, null, { roomId: hex(index), participant });
+  expect([nameIn(1), nameIn(2), nameIn(1, 'ad'.repeat(32))]).toEqual(['Ada as a guest', null, null]);
   forget(1);
   open();
   await clock.pass(0);

@@ -17,6 +17,8 @@ import { type OpenRoom, openRoom } from '../open/open-room.ts';
 import type { Page } from '../open/page.ts';
 import { createRoomStage } from '../open/room-stage.ts';
 import type { RoomBlocks } from '../people/blocks.ts';
+import { type InRoom, nameInRoom } from '../records/name-in-room.ts';
+import { personName, savePersonName } from '../records/person-name.ts';
 import { createDeviceStore, createPersonStore, createSharedStore } from '../records/stores.ts';
 import { withWindowRecords } from '../records/window-records.ts';
 import type { PoolView } from '../relays/pool-view.ts';
@@ -104,9 +106,13 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     account: createAccountContext(createAccountMemory(settings, tab)),
     records: persona === undefined ? createSharedStore(storage) : createPersonStore(storage, persona),
     signerRestored: Promise.resolve(),
-    name: () => 'Ann',
+    name(room?: InRoom): string | null {
+      const account = person.account.remembered?.pubkey ?? null;
+      return room ? nameInRoom(person.records, account, room) : personName(person.records, account);
+    },
     rename() {},
   };
+  if (person.name() === null) savePersonName(person.records, null, 'Ann');
   const life = { person: person as unknown as Person, page: page as unknown as Page };
   const ways = createWaysIn(life.person, life.page, {
     askToJoin,

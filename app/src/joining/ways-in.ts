@@ -5,7 +5,9 @@ import { goesInAs, wayBackIn, whoAsks } from '../account/who-goes-in.ts';
 import type { Page } from '../open/page.ts';
 import type { RoomAccess, RoomContext } from '../open/room-context.ts';
 import { createApprovedRooms } from '../records/approved-rooms.ts';
-import { nameAsGuest } from '../records/participant-key.ts';
+import { nameInRoomSince } from '../records/name-in-room.ts';
+import { guestInChat } from '../records/participant-key.ts';
+import { saidName } from '../records/person-name.ts';
 import { listRoomRecords, roomStores } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
 import { createRoomEnded } from '../room/endings/room-ended.ts';
@@ -83,10 +85,7 @@ export function createWaysIn(
     loadParts,
     desk,
     signerRestored: person.signerRestored,
-    ownName(roomId, participant) {
-      const guest = nameAsGuest(store, roomId, participant);
-      return guest === undefined ? person.name() : guest;
-    },
+    ownName: (room) => ({ name: person.name(room) ?? undefined, nameAt: nameInRoomSince(store, room) }),
     enterNodeRoom: (...entered) => enterNodeRoom(entering, ...entered),
     openPool(room) {
       relays.choices.setRoomRelays(room.roomId, { fixed: room.relays });
@@ -140,7 +139,12 @@ export function createWaysIn(
       dialogs: page.dialogs,
       acting: () => person.account.remembered?.pubkey ?? null,
     }),
-    wayBackIn: (room, joinedAs) => wayBackIn(identity, room, joinedAs),
+    wayBackIn(room, joinedAs) {
+      const way = wayBackIn(identity, room, joinedAs);
+      // the door asks for it
+      const lacksName = guestInChat(store, room.roomId) === null && saidName(store, null) === null;
+      return way?.byNameAlone && lacksName ? null : way;
+    },
     endedRoom: createEndedRooms({ store, clock, archives, known }),
     savedCopies,
     linkEnded: notices.found,

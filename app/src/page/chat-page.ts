@@ -24,6 +24,7 @@ import { createKeptRoomScreen } from '../joining/enter/show-kept-room.tsx';
 import { loadRoomParts } from '../joining/host.ts';
 import { openMeetingSheet } from '../joining/invite/weekly/meeting-sheet.tsx';
 import { readWeeklyLink } from '../joining/invite/weekly/weekly-link.ts';
+import { isMadeElsewhere } from '../joining/link/made-elsewhere.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { waysIn } from '../joining/person-parts.ts';
 import { codeInLink } from '../meeting-codes/code-in-link.ts';
@@ -141,6 +142,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       clock,
       visitor: (roomId) => person().atDoor(roomId),
       pastIn: (access) => pastInRoom(person(), access),
+      isMadeElsewhere: ({ link }) => isMadeElsewhere(person().records, listOfRooms.of(person()).rooms, link),
       isCutOff: ({ relays }) =>
         areOnThisComputer(page.defaultRelays) && relays.length > 0 && !areOnThisComputer(relays),
       confirmInRoom: dialogs.confirmInRoom,
@@ -153,7 +155,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       projectOf: ({ link, access }) => projectRoomForLink(link, sharedProjects.of(person()).rooms, access?.roomId),
       async join(room, { name, byNameAlone, call }) {
         callChoices.set(room, call);
-        person().rename(name);
+        person().rename(name, { byNameAlone });
         await ways().join(room, { byNameAlone });
       },
     }),

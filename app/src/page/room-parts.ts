@@ -19,6 +19,7 @@ import { roomDetails } from '../room/details/room-parts.ts';
 import { endRoom, endWithPerson, roomEnding } from '../room/endings/room-parts.ts';
 import { reseedRoomArchive } from '../room/facts/reseed-room-archive.ts';
 import { roomFacts, roomMove } from '../room/facts/room-parts.ts';
+import { followOwnName } from '../room/people/own-appearance.ts';
 import { ownProfile, roomPhotos } from '../room/people/room-parts.ts';
 import { aroundBoard, aroundCall } from '../room/room-parts.ts';
 import { placeOfRoom } from '../rooms/room-parts.ts';
@@ -40,6 +41,7 @@ export const ROOM_PARTS: readonly Part<OpenRoom>[] = [
   reseedRoomArchive,
   roomPhotos,
   ownProfile,
+  followOwnName,
   keyChecks,
   roomControl,
   controlMessages,

@@ -27,7 +27,7 @@ type DeviceKey = {
   readonly at: Seconds;
   /** When it was first found unused for 30 days. */
   readonly oldAt?: Seconds;
-  /** With which account this key is used. Absent where the device has only ever had one key there. */
+  /** With which account this key is used. Earlier versions have not kept that. */
   readonly account?: string;
   /** The keys that it has there with other accounts. */
   readonly others?: Readonly<Record<string, string>>;
@@ -99,20 +99,34 @@ export function lastDeviceKey(store: PersonStore, roomId: string): Uint8Array | 
   return kept && fromHex(kept.sk);
 }
 
-/** With which account the device's key in the room is used. Null where it has only ever had one there. */
-export const accountOfDeviceKey = (store: PersonStore, roomId: string): string | null =>
-  readRecord(store, DEVICE + roomId, readDeviceKey)?.account ?? null;
+/** With which account the device's key in the room has been used. Null where nothing tells. */
+export function accountOfDeviceKey(store: PersonStore, roomId: string): string | null {
+  const { account } = readRecord(store, DEVICE + roomId, readDeviceKey) ?? {};
+  return account ?? passHolder(store, roomId) ?? loadSavedRoom(store, roomId)?.joinedAs ?? null;
+}
 
 /** The keys that the device has in the room with other accounts than the present one. */
 export const otherDeviceKeys = (store: PersonStore, roomId: string): readonly Uint8Array[] =>
   Object.values(readRecord(store, DEVICE + roomId, readDeviceKey)?.others ?? {}).map(fromHex);
 
-/** From now on the device has the key that it had with this account, or a new one. The present key stays for the account that used it. */
-export function changeDeviceKey(store: PersonStore, roomId: string, from: string, to: string): void {
+/**
+ * From now on the device has the key that it had with the account `to`, or a new one. The present key stays for `from`, which has used it.
+ */
+export function changeDeviceKey(
+  store: PersonStore,
+  roomId: string,
+  { from, to }: { readonly from: string; readonly to: string },
+): void {
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   if (!kept) return;
   const { [to]: sk = toHex(newSecretKey()), ...others } = kept.others ?? {};
   writeRecord(store, DEVICE + roomId, { sk, at: kept.at, account: to, others: { ...others, [from]: kept.sk } });
+}
+
+/** The device's present key in the room is this account's from now on. */
+export function noteDeviceAccount(store: PersonStore, roomId: string, account: string): void {
+  const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
+  if (kept && kept.account !== account) writeRecord(store, DEVICE + roomId, { ...kept, account });
 }
 
 /** Keeps the key by which the device is known in a room already. */

@@ -12,7 +12,6 @@ import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { leaveName, saveGuestName } from '../account/guest-name.ts';
 import { OwnProfileStore } from '../account/profile/own-profile-store.ts';
 import { createReseedTurns } from '../archive/reseed-turns.ts';
 import { createWholeSpans } from '../archive/whole-spans.ts';
@@ -55,6 +54,7 @@ import { keepLeftKeys } from './left-keys.ts';
 import { closureStore, saveNodePairing } from './node-pairing.ts';
 import { nodeDeviceKey } from './node-rooms.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
+import { savePersonName, takeGuestName } from './person-name.ts';
 import { keepRetiredLinks } from './retired-links.ts';
 import { forgetCollections, roomCollection } from './room-collections.ts';
 import { saveRoomOwnerRecord } from './room-owner.ts';
@@ -85,8 +85,8 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
     encodeRoomLink('https://quendle.example/j/', { relays: [], iceUrls: [], invitation: each }),
   ) as [string, string];
 
-  saveGuestName(store, 'Ann');
-  leaveName(store, 'a'.repeat(64));
+  savePersonName(store, null, 'Ann');
+  takeGuestName(store, person);
   participantKey(store, null, NOW);
   keepVisitorInRoom(store, store, roomId);
   const profile = { recordsOf: () => store, clock, readImage: () => null, cachedPhoto: async () => null };

@@ -82,20 +82,6 @@ export const guestInChat = (store: PersonStore, roomId: string): GuestInChat | n
 
 type GuestInChat = { readonly participant: string; readonly name: string | null };
 
-/** The name of a person who is in a private chat as that guest. Undefined for all others. */
-export function nameAsGuest(store: PersonStore, roomId: string, participant: string): string | null | undefined {
-  const guest = guestInChat(store, roomId);
-  // members choose which room they offer, and it may be one into which the person goes with their account
-  return guest?.participant === participant ? guest.name : undefined;
-}
-
-/** Returns false when the person is not there as that guest. */
-export function renameGuest(store: PersonStore, roomId: string, participant: string, name: string): boolean {
-  if (nameAsGuest(store, roomId, participant) === undefined) return false;
-  keepGuestInChat(store, roomId, { roomId, name });
-  return true;
-}
-
 function readGuest(value: unknown): GuestInChat | null {
   const sk = readKey(value);
   if (!sk || !isRecord(value) || !('name' in value)) return null;

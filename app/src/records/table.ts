@@ -134,8 +134,9 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     why: 'finds what the archive holds, which all people here share',
   },
 
-  'quendle.name': { of: 'person', mayBeReplaced: true, why: 'what the person is called in rooms' },
-  'quendle.name-of': { of: 'person', mayBeReplaced: true, why: 'who was called so, and has signed out' },
+  'quendle.name': { of: 'person', mayBeReplaced: true, why: 'what a guest is called in rooms' },
+  'quendle.name-of.': { of: 'person', mayBeReplaced: true, why: 'what an account is called in rooms' },
+  'quendle.name-taken': { of: 'person', mayBeReplaced: true, why: 'which account the guest with the name has' },
   'quendle.participant.v1': { of: 'person', why: 'the key of a person who goes into rooms by name alone' },
   'quendle.room-participant.v1.': { of: 'person', room: true, why: 'a visitor’s key, where it is not their usual one' },
   'quendle.own-room-profile.v1.': {

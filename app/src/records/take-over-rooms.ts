@@ -6,14 +6,13 @@ import { copyMissing, divideRecords, markDivided } from './divide-records.ts';
 import { joinRecords } from './join-records.ts';
 import { invitationRecords } from './kept-admissions.ts';
 import { keepVisitorInRoom, keptVisitor } from './participant-key.ts';
+import { GUEST_NAME, takeGuestName } from './person-name.ts';
 import { unlessSealed } from './records.ts';
 import { roomLast } from './room-records.ts';
 import { listRoomRecords, recordOfRoom, roomHolders, type SavedRoom } from './saved-room.ts';
 import { clearRoomJoin } from './saved-rooms.ts';
 import { createDeviceStore, createPersonStore, createSharedStore, type PersonStore } from './stores.ts';
 import { keysIn, rowOf } from './table.ts';
-
-const NAME = 'quendle.name';
 
 /**
  * Opens an account's own records. Whatever the account left among the shared ones comes along first: each record moves in one
@@ -42,6 +41,7 @@ export function openAccountRecords(storage: KeyValueStore, pubkey: string): Pers
 export function prepareOwnRecords(storage: KeyValueStore, pubkey: string | null): void {
   const shared = createSharedStore(storage);
   const own = pubkey === null ? null : createPersonStore(storage, pubkey);
+  if (pubkey !== null) takeGuestName(shared, pubkey);
   if (own) copyRoomList(shared, own);
   // no earlier version has kept anything for several personas here
   markDivided(createDeviceStore(storage));
@@ -50,7 +50,7 @@ export function prepareOwnRecords(storage: KeyValueStore, pubkey: string | null)
 function copyRoomList(shared: PersonStore, own: PersonStore): void {
   const invitations = invitationRecords(shared);
   const visitor = keptVisitor(shared);
-  copyMissing(shared, own, NAME);
+  for (const name of GUEST_NAME) copyMissing(shared, own, name);
   for (const { roomId, joinedAs } of listRoomRecords(shared)) {
     if (joinedAs !== undefined && joinedAs !== visitor) continue;
     for (const name of [recordOfRoom(roomId), ...(invitations.get(roomId) ?? [])]) copyMissing(shared, own, name);

@@ -21,7 +21,7 @@ export function takeOwnName(person: Person): void {
   const list = listOfRooms.of(person);
   const look = () => {
     if (person.pubkey === null || person.name() !== null || stage.atDoor) return;
-    person.rename(nameInRooms(list, person.pubkey));
+    person.rename(nameInRooms(list, person.pubkey), { isFound: true });
   };
   person.onClose(drawings.of(person).add(look));
 }

@@ -9,7 +9,7 @@ import { chime, systemNotices } from '../notifications/page-parts.ts';
 import type { Page } from '../open/page.ts';
 import { actingPerson, destinations, diagnose, openRelaySettings, openSettings } from '../open/page-parts.ts';
 import { extensionMessages, knownPeople, lookupSettings, peopleInbox, peopleOnScreen } from '../people/page-parts.ts';
-import { nameAsGuest } from '../records/participant-key.ts';
+import { bearsOwnName } from '../records/name-in-room.ts';
 import { byId } from '../shell/page-elements.ts';
 import { connectNetwork } from './connect-network.ts';
 import { textSize } from './host.ts';
@@ -69,9 +69,8 @@ export const settings = openSettings.by((page) => {
       for (const room of [stage.shown, stage.docked]) {
         const { session } = room?.joined ?? {};
         if (!session) continue;
-        const guest = nameAsGuest(people.current.records, session.roomId, session.participant);
-        // a guest who changes their name at the same time as an account would be known by it
-        if (guest === undefined) session.setDisplayName(name);
+        const { records, pubkey } = people.current;
+        if (bearsOwnName(records, pubkey, session)) session.setDisplayName(name);
       }
     },
   });

@@ -6,7 +6,7 @@ import { parseJson } from '../../../../lib/parse-json.ts';
 import { readAgentOwner } from '../../../../lib/room/wire/agent-owner.ts';
 import type { Participant } from '../../../../lib/session/people-view.ts';
 import { captureAccountSigner } from '../../account/account-signer.ts';
-import { labelsInRoom, type PersonLabel } from '../../conversation/log/person-label.ts';
+import { labelsToDecide, type PersonLabel } from '../../conversation/log/person-label.ts';
 import type { UploadServer } from '../../files/page-files.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { type KeptContext, openKeptContext } from './kept-context.ts';
@@ -82,7 +82,7 @@ export async function openContextPanel(
     listed: () =>
       collections.list().filter(({ scope, room: place }) => scope === 'personal' || place === session.roomId),
     people: () => session.participants().filter(({ participant }) => participant !== pubkey),
-    nameOf: (participant) => (participant === pubkey ? 'You' : labelsInRoom(session)(participant)),
+    nameOf: (participant) => (participant === pubkey ? 'You' : labelsToDecide(session)(participant)),
     now: () => nowSeconds(clock),
     get isBusy() {
       return isBusy;

@@ -60,7 +60,7 @@ export async function findWayToNode(
   if (access) return null;
   asking();
   const credential = await session.ensureCredential();
-  const name = person.name() ?? 'Guest';
+  const name = person.name(session) ?? 'Guest';
   const asked = { relays, requests, node, deviceSk, credential, name, signal, sent: answered };
   const { secret, grant } = await askNode(asked);
   wipe(secret);

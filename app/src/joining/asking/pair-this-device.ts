@@ -8,7 +8,12 @@ import { pairingDigits } from '../../../../lib/room/pairing/pairing-wire.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
 import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
-import { isPairedDevice, keepPairedCredential, roomDeviceKey } from '../../records/device-records.ts';
+import {
+  isPairedDevice,
+  keepPairedCredential,
+  noteDeviceAccount,
+  roomDeviceKey,
+} from '../../records/device-records.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { Pairing } from '../link/pairing-link.ts';
@@ -75,6 +80,7 @@ export function createPairThisDevice(needs: PairDeviceNeeds): PairThisDevice {
       // a stranger could send such a link, and have this person speak in the stranger's name
       if ((acting() ?? credential.pubkey) !== credential.pubkey) throw new UselessLinkError(SOMEBODY_ELSES);
       keepPairedCredential(store, roomId, credential);
+      noteDeviceAccount(store, roomId, credential.pubkey);
       return true;
     } catch (error) {
       const isTooLate = error instanceof Error && error.message === 'pairing timed out';

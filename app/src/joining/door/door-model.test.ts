@@ -5,6 +5,7 @@ const atDoor: DoorState = {
   phase: { at: 'door', problem: null },
   title: 'Saturday workshop',
   past: null,
+  isMadeElsewhere: false,
   way: 'name',
   byNameAlone: false,
   pairingRanOut: false,
@@ -87,4 +88,18 @@ test('a link that did not open says why, and what can be done', () => {
   });
   const final = doorModel({ ...atDoor, phase: { at: 'failed', problem: 'It has ended.', isFinal: true } });
   expect(final).toMatchObject({ lead: 'It has ended.', problem: null, retry: null, stop: 'Go back to your rooms' });
+});
+
+test('a person whose room is on another device of theirs reads that it has to be open there, and not to ask for a link', () => {
+  const lead = 'You made this room on another device. It has to be open there, so that you can let this one in.';
+  const request = { step: 'waiting', lead: 'A room member…', name: 'Ann', ask() {}, cancel() {} } as const;
+  const phases = [
+    { at: 'asking', request: { ...request, step: 'preview' } },
+    { at: 'asking', request },
+    { at: 'failed', problem: 'Nobody has answered.', isFinal: false },
+  ] as const;
+  for (const phase of phases) {
+    expect(doorModel({ ...atDoor, isMadeElsewhere: true, phase }).lead).toBe(lead);
+    expect(doorModel({ ...atDoor, phase }).lead).not.toBe(lead);
+  }
 });

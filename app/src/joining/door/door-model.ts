@@ -8,6 +8,8 @@ export type DoorState = {
   readonly title: string;
   /** They made the room, or have been there, on any of their devices. */
   readonly past: 'made' | 'visited' | null;
+  /** They made the room on another device, which has to let this one in. */
+  readonly isMadeElsewhere: boolean;
   readonly way: WayIn;
   readonly byNameAlone: boolean;
   /** Their other device has to add this one anew. */
@@ -64,18 +66,21 @@ export type DoorForm = {
 
 const WAS_GUEST = 'You were here as a guest. Others will see you as somebody new.';
 const BEING_ADDED = 'This device will be you in this room.';
+const ASK_FOR_LINK = 'Check your connection and try again. If that does not help, ask for a new link.';
+const MADE_ELSEWHERE =
+  'You made this room on another device. It has to be open there, so that you can let this one in.';
 const CUT_OFF = 'Your files and calls reach nobody here until you start Quendle with “npm start -- --online”.';
 const PAIRING_RAN_OUT = 'This device’s pass for this room has run out. Ask your other device for a new one.';
 
 export function doorModel(state: DoorState): DoorModel {
-  const { phase, title, asked, slow } = state;
+  const { phase, title, isMadeElsewhere, asked, slow } = state;
   if (phase.at === 'failed') {
     const goBack = state.before && `Back to ${state.before}`;
     const failed = { title: `${title} did not open`, form: null, goBack, stop: 'Go back to your rooms' };
     if (phase.isFinal) return { ...failed, lead: asSentence(phase.problem), problem: null, retry: null, isFinal: true };
     return {
       ...failed,
-      lead: 'Check your connection and try again. If that does not help, ask for a new link.',
+      lead: isMadeElsewhere ? MADE_ELSEWHERE : ASK_FOR_LINK,
       problem: asSentence(phase.problem),
       retry: 'Try again',
     };
@@ -84,7 +89,8 @@ export function doorModel(state: DoorState): DoorModel {
   const withoutForm = { title, problem: null, form: null, retry: null, stop: null };
   if (phase.at === 'asking') {
     const { request } = phase;
-    return { ...withoutForm, lead: request.step === 'preview' ? request.lead : FOLLOW_UP, request };
+    const lead = request.step === 'preview' ? request.lead : FOLLOW_UP;
+    return { ...withoutForm, lead: isMadeElsewhere ? MADE_ELSEWHERE : lead, request };
   }
   const awaited = awaitedPress(phase);
   if (awaited) return { ...withoutForm, lead: phase.at === 'opening' ? BEING_ADDED : welcome(state), awaited };

@@ -6,13 +6,15 @@ import { createDoor, type DoorNeeds } from './show-door.ts';
 
 afterEach(() => document.body.replaceChildren());
 
+type Writable<T> = { -readonly [Key in keyof T]: T[Key] };
+
 const WITHOUT_CALL = { mic: false, camera: false, relayOnly: false };
 
 function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
   const element = document.body.appendChild(document.createElement('section'));
   element.hidden = true;
   const clock = createFakeClock();
-  const visitor = {
+  const visitor: Writable<ReturnType<DoorNeeds['visitor']>> = {
     signedIn: false,
     remembered: false,
     hasPass: false,
@@ -21,6 +23,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     hasLeft: false,
     extension: false,
     name: null,
+    guestName: null,
     switchPersona: null,
     ...person,
   };
@@ -35,6 +38,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     hidesAddress: () => false,
     projectOf: () => null,
     pastIn: () => null,
+    isMadeElsewhere: () => false,
     isCutOff: () => false,
   };
   const show = createDoor({ ...needs, element, clock, visitor: () => visitor });
@@ -79,16 +83,21 @@ test('the account comes back first, and a person without a name is asked for it'
 });
 
 test('a name in place of the account is a choice that the person confirms', async () => {
-  const { room, find, confirmInRoom, join } = openDoor({ remembered: true, name: 'Ann' });
+  const { room, find, visitor, confirmInRoom, join } = openDoor({ remembered: true, name: 'Ann' });
   confirmInRoom.mockResolvedValueOnce(false);
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.poll(() => confirmInRoom.mock.calls.length).toBe(1);
   expect(join).not.toHaveBeenCalled();
   await userEvent.keyboard('{Enter}');
-  await expect.poll(() => join.mock.calls).toEqual([[room, { name: null, byNameAlone: true, call: WITHOUT_CALL }]]);
+  // what the account is called would tell who they are
+  await expect.poll(() => find('#displayName')?.value).toBe('');
+  await userEvent.keyboard('Shadow{Enter}');
+  const guest = { name: 'Shadow', byNameAlone: true, call: WITHOUT_CALL };
+  await expect.poll(() => join.mock.calls).toEqual([[room, guest]]);
 
+  visitor.guestName = 'Shadow';
   room.show({ at: 'door', problem: 'Could not reach the network.' });
-  expect(find('#displayName')?.value).toBe('Ann');
+  expect(find('#displayName')?.value).toBe('Shadow');
 });
 
 test('a person who wants to be heard or seen at once says so at the door, and it holds through a failure', async () => {

@@ -18,6 +18,8 @@ export type DoorNeeds = {
   readonly visitor: Person['atDoor'];
   /** What they have had to do with the room before. */
   readonly pastIn: (access: RoomAccess) => DoorState['past'];
+  /** Whether they made the room on another device, which alone can let this one in. */
+  readonly isMadeElsewhere: (room: RoomContext) => boolean;
   /** Whether the room lies on other computers, and the program was started for this one alone. */
   readonly isCutOff: (access: RoomAccess) => boolean;
   readonly confirmInRoom: DialogQueue['confirmInRoom'];
@@ -84,7 +86,10 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
   /** Once each time that the person has to choose: they may have gone elsewhere since. */
   let mayFocus = true;
 
-  const person = () => ({ ...needs.visitor(room.access?.roomId ?? null), byNameAlone });
+  function person() {
+    const visitor = needs.visitor(room.access?.roomId ?? null);
+    return { ...visitor, name: byNameAlone ? visitor.guestName : visitor.name, byNameAlone };
+  }
 
   function draw(): void {
     const { phase, title, access } = room;
@@ -105,6 +110,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
       phase,
       title,
       past: access && needs.pastIn(access),
+      isMadeElsewhere: access === null && needs.isMadeElsewhere(room),
       isCutOff: access !== null && needs.isCutOff(access),
       way,
       pairingRanOut,

@@ -4,11 +4,14 @@ import { localIdentity } from '../../../../lib/room/credentials/local-identity.t
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { seededRandom } from '../../../../testing/moody-relay.ts';
 import type { Account } from '../../account/account-context.ts';
 import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
 import { recordUpload } from '../../files/upload-records.ts';
-import { roomDeviceKey } from '../../records/device-records.ts';
+import { forgetOwnCredentials, roomDeviceKey } from '../../records/device-records.ts';
+import { GUEST_NAME, savePersonName, takeGuestName } from '../../records/person-name.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
+import { leaveSavedRoom } from '../../records/saved-rooms.ts';
 import { createDeletionMaterials } from '../../tidy-up/deletion-material.ts';
 import { gatherMaterial } from '../../tidy-up/gather-material.ts';
 import { openWindow } from '../ways-in-fixture.ts';
@@ -46,6 +49,8 @@ test('members cannot tell by the device that a guest has signed in since, and wh
     [device, []],
   ]);
 });
+
+const DAY_MS = 24 * 60 * 60 * 1000;
 
 const accountOf = (byte: number) => {
   const signer = localIdentity(new Uint8Array(32).fill(byte));
@@ -126,3 +131,69 @@ test('a guest in one window keeps their key while somebody is in the room with a
   expect(keys).toEqual(sessions.map((each) => each.device));
   expect(new Set(keys).size).toBe(2);
 });
+
+test('a person who stays unknown in a room bears no name there that they have said under their account', async () => {
+  const { clock, open } = start();
+  const [ann, ben] = [open(), open()];
+  const link = await ann.startsRoom();
+  savePersonName(ben.records, null, 'Shadow');
+  await ben.enters(link);
+  const seen = () => ann.room().session.participants()[1]?.name;
+  expect(seen()).toBe('Shadow');
+
+  const { pubkey } = accountOf(5);
+  ben.person.account.recall({ pubkey, method: 'bunker' });
+  takeGuestName(ben.records, pubkey);
+  savePersonName(ben.records, pubkey, 'Ben Miller');
+  // the signer is away, and the room opens for the guest
+  await ben.enters(link);
+  expect(seen()).toBe('Shadow');
+
+  for (const name of GUEST_NAME) ben.records.remove(name);
+  ben.stage.show(null);
+  await clock.pass(3000);
+  ben.ways.open(link);
+  await clock.pass(3000);
+  expect(ben.stage.shown?.phase.at).toBe('door');
+});
+
+test.each([1, 2, 3, 4])(
+  'members never see one device or one name under two keys when several people use a computer (seed %i)',
+  async (seed) => {
+    const random = seededRandom(seed);
+    const { clock, open } = start();
+    const [ann, computer] = [open(), open()];
+    const { account } = computer.person;
+    const link = await ann.startsRoom();
+    const { roomId } = ann.room().session;
+    const people = [null, accountOf(5), accountOf(6)].map((who, index) => ({
+      who,
+      name: `Name ${index}`,
+      devices: new Set<string>(),
+    }));
+    for (let visit = 0; visit < 12; visit++) {
+      const person = people[Math.floor(random() * people.length)];
+      if (!person) continue;
+      const { who, name, devices } = person;
+      if (account.current) forgetOwnCredentials(computer.records);
+      await account.signOut();
+      if (who) takeGuestName(computer.records, who.pubkey);
+      if (who) await account.replace(who);
+      savePersonName(computer.records, who?.pubkey ?? null, name);
+      const { device, participant } = await computer.enters(link);
+      devices.add(device);
+      const seen = ann
+        .room()
+        .session.participants()
+        .find((each) => each.participant === participant);
+      expect(seen).toMatchObject({ name, devices: [device] });
+      if (random() < 0.4) leaveSavedRoom(computer.records, roomId);
+      computer.stage.show(null);
+      await clock.pass(3000);
+      if (random() < 0.3) await clock.sleep(20 * DAY_MS);
+    }
+    // each kept theirs, too
+    expect(people.map(({ devices }) => devices.size)).toEqual([1, 1, 1]);
+    expect(new Set(people.flatMap(({ devices }) => [...devices])).size).toBe(3);
+  },
+);

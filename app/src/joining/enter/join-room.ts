@@ -9,6 +9,7 @@ import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { EpochUnreachableError } from '../../../../lib/room/errors.ts';
 import type { Desk } from '../../../../lib/session/keeper/desk.ts';
 import { createRoomSession } from '../../../../lib/session/room-session.ts';
+import type { SessionPerson } from '../../../../lib/session/session-options.ts';
 import { type GoesIn, type IdentityNeeds, whoGoesIn } from '../../account/who-goes-in.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { JoinedHome, RoomAccess, RoomContext } from '../../open/room-context.ts';
@@ -22,11 +23,12 @@ import {
   ownSealKeys,
   roomDeviceKey,
 } from '../../records/device-records.ts';
+import type { InRoom } from '../../records/name-in-room.ts';
 import { markRoomJoined } from '../../records/saved-rooms.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { keeperKey } from '../link/keeper-key.ts';
 import { awaitedSigner } from './awaited-signer.ts';
-import { useDeviceKeyOf } from './change-device-key.ts';
+import { deviceKeyOf } from './change-device-key.ts';
 import type { createKeyFollower } from './follow-keys.ts';
 import { joinFailure } from './join-failure.ts';
 
@@ -35,8 +37,8 @@ export type JoinNeeds = IdentityNeeds & {
   readonly signerRestored: Promise<void>;
   openPool(access: RoomAccess): PoolView;
   readonly archives: Pick<RoomArchives, 'of'>;
-  /** The name that people in the room will see, or null. */
-  ownName(roomId: string, participant: string): string | null;
+  /** The name that people in the room will see. */
+  ownName(room: InRoom): Pick<SessionPerson, 'name' | 'nameAt'>;
   readonly blocked: RoomBlocks;
   /** Resolves when the code is there that furnishes a room. */
   loadParts(): Promise<unknown>;
@@ -116,9 +118,8 @@ export function createJoinFlow(needs: JoinNeeds) {
     const now = nowSeconds(clock);
     // first: there the node knows the device by its key
     const home = access.node ? needs.enterNodeRoom(attempt, room, access.node, participant) : null;
-    // a node, and the person's other device, have vouched for the key that this one has
-    if (who.identity && !access.node) useDeviceKeyOf(store, roomId, participant, now);
-    const deviceSk = roomDeviceKey(store, roomId, now);
+    // a node has vouched for the key that this device has
+    const deviceSk = access.node ? roomDeviceKey(store, roomId, now) : deviceKeyOf(store, roomId, participant, now);
     attempt.opened(() => wipe(deviceSk));
     const otherSks = otherDeviceKeys(store, roomId);
     attempt.opened(() => otherSks.forEach(wipe));
@@ -142,7 +143,7 @@ export function createJoinFlow(needs: JoinNeeds) {
     attempt.opened(() => wipe(authoritySk));
     const isOnNode = access.node !== undefined && !access.node.existing;
     const { epoch, people, keysByHand, on } = needs.followKeys(room, roomId);
-    const name = needs.ownName(roomId, participant) ?? undefined;
+    const { name, nameAt } = needs.ownName({ roomId, participant });
     const session = createRoomSession({
       room: {
         secret,
@@ -170,6 +171,7 @@ export function createJoinFlow(needs: JoinNeeds) {
       person: {
         ...(who.credential ? who : { ...who, ...renewal(roomId, now) }),
         name,
+        nameAt,
         blocked: needs.blocked,
         known: needs.blocked.known,
       },

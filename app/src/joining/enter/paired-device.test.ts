@@ -8,7 +8,10 @@ import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { hasPairingRunOut } from '../../account/who-goes-in.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
+import { personName, savePersonName } from '../../records/person-name.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
+import { leaveSavedRoom } from '../../records/saved-rooms.ts';
+import { appearanceIn, followOwnName } from '../../room/people/own-appearance.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -26,6 +29,7 @@ async function setUp() {
 
   return {
     clock,
+    desk,
     phone,
     ann: publicKeyOf(annSk),
     roomId: access.roomId,
@@ -68,6 +72,8 @@ test('a paired device comes back as the same person, or waits at the door until 
   const ranOut = () => hasPairingRunOut({ store: phone.records, clock }, roomId);
   await pairs();
   expect([participant(), ranOut()]).toEqual([ann, false]);
+  // to the others this is Ann, and not a separate identity
+  expect(appearanceIn(phone.room()).isGuest).toBe(false);
   expect([await comesBack(), participant()]).toEqual(['joined', ann]);
 
   await clock.sleep(13 * HOUR);
@@ -86,6 +92,7 @@ test('a paired device comes back as the same person, or waits at the door until 
   const visitor = participant();
   expect(visitor).not.toBe(ann);
   expect([await comesBack(), participant(), ranOut()]).toEqual(['joined', visitor, false]);
+  expect(appearanceIn(phone.room()).isGuest).toBe(true);
 });
 
 test('a signed-in person does not become another one by a link', async () => {
@@ -124,4 +131,47 @@ test('a visitor speaks for another person only by a link that this person made',
   asked.mockClear();
   await pairs();
   expect([participant(), asked.mock.calls, loadSavedRoom(phone.records, roomId)?.joinedAs]).toEqual([ann, [], ann]);
+});
+
+test('a paired device calls its person as the room does, and not as a guest on it', async () => {
+  const { clock, desk, phone, pairs, comesBack } = await setUp();
+  savePersonName(phone.records, null, 'Shadow');
+  await pairs();
+  const room = phone.room();
+  const ann = { participant: room.session.participant };
+  const called = () =>
+    desk
+      .room()
+      .session.participants()
+      .find(({ participant }) => participant === ann.participant)?.name;
+  expect(called()).toBeNull();
+  const said = { seenPeople: () => [{ ...ann, name: 'Ann' }] };
+  followOwnName({ ...room, session: { ...room.session, ...said } } as typeof room);
+  await clock.pass(3000);
+  expect(called()).toBe('Ann');
+  await comesBack();
+  await clock.pass(3000);
+  expect([called(), personName(phone.records, null)]).toEqual(['Ann', 'Shadow']);
+});
+
+test('a paired device is heard as its person again after a guest could not go in there by name alone', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { clock, desk, phone, ann, roomId, pairs } = await setUp();
+  await pairs();
+  leaveSavedRoom(phone.records, roomId);
+  phone.stage.show(null);
+  await clock.pass(3000);
+  phone.ways.openSaved(roomId);
+  await clock.pass(3000);
+  const atDoor = phone.stage.shown;
+  if (!atDoor) throw new Error('The room is not on screen.');
+  vi.spyOn(phone.page.archives, 'of').mockImplementationOnce(() => {
+    throw new Error('The disk does not answer.');
+  });
+  await phone.ways.join(atDoor, { byNameAlone: true });
+  expect(atDoor.phase.at).toBe('door');
+  await phone.ways.join(atDoor, { byNameAlone: false });
+  await clock.pass(3000);
+  const people = desk.room().session.participants();
+  expect(people.map(({ participant }) => participant)).toContain(ann);
 });

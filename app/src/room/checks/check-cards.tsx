@@ -1,6 +1,6 @@
 import { render } from 'preact';
 import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
-import { labelsInRoom } from '../../conversation/log/person-label.ts';
+import { labelsToDecide } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { KeyChecks } from './key-checks.ts';
 
@@ -13,7 +13,7 @@ export function showCheckCards(
   const { session, page } = room;
 
   function draw(): void {
-    const label = labelsInRoom(session);
+    const label = labelsToDecide(session);
     const cards = checks
       .asking()
       .map((participant) => (

@@ -1,7 +1,7 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import type { VerificationStatus } from '../../../../lib/room/wire/safety-words.ts';
-import { labelsInRoom } from '../../conversation/log/person-label.ts';
+import { labelsToDecide } from '../../conversation/log/person-label.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { CheckChip } from '../../people/check-chip.tsx';
 import { contactVerificationLabel } from '../../people/check-line.ts';
@@ -85,7 +85,7 @@ export function followKeyChecks(room: OpenRoom, known: KnownPeople): KeyChecks {
     showVerifyDialog(window.document, {
       checks,
       peer,
-      name: labelsInRoom(session)(peer, name),
+      name: labelsToDecide(session)(peer, name),
       seconds,
       life: room,
       checkedAs: statusHere(peer, name, checks.with(peer)).status === 'key-changed' ? name : null,

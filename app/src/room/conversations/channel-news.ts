@@ -19,7 +19,7 @@ export function createChannelNews({ session, access, person, guest }: OpenRoom):
   const { roomId, participant, participants } = session;
   const { records } = person;
   const policy = access?.policy ?? undefined;
-  const reader = { participant, guest, name: person.name() };
+  const reader = { participant, guest, name: person.name(session) };
   const listUnread = { usual: createUnreadList(reader, policy), minutes: createUnreadList(reader, policy, true) };
   const findUnread = createUnreadSearch(reader, policy);
   let marks = loadChannelReads(records, roomId);

@@ -88,7 +88,7 @@ export function followConversations(room: OpenRoom, needs: FollowConversationsNe
   const changes = createListeners('conversations of a room');
   const news = createChannelNews(room);
   const listUnread = createUnreadList(
-    { participant, guest: room.guest, name: person.name() },
+    { participant, guest: room.guest, name: person.name(session) },
     room.access?.policy ?? undefined,
   );
   const followed = new Set<string>();

@@ -24,9 +24,11 @@ type RoomCardProps = {
   readonly lock: string | null;
   /** What a quiet room does for its people, and what not. */
   readonly quiet: string | null;
+  /** What goes with this device, if no other one has it. */
+  readonly onlyHere: string | null;
 };
 
-export const RoomCard = ({ roomId, title, logo, line, node, files, lock, quiet }: RoomCardProps) => (
+export const RoomCard = ({ roomId, title, logo, line, node, files, lock, quiet, onlyHere }: RoomCardProps) => (
   <div class="room-card">
     <RoomAvatar roomId={roomId} title={title} logo={logo ?? null} />
     <div>
@@ -52,6 +54,11 @@ export const RoomCard = ({ roomId, title, logo, line, node, files, lock, quiet }
       {quiet && (
         <p id="quietState" class="hint">
           {quiet}
+        </p>
+      )}
+      {onlyHere && (
+        <p id="roomOnlyHere" class="hint">
+          {onlyHere}
         </p>
       )}
     </div>

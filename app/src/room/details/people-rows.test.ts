@@ -3,7 +3,7 @@ import { createPerson, type Person } from '../../../../lib/session/person-fixtur
 import { authoritySk, createWorld } from '../../../../lib/session/session-fixture.ts';
 import { shortNpub } from '../../account/short-npub.ts';
 import { labelsInRoom } from '../../conversation/log/person-label.ts';
-import { leftBehind, namesakesOf, peopleRows } from './people-rows.ts';
+import { leftBehind, peopleRows, warningsBeforeRemoval } from './people-rows.ts';
 
 test('a member who would get the next key can be removed, also when they came for a second and said nothing', async () => {
   const world = createWorld();
@@ -54,18 +54,36 @@ test('people are found by their names, and those who are here before the others'
   expect(rows.map(({ name }) => name)).toEqual(['Max', 'Ann', 'Cem', 'Dan', 'Fay', 'Ben', 'eve', 'Gus']);
 });
 
-test('a keeper who removes a person hears who else of that name stays: it may be the same person, who came as a guest before', async () => {
+test('a keeper hears before a removal who may be the same person, also after a restart of their program', async () => {
   const world = createWorld();
   const ann = createPerson(world, 'Ann', { room: { authoritySk } });
-  const others = ['Ben', 'Ben', 'Ann', '', ''].map((name) => createPerson(world, name));
-  for (const person of [ann, ...others]) await person.comes();
-  const rows = peopleRows(ann.here(), { isAdmin: false, keeper: null });
-  const namesakes = others.map(({ pubkey }) => {
-    const row = rows.find(({ participant }) => participant === pubkey);
-    return row && namesakesOf(row, rows);
-  });
-  const bens = others.slice(0, 2).map(({ pubkey }) => `Ben (${shortNpub(pubkey)})`);
-  expect(namesakes).toEqual([[bens[1]], [bens[0]], [], [], []]);
+  const [guest, ben] = [createPerson(world, 'Ben'), createPerson(world, 'Ben')];
+  const warnings = () => {
+    const rows = peopleRows(ann.here(), { isAdmin: false, keeper: null });
+    const row = rows.find(({ participant }) => participant === ben.pubkey);
+    return row && warningsBeforeRemoval(row, rows);
+  };
+  await ann.comes();
+  await ben.comes();
+  expect(warnings()).toEqual([]);
+
+  // in a room that asks, somebody has let each of the two in
+  ann.here().letIn(guest.pubkey);
+  await guest.comes();
+  await guest.goes();
+  const namesake = `Ben (${shortNpub(guest.pubkey)}) stays in the room. If that is the same person, remove them as well.`;
+  expect(warnings()).toEqual([namesake]);
+  await ann.goes();
+  await ann.comes();
+  expect(warnings()).toEqual([namesake]);
+
+  const earlier = createPerson(world, 'Benny');
+  await earlier.comes();
+  await earlier.goes();
+  const otherNames = 'If this person has been here under another name too, remove them under that name as well.';
+  expect(warnings()).toEqual([namesake, otherNames]);
+  await ann.here().rekey({ removed: [guest.pubkey] });
+  expect(warnings()).toEqual([otherNames]);
 });
 
 test('a guest who looked in under a member’s name gives that member a key only where somebody decides about them', async () => {

@@ -80,11 +80,17 @@ export function peopleRows(
 }
 
 /**
- * The names of those who are called like a person and stay when that one is removed. One may be the same person: a guest who has signed
- * in, say, is on the list twice.
+ * What a keeper has to know before they remove a person. A guest who has signed in since is on the list twice. The entry that stays gets the
+ * room's next key, and by it the removed person reads on.
  */
-export function namesakesOf({ participant, name }: PersonRow, rows: readonly PersonRow[]): readonly string[] {
+export function warningsBeforeRemoval({ participant, name }: PersonRow, rows: readonly PersonRow[]): readonly string[] {
   const { seen } = lookOf(name);
-  const isNamesake = (row: PersonRow) => row.participant !== participant && lookOf(row.name).seen === seen;
-  return seen ? rows.filter((row) => row.canBeRemoved && isNamesake(row)).map((row) => row.name) : [];
+  const others = rows.filter((row) => row.canBeRemoved && row.participant !== participant);
+  const namesakes = others.filter((row) => seen && lookOf(row.name).seen === seen);
+  return [
+    ...namesakes.map((row) => `${row.name} stays in the room. If that is the same person, remove them as well.`),
+    ...(others.length > namesakes.length ? [OTHER_NAMES] : []),
+  ];
 }
+
+const OTHER_NAMES = 'If this person has been here under another name too, remove them under that name as well.';

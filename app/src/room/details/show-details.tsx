@@ -32,8 +32,9 @@ import { LeaveRow, LeftBehind, People, Places, ReplaceKey, RoomCard } from './de
 import { createDeviceAdder } from './device-adder.ts';
 import { joinRule } from './join-rule.ts';
 import { NameForm } from './name-form.tsx';
+import { onlyKeeperLine } from './only-keeper.ts';
 import { OtherDevices } from './other-devices.tsx';
-import { leftBehind, namesakesOf, type PersonRow, peopleRows } from './people-rows.ts';
+import { leftBehind, type PersonRow, peopleRows, warningsBeforeRemoval } from './people-rows.ts';
 import { PersonItem } from './person-item.tsx';
 import { type PlacesNeeds, placeOf, type RoomPage, roomPlaces } from './room-places.ts';
 
@@ -145,8 +146,8 @@ function detailsIn(
       sheet.redraw();
       return;
     }
-    const namesakes = namesakesOf(row, peopleRows(session, host, room.guest));
-    if (!(await confirmInRoom(room, question(name, namesakes)))) return;
+    const warnings = warningsBeforeRemoval(row, peopleRows(session, host, room.guest));
+    if (!(await confirmInRoom(room, question(name, warnings)))) return;
     removing = participant;
     status = '';
     sheet.redraw();
@@ -203,6 +204,7 @@ function detailsIn(
           files={needs.files.whereTheyGo()}
           lock={lockStateLine(session.epoch)}
           quiet={room.access?.policy?.quiet ? QUIET_ROOM : null}
+          onlyHere={onlyKeeperLine(room)}
         />
         <Places
           places={roomPlaces(room, needs, { devices, go, close: sheet.close })}
@@ -359,11 +361,11 @@ const REPLACE_KEY = {
   confirmLabel: 'Replace shared key',
 };
 
-const question = (name: string, namesakes: readonly string[]) => ({
+const question = (name: string, warnings: readonly string[]) => ({
   title: `Remove ${name}?`,
   message: [
     'The room will move to a new key that this person is not given. What they already read stays theirs. With the invite link they can still ask to come back under a new name; then somebody here decides.',
-    ...namesakes.map((each) => `${each} stays in the room. If that is the same person, remove them as well.`),
+    ...warnings,
   ].join(' '),
   confirmLabel: 'Remove from room',
   danger: true,

@@ -1,7 +1,6 @@
 import type { OpenRoom } from '../../open/open-room.ts';
-import { renameGuest } from '../../records/participant-key.ts';
 import { NameForm } from '../details/name-form.tsx';
-import { appearanceIn } from './own-appearance.ts';
+import { appearanceIn, renameOneself } from './own-appearance.ts';
 import { OwnPhoto, type OwnPhotoNeeds } from './own-photo.tsx';
 
 type AppearPageProps = {
@@ -17,9 +16,9 @@ type AppearPageProps = {
 export function AppearPage({ room, people, shareProfile, openAccount }: AppearPageProps) {
   const { session, person, access } = room;
   const { name, isGuest } = appearanceIn(room);
+  const isPaired = !isGuest && person.account.remembered?.pubkey !== session.participant;
   const rename = async (next: string) => {
-    session.setDisplayName(next);
-    if (!renameGuest(person.records, session.roomId, session.participant, next)) person.rename(next);
+    renameOneself(room, next);
     return 'Name updated in this room.';
   };
   return (
@@ -27,10 +26,12 @@ export function AppearPage({ room, people, shareProfile, openAccount }: AppearPa
       <p>
         {isGuest
           ? 'You are here with just a name. This is a separate identity, not a Nostr account: agents may not recognise you.'
-          : 'You are here with your Nostr account.'}
+          : isPaired
+            ? 'This device is paired with another one of yours, so it is here as the same person.'
+            : 'You are here with your Nostr account.'}
       </p>
       <NameForm id="guestName" label="Your name" name={name ?? ''} missing="Enter a name." save={rename} />
-      {!isGuest && !access?.policy?.quiet && (
+      {!isGuest && !isPaired && !access?.policy?.quiet && (
         <>
           <OwnPhoto room={room} name={name ?? ''} people={people} />
           <section class="part" aria-labelledby="roomNostrProfile">

@@ -281,7 +281,10 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
       });
       rooms.account.entered(room);
       const appearance = followOpenRoomAppearance(room, drawing.soon);
-      live.ask(roomId, summaryOfShownRoom(room, { appearance, name: person.name(), changed: drawing.soon }));
+      live.ask(
+        roomId,
+        summaryOfShownRoom(room, { appearance, name: person.name(room.session), changed: drawing.soon }),
+      );
       room.on('title', loading.soon);
       loading.soon();
       return appearance;

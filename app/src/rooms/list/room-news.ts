@@ -9,7 +9,7 @@ export const roomNews =
   (): News => {
     const { roomId, participant, participants } = session;
     const read = loadSavedRoom(person.records, roomId) ?? { readAt: 0, readIds: [] };
-    const search = createUnreadSearch({ participant, guest, name: person.name() }, access?.policy ?? undefined);
+    const search = createUnreadSearch({ participant, guest, name: person.name(session) }, access?.policy ?? undefined);
     return {
       // the member who made the room has missed nothing that was said before they came
       hasRead: read.readAt > 0 || access?.startedHere === true,

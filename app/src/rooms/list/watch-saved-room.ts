@@ -123,7 +123,7 @@ export function watchSavedRoom(
     since: watchedSince(saved),
     archive: archives.of(roomId, store),
     blocked: needs.blocked,
-    selfName: person.name(),
+    selfName: person.name({ roomId, participant }),
     kept: keptAppearance(store, roomId, needs.resaved),
     // the person asks for a key that this device lacks when they open the room
     on: {

@@ -55,9 +55,11 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
         const other = room.joinedAs === pubkey ? undefined : followed.get(room.roomId);
         followed.delete(room.roomId);
         if (!other) return room;
-        const { link, name = room.name, chatLabel = room.chatLabel } = other;
+        const { link, name = room.name, chatLabel = room.chatLabel, startsAt = room.startsAt } = other;
         // the account may have another link by now than the person who was in the room here
-        return room.joinedAs ? { ...room, link } : { ...joinReading(room, other), link, name, chatLabel };
+        return room.joinedAs
+          ? { ...room, link, startsAt }
+          : { ...joinReading(room, other), link, name, chatLabel, startsAt };
       });
       return [...here, ...followed.values()].sort((a, b) => b.openedAt - a.openedAt);
     },
@@ -67,7 +69,10 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
       // of a room that is new here, the link may tell an older name than the account
       const followed = loadSavedRoom(own, roomId);
       const name = nameByPeople(records, roomId) ?? followed?.name ?? room.name;
-      const claimed = { ...joinReading(room, followed), name, chatLabel: room.chatLabel ?? followed?.chatLabel };
+      const chatLabel = room.chatLabel ?? followed?.chatLabel;
+      // a link does not tell when its room began
+      const startsAt = followed?.startsAt ?? room.startsAt;
+      const claimed = { ...joinReading(room, followed), name, chatLabel, startsAt };
       writeSavedRoom(records, claimed);
       // an account with records of its own has the very same one in either place
       if (!followed?.joinedAs) removeSavedRoom(own, roomId);

@@ -1,6 +1,5 @@
 import { refOf, sentMs } from '../../../../lib/chat/message.ts';
 import type { SentMessage } from '../../conversation/log/find-message.ts';
-import { isOneself, type Oneself } from '../../conversation/oneself.ts';
 import { replySnippet } from '../../conversation/text/message-words.ts';
 import type { UnreadMessage } from '../../conversation/unread.ts';
 
@@ -13,13 +12,12 @@ export type Mention = {
 const LONGEST_TEXT = 400;
 
 /** Unread messages that reply to the reader or mention them, the newest first. */
-export const workspaceMentions = (unread: readonly UnreadMessage[], reader: Oneself): readonly Mention[] =>
+export const workspaceMentions = (unread: readonly UnreadMessage[]): readonly Mention[] =>
   unread
     .filter(({ by, isForReader }) => by === 'person' && isForReader())
-    .map(({ entry }) => entry)
-    .sort((a, b) => sentMs(b.original) - sentMs(a.original) || (a.original.id < b.original.id ? -1 : 1))
-    .map(({ original, shown }) => ({
+    .sort(({ entry: { original: a } }, { entry: { original: b } }) => sentMs(b) - sentMs(a) || (a.id < b.id ? -1 : 1))
+    .map(({ entry: { original, shown }, isAnswer }) => ({
       message: { ...refOf(original), sentAt: original.sentAt },
       text: replySnippet(shown).slice(0, LONGEST_TEXT),
-      reason: isOneself(reader, shown.reply?.participant) ? ('Reply to you' as const) : ('Mentioned you' as const),
+      reason: isAnswer ? ('Reply to you' as const) : ('Mentioned you' as const),
     }));

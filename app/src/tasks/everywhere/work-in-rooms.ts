@@ -88,7 +88,7 @@ export function createWorkInRooms(needs: WorkInRoomsNeeds): () => readonly WorkI
         return agents.has(person) ? `${label(person)}, an agent` : label(person);
       },
       assignments: now?.assignments ?? [],
-      mentions: watch ? workspaceMentions(watch.unread(room), { participant: me }) : [],
+      mentions: watch ? workspaceMentions(watch.unread(room)) : [],
       isLoading: now ? !now.isReady || now.incomplete.length > 0 : false,
       reason,
     };

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { encodeShareFragment } from '../../open/share-fragment.ts';
+import { listRoomRecords, writeSavedRoom } from '../../records/saved-room.ts';
+import { rememberRoom } from '../../records/saved-rooms.ts';
+import { openWindow } from '../ways-in-fixture.ts';
+import { isMadeElsewhere } from './made-elsewhere.ts';
+
+test('the maker of a room that asks is told so on another device, and nobody else is', async () => {
+  const world = { clock: createFakeClock(), relay: createMemoryRelay() };
+  const [desk, laptop, guest] = [openWindow(world), openWindow(world), openWindow(world)];
+  const isTold = ({ records }: typeof desk, link: string) => isMadeElsewhere(records, listRoomRecords(records), link);
+  for (const asks of [true, false]) {
+    await desk.ways.start({ name: 'Choir', asks, lifetime: null }, new AbortController().signal);
+    await world.clock.pass(3000);
+    const { roomId } = desk.room().session;
+    const made = listRoomRecords(desk.records).find((room) => room.roomId === roomId);
+    if (!made) throw new Error('The room is not in the list.');
+    const { link, openedAt, startsAt } = made;
+    // as the account brings it
+    writeSavedRoom(laptop.records, { roomId, link, openedAt, startsAt, readAt: 0, readIds: [] });
+    rememberRoom(guest.records, { roomId, link, openedAt: 1 });
+    expect([desk, laptop, guest].map((window) => isTold(window, link))).toEqual([false, asks, false]);
+  }
+  // a member who was removed could let her into a room of their own
+  const { access } = desk.room();
+  if (!access?.invitation) throw new Error('The room has no invitation.');
+  const other = { ...access.invitation, bearer: new Uint8Array(32).fill(7), persistent: false };
+  expect(isTold(laptop, `https://rooms.example/j/#${encodeShareFragment({ ...access, invitation: other })}`)).toBe(
+    false,
+  );
+});

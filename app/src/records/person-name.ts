@@ -1,0 +1,79 @@
+import { isFiniteNumber, isRecord } from '../../../lib/check.ts';
+import { sanitiseDisplayName } from '../../../lib/room/names.ts';
+import { readRecord, writeRecord } from './records.ts';
+import type { PersonStore } from './stores.ts';
+
+/** What guests at this computer are called in rooms. */
+const GUEST = 'quendle.name';
+/** The beginning of the record with what an account is called, and since when. */
+const ACCOUNT = 'quendle.name-of.';
+/** The account of the guest who was called so. Nobody else who signs in gets the name. */
+const TAKEN_BY = 'quendle.name-taken';
+
+/** What tells how a guest is called. */
+export const GUEST_NAME = [GUEST, TAKEN_BY];
+
+type SaidName = {
+  /** Null for an account that was here and has said none. */
+  readonly name: string | null;
+  /** When it was said, in milliseconds. 0 where that is not known. */
+  readonly at: number;
+};
+
+const readSaid = (value: unknown): SaidName | null =>
+  isRecord(value) && isFiniteNumber(value.at) ? { name: sanitiseDisplayName(value.name), at: value.at } : null;
+
+const saidBy = (store: PersonStore, account: string) => readRecord(store, ACCOUNT + account, readSaid);
+
+const isFree = (store: PersonStore) => store.get(TAKEN_BY) === null;
+
+/** What was said here for that account, or for guests when it is null. */
+export const saidName = (store: PersonStore, account: string | null): string | null =>
+  account === null ? sanitiseDisplayName(store.get(GUEST)) : (saidBy(store, account)?.name ?? null);
+
+/** When the name of that account was said, in milliseconds. 0 where that is not known. */
+export const nameSaidAt = (store: PersonStore, account: string): number => saidBy(store, account)?.at ?? 0;
+
+/** What a person who acts here is called in rooms: with that account, or as a guest when it is null. */
+export function personName(store: PersonStore, account: string | null): string | null {
+  const isNew = account !== null && saidBy(store, account) === null && isFree(store);
+  return saidName(store, isNew ? null : account);
+}
+
+/** Gives the name as it was kept, or null when nothing of it can be shown. `at` is the time in milliseconds. */
+export function savePersonName(store: PersonStore, account: string | null, text: string, at = 0): string | null {
+  const name = sanitiseDisplayName(text);
+  if (!name) return null;
+  if (account !== null) {
+    writeRecord(store, ACCOUNT + account, { name, at });
+    return name;
+  }
+  if (name !== saidName(store, null)) store.remove(TAKEN_BY);
+  store.set(GUEST, name);
+  return name;
+}
+
+/** A guest signs in, and is called as before. */
+export function takeGuestName(store: PersonStore, account: string): void {
+  const name = saidBy(store, account) === null ? personName(store, account) : null;
+  if (name === null) return;
+  savePersonName(store, account, name);
+  store.set(TAKEN_BY, account);
+}
+
+/**
+ * Earlier versions kept the name of the account that is here in the guest's place. A person who signs out to stay unknown would bear it as a
+ * guest.
+ */
+export function parkOlderName(store: PersonStore, account: string): void {
+  const name = saidBy(store, account) === null && isFree(store) ? saidName(store, null) : null;
+  if (name === null) return;
+  savePersonName(store, account, name);
+  store.remove(GUEST);
+}
+
+/** An account is signed out. When it comes back, a guest who was here meanwhile is another person. */
+export function leaveName(store: PersonStore, account: string): void {
+  parkOlderName(store, account);
+  if (saidBy(store, account) === null) writeRecord(store, ACCOUNT + account, { name: null, at: 0 });
+}
