@@ -20,12 +20,21 @@ async function createWithDesktop() {
   return { ...world, laptop, desktop, carl };
 }
 
-test.each([0, 2])(
-  'the keeper’s laptop gets what her desktop wrote while it was off, although relays have lost that, after %i changes of key',
-  async (changes) => {
-    const { clock, relays, laptop, desktop } = await createWithDesktop();
+test.each([
+  [0, false],
+  [2, false],
+  [2, true],
+])(
+  'the keeper’s laptop gets what her desktop wrote while it was off, although relays have lost that, after %i changes of key, also with a third computer (%s)',
+  async (changes, hasThird) => {
+    const { clock, relays, addDevice, laptop, desktop } = await createWithDesktop();
     laptop.kill();
     void write(desktop, 'Tea on Sunday');
+    if (hasThird) {
+      const third = await addDevice(1, 13);
+      await keep(third);
+      third.open();
+    }
     await clock.pass(5 * MINUTE_MS);
     for (let change = 0; change < changes; change++) {
       void changeKey(desktop, { kind: 'replace-link' });

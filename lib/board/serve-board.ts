@@ -178,7 +178,8 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     goOn();
     call('relays', 'look back', 'keeper');
   };
-  const signer = createSignerAsks(person, isVisible, () => call('epoch', 'device approval'));
+  const askAgain = () => call('epoch', 'device approval');
+  const signer = createSignerAsks({ person, clock, isVisible, askAgain });
   const epochDuty = createEpochDuty({
     ...serving,
     giveUpBeaten: giveUpBeatenChange,
@@ -197,7 +198,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
     clock,
     lock,
     signer,
-    show: (needsApproval) => standing.show({ needsApproval }),
+    show: standing.show,
     approved: sender.wake,
   });
   const relaysDuty = createRelaysDuty({ ...moving, followed: sender.wake });
@@ -229,7 +230,7 @@ export async function serveBoard(session: BoardSession, needs: ServeNeeds): Prom
   return {
     wake,
     tryNow() {
-      signer.askAnew();
+      signer.tryNow();
       wake();
     },
     sendNow: sender.wake,

@@ -6,6 +6,7 @@ import { hasArrived } from './send/receipts.ts';
 import type { SendingHold } from './send/sending-hold.ts';
 import type { PlosketDatabase } from './store/open-database.ts';
 import type { EpochLabel } from './upkeep/duties.ts';
+import type { SignerTrouble } from './upkeep/signer-trouble.ts';
 
 /** What is on its way between this device and the others. */
 export type BoardStanding = {
@@ -24,6 +25,8 @@ export type BoardStanding = {
   readonly unrestored: number;
   /** Changes wait until the person's signer vouches for this device once more. */
   readonly needsApproval: boolean;
+  /** Why the signer did not do so when it was asked last. */
+  readonly signerTrouble: SignerTrouble | null;
   /** The board is too large for relays alone, so newcomers find no snapshot of it. */
   readonly isTooLarge: boolean;
   /** The keeper wanted to close the board, and has changed its key on another device since: so it stays open. */
@@ -53,6 +56,7 @@ const NOTHING: BoardStanding = {
   repair: null,
   unrestored: 0,
   needsApproval: false,
+  signerTrouble: null,
   isTooLarge: false,
   isCloseCalledOff: false,
 };

@@ -80,14 +80,29 @@ test('a member who comes after the room has changed its key gets the boards from
   expect(store.keys().map((name) => store.get(name)?.includes('boards.example'))).toEqual([false]);
 });
 
-test('a member who comes back within a day does not ask again', async () => {
+test.each([
+  ['within a day', 'a later', { epoch: keysOf(9) }, MINUTE],
+  ['after a week', 'its first', {}, 7 * 24 * 60 * MINUTE],
+])('a member who comes back %s to a room under %s key does not ask again', async (_when, _which, options, pauseMs) => {
   const room = createRoom();
   for (let visit = 0; visit < 3; visit++) {
-    const ann = enter(room, 2, null, { epoch: keysOf(9) });
+    const ann = enter(room, 2, null, options);
     await room.clock.pass(MINUTE);
-    expect(ann.texts()).toHaveLength(1);
+    expect(ann.texts().filter(isListRequest)).toHaveLength(1);
     await ann.leave();
+    await room.clock.sleep(pauseMs);
   }
+});
+
+test('a member who comes for the first time gets boards that relays have forgotten from another program', async () => {
+  const room = createRoom();
+  const kept = keptBoards({ store: personInMemory(), account, roomId, nip44 });
+  await kept.save([board('Tea')]);
+  enter(room, 2, kept);
+  await room.clock.pass(MINUTE);
+  const ben = enter(room, 3, null);
+  await room.clock.pass(MINUTE);
+  expect(ben.names()).toEqual(['Tea']);
 });
 
 test('kept boards that cannot be read are not overwritten', async () => {

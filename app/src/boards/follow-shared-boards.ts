@@ -103,8 +103,8 @@ export function followSharedBoards({
     await channel.firstAnswer;
     if (signal.aborted) return;
     heard();
-    if (!hasNewKey) return;
-    const since = nowSeconds(clock) - ASK_AGAIN_SECONDS;
+    // under a first key, one question is enough: other programs may know of boards that relays have forgotten
+    const since = hasNewKey ? nowSeconds(clock) - ASK_AGAIN_SECONDS : 0;
     const hasAsked = saidNow().some(
       (message) => message.device === device && message.sentAt > since && isListRequest(message.text),
     );

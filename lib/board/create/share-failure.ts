@@ -1,4 +1,5 @@
 import { messageOf } from '../../message-of.ts';
+import { signerTrouble } from '../upkeep/signer-trouble.ts';
 import type { CreationPhase } from '../view.ts';
 
 /** How far a new board came: no relay has it, or none has what is on it. */
@@ -24,15 +25,8 @@ const TEXTS = new Map<string, string>([
   ['relay', 'No relay took the board yet. It is saved on this device. Try again when a relay answers.'],
 ]);
 
-const OF_SIGNER = /signer unavailable|signer is away|signer changed|session changed|session unavailable|expired/i;
-
-/** The codes with which the way to a signer gives up waiting. */
-const SILENCE_OF_SIGNER = /^nip(07|46)-\S+-timeout/;
-
 export const SIGNER_SILENT =
   'Your signer didn’t answer. Open your signer app, approve any waiting request, then try again.';
-
-export const isSignerSilent = (failure: unknown): boolean => SILENCE_OF_SIGNER.test(messageOf(failure));
 
 /** Whether the board can be shared once the person has chosen another relay. */
 export const isRelayTooSmall = (failure: unknown): boolean =>
@@ -45,8 +39,9 @@ export function shareFailureText(
 ): string {
   if (!isOnline) return OFFLINE;
   const text = messageOf(failure);
-  if (OF_SIGNER.test(text)) return SIGNER;
-  if (isSignerSilent(failure)) return SIGNER_SILENT;
+  const trouble = signerTrouble(failure);
+  if (trouble === 'away') return SIGNER;
+  if (trouble === 'silent') return SIGNER_SILENT;
   if (isRelayTooSmall(failure)) return text;
   const known = (failure as Partial<Error> | null)?.name === 'ShareError' ? TEXTS.get(text) : undefined;
   return known ?? (phase === 'stash-pending' ? NOT_SAVED : NOT_SHARED);

@@ -4,14 +4,16 @@ import * as Y from 'yjs';
 import { seededRandom } from '../../../testing/moody-relay.ts';
 import { seeds } from '../../../testing/seeds.ts';
 
-const { integrate: asTheLibrary } = Y.Item.prototype;
+const waysOfItems = () => ({ getMissing: Y.Item.prototype.getMissing, integrate: Y.Item.prototype.integrate });
+const asTheLibrary = waysOfItems();
 await import('./late-writes.ts');
-const { integrate: withoutLateWrites } = Y.Item.prototype;
+const asHere = waysOfItems();
 
-type Write = { readonly client: number; readonly clock: number; readonly origin: Y.ID | null; readonly value: unknown };
+/** One that is longer than 1 is made of removed writes that the library has joined. */
+type Write = { readonly client: number; readonly clock: number; readonly length: number; readonly origin: Y.ID | null };
 
 /** A change with any writes to one entry. A member's own program can send it. */
-function changeOf(writes: readonly Write[], key = 'name'): Uint8Array {
+function changeOf(writes: readonly Write[]): Uint8Array {
   const sections = new Map<number, Write[]>();
   for (const each of writes) {
     const own = sections.get(each.client);
@@ -22,9 +24,9 @@ function changeOf(writes: readonly Write[], key = 'name'): Uint8Array {
   writeVarUint(update, sections.size);
   for (const [client, own] of sections) {
     const items = new Y.UpdateEncoderV1();
-    for (const { clock, origin, value } of own) {
-      const content = value instanceof Y.Map ? new Y.ContentType(value as never) : new Y.ContentAny([value]);
-      new Y.Item(Y.createID(client, clock), null, origin, null, null, 'meta' as never, key, content).write(items, 0);
+    for (const { clock, length, origin } of own) {
+      const content = length > 1 ? new Y.ContentDeleted(length) : new Y.ContentAny([`${client}:${clock}`]);
+      new Y.Item(Y.createID(client, clock), null, origin, null, null, 'meta' as never, 'name', content).write(items, 0);
     }
     for (const number of [own.length, client, own[0]?.clock ?? 0]) writeVarUint(update, number);
     writeUint8Array(update, toUint8Array(items.restEncoder));
@@ -33,62 +35,78 @@ function changeOf(writes: readonly Write[], key = 'name'): Uint8Array {
   return toUint8Array(update);
 }
 
-function apply(doc: Y.Doc, update: Uint8Array, integrate = withoutLateWrites): void {
-  Y.Item.prototype.integrate = integrate;
+function apply(doc: Y.Doc, update: Uint8Array, ways = asHere): void {
+  Object.assign(Y.Item.prototype, ways);
   Y.applyUpdate(doc, update);
-  Y.Item.prototype.integrate = withoutLateWrites;
+  Object.assign(Y.Item.prototype, asHere);
 }
+
+/** Compared byte by byte, as large updates take long to compare otherwise. */
+const expectSame = (a: Y.Doc, b: Y.Doc) =>
+  expect(Buffer.compare(Y.encodeStateAsUpdate(a), Y.encodeStateAsUpdate(b))).toBe(0);
 
 const times = <T>(count: number, make: (index: number) => T) =>
   Array.from({ length: count }, (_, index) => make(index));
 
-test('one change of a member keeps no device busy, wherever on an entry its writes belong', () => {
-  const doc = new Y.Doc();
-  const chain = times(30_000, (clock) => ({
-    client: 7,
-    clock,
-    origin: clock ? Y.createID(7, clock - 1) : null,
-    value: clock,
-  }));
-  const backwards = chain.map(({ clock }) => ({
-    client: 8,
-    clock,
-    origin: Y.createID(7, chain.length - 1 - clock),
-    value: 'late',
-  }));
-  const underManyIds = times(30_000, (index) => ({ client: 100 + index, clock: 0, origin: null, value: index }));
-  for (const writes of [chain, backwards, ...times(100, (part) => underManyIds.slice(part * 300, part * 300 + 300))]) {
-    apply(doc, changeOf(writes));
-  }
-  expect(doc.getMap('meta').get('name')).toBe(29_999);
+const MANY = 40_000;
+const chain = times(MANY, (clock) => ({
+  client: 7,
+  clock,
+  length: 1,
+  origin: clock ? Y.createID(7, clock - 1) : null,
+}));
+/** A write under each of many ids, wherever on the first ones it belongs. */
+const underManyIds = (first: number, originOf: (index: number) => Y.ID | null) =>
+  times(MANY, (index) => ({ client: first + index, clock: 0, length: 1, origin: originOf(index) }));
+
+test.each<[string, readonly Write[]]>([
+  [
+    'ever further back',
+    [...chain, ...chain.map((each) => ({ ...each, client: 8, origin: Y.createID(7, MANY - 1 - each.clock) }))],
+  ],
+  ['beside each other', underManyIds(100, () => null)],
+  [
+    'between removed ones',
+    [
+      { client: MANY * 2, clock: 0, length: MANY, origin: null },
+      ...underManyIds(MANY * 1.5, (index) => Y.createID(MANY * 2, (index * 7919) % MANY)),
+    ],
+  ],
+])('a change whose writes to one entry belong %s keeps no device busy, nor does its next start', (_where, writes) => {
+  const [doc, again] = [new Y.Doc(), new Y.Doc()];
+  apply(doc, changeOf(writes));
+  apply(again, Y.encodeStateAsUpdate(doc));
+  expectSame(again, doc);
+  expect(doc.store.pendingStructs).toBeNull();
 });
 
-test.each(seeds())('the value that stands in the end is the same as on devices with an older program (%i)', (seed) => {
+test.each(seeds())('a board is the very same as on devices that compare all writes with each other (%i)', (seed) => {
   const random = seededRandom(seed);
   const below = (count: number) => Math.floor(random() * count);
   const clocks = new Map<number, number>();
   const made: Write[] = [];
   /** Some devices write on what is there, others on something much older, or on nothing. */
   const write = (): Write => {
-    const client = 1 + below(6);
+    const client = 1 + below(8);
     const clock = clocks.get(client) ?? 0;
-    clocks.set(client, clock + 1);
+    const length = random() < 0.2 ? 2 + below(20) : 1;
+    clocks.set(client, clock + length);
     const on = random() < 0.6 ? made.at(-1) : random() < 0.1 ? undefined : made[below(made.length)];
-    const each = { client, clock, origin: on ? Y.createID(on.client, on.clock) : null, value: made.length };
+    const each = { client, clock, length, origin: on ? Y.createID(on.client, on.clock + below(on.length)) : null };
     made.push(each);
     return each;
   };
-  const [old, now, oldFromNow, nowFromOld] = times(4, () => new Y.Doc()) as [Y.Doc, Y.Doc, Y.Doc, Y.Doc];
+  const [old, now, oldLater, nowLater] = times(4, () => new Y.Doc()) as [Y.Doc, Y.Doc, Y.Doc, Y.Doc];
   for (let round = 0; round < 12; round++) {
-    const changes = times(1 + below(4), () => changeOf(times(1 + below(60), write)));
-    for (const change of changes) apply(old, change, asTheLibrary);
-    for (const change of changes.toSorted(() => random() - 0.5)) apply(now, change);
-    if (random() < 0.5) apply(oldFromNow, Y.encodeStateAsUpdate(now, Y.encodeStateVector(oldFromNow)), asTheLibrary);
-    if (random() < 0.5) apply(nowFromOld, Y.encodeStateAsUpdate(old, Y.encodeStateVector(nowFromOld)));
+    for (const change of times(1 + below(4), () => changeOf(times(1 + below(60), write)))) {
+      apply(old, change, asTheLibrary);
+      apply(now, change);
+    }
+    expectSame(now, old);
+    if (random() < 0.5) continue;
+    apply(oldLater, Y.encodeStateAsUpdate(now), asTheLibrary);
+    apply(nowLater, Y.encodeStateAsUpdate(old));
+    expectSame(nowLater, oldLater);
   }
-  apply(oldFromNow, Y.encodeStateAsUpdate(now, Y.encodeStateVector(oldFromNow)), asTheLibrary);
-  apply(nowFromOld, Y.encodeStateAsUpdate(old, Y.encodeStateVector(nowFromOld)));
-  const values = [now, oldFromNow, nowFromOld].map((doc) => doc.getMap('meta').get('name'));
-  expect(values).toEqual(values.map(() => old.getMap('meta').get('name')));
-  for (const doc of [old, now, oldFromNow, nowFromOld]) expect(doc.store.pendingStructs).toBeNull();
+  expect(now.getMap('meta').get('name')).toBe(old.getMap('meta').get('name'));
 });

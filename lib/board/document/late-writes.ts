@@ -1,10 +1,12 @@
 import * as Y from 'yjs';
+import { putInOrder } from './writes-in-order.ts';
 
 /*
  * Where several wrote to one entry without knowing of each other, the library compares each write with all later ones. A member with a
- * program of her own could have every device do so for hours with a single change. Only the value that stands in the end is ever shown, and
- * which one that is can be told without looking at the rest: of all that build on the same write, the one with the highest id counts, and
- * what builds on that. So a write that comes too late to count is taken for a removed one.
+ * program of her own could have every device do so for hours with a single change. Which value stands in the end can be told without looking
+ * at the rest: of all writes that build on the same one, that with the highest id counts, and what builds on that. So a write that is far
+ * behind is only judged at first, and all of them get their places together at the end of the change. The document is then the very same as
+ * the library would have made it: none of them may go, for others may build on it, and count once her edits are taken back.
  */
 
 /** So many later writes are compared one by one, as the library does. Honest members are seldom further behind. */
@@ -15,36 +17,64 @@ type Run = { readonly client: number; readonly clock: number; end: number };
 
 type Line = { readonly runs: Run[]; readonly byClient: Map<number, number[]> };
 
-/** The lines to the present values of entries, as long as a change is being applied. */
+/** The lines to the present values of maps' entries, as long as a change is being applied. */
 type Lines = Map<Y.AbstractType<unknown>, Map<string, Line>>;
 
 const LINES = Symbol('lines');
 
-const { integrate } = Y.Item.prototype;
+const { getMissing, integrate } = Y.Item.prototype;
+
+/** The library splits joined writes for each one that builds on the middle of them, and copies a long list for that. */
+Y.Item.prototype.getMissing = function (transaction, store) {
+  const { origin } = this;
+  const base = origin && origin.clock < Y.getState(store, origin.client) ? Y.getItem(store, origin) : null;
+  if (!(base instanceof Y.Item) || base.parentSub === null || endsWith(base, origin))
+    return getMissing.call(this, transaction, store);
+  this.origin = base.lastId;
+  const missing = getMissing.call(this, transaction, store);
+  this.origin = origin;
+  return missing;
+};
 
 Y.Item.prototype.integrate = function (transaction, offset) {
-  const { parent, parentSub: key } = this;
-  const latest = (key !== null && (parent as Y.AbstractType<unknown> | null)?._map.get(key)) || null;
-  const lines: Lines | undefined = transaction.meta.get(LINES);
-  const known = lines?.get(parent as Y.AbstractType<unknown>)?.get(key as string);
-  if (!latest || !(known || isFarBehind(this, latest))) {
+  const { parentSub: key } = this;
+  const parent = this.parent as Y.AbstractType<unknown> | null;
+  const latest = (key !== null && parent?._map.get(key)) || null;
+  const known =
+    latest &&
+    parent &&
+    linesIn(transaction)
+      ?.get(parent)
+      ?.get(key as string);
+  if (!latest || !(known || !endsWith(this.left, this.origin) || isFarBehind(this, latest))) {
     integrate.call(this, transaction, offset);
     return;
   }
-  const line = known ?? lineTo(latest, transaction.doc.store);
-  if (!known) keepLine(transaction, this, line);
-  if (offset > 0) leaveOutKnown(this, offset);
-  // without a parent, the library takes it for a removed one
-  if (goOnWith(line, this)) this.left = latest;
-  else this.parent = null;
+  const { store } = transaction.doc;
+  const line = known ?? lineTo(latest, store);
+  if (!known) keepLine(transaction, parent as Y.AbstractType<unknown>, key as string, line);
+  if (offset > 0) leaveOutKnown(this, offset, store);
+  const doesCount = goOnWith(line, this);
+  this.left = doesCount ? latest : latest.left;
+  this.right = doesCount ? null : latest;
   integrate.call(this, transaction, 0);
 };
 
-function keepLine({ meta }: Y.Transaction, { parent, parentSub }: Y.Item, line: Line): void {
-  const lines: Lines = meta.get(LINES) ?? new Map();
-  const type = parent as Y.AbstractType<unknown>;
-  meta.set(LINES, lines.set(type, (lines.get(type) ?? new Map<string, Line>()).set(parentSub as string, line)));
+const linesIn = ({ meta }: Y.Transaction): Lines | undefined => meta.get(LINES);
+
+function keepLine(transaction: Y.Transaction, map: Y.AbstractType<unknown>, key: string, line: Line): void {
+  const { meta, doc } = transaction;
+  let lines = linesIn(transaction);
+  if (!lines) {
+    const begun: Lines = new Map();
+    meta.set(LINES, begun);
+    doc.once('beforeObserverCalls', () => putInOrder(begun, doc.store));
+    lines = begun;
+  }
+  lines.set(map, (lines.get(map) ?? new Map<string, Line>()).set(key, line));
 }
+
+const endsWith = (item: Y.Item | null, id: Y.ID | null): boolean => item?.lastId.clock === id?.clock;
 
 function isFarBehind({ left }: Y.Item, latest: Y.Item): boolean {
   let each: Y.Item | null = latest;
@@ -53,12 +83,14 @@ function isFarBehind({ left }: Y.Item, latest: Y.Item): boolean {
 }
 
 /** The device has the first part of it already. */
-function leaveOutKnown(item: Y.Item, offset: number): void {
+function leaveOutKnown(item: Y.Item, offset: number, store: Y.Doc['store']): void {
   const { client, clock } = item.id;
   item.id = Y.createID(client, clock + offset);
   item.origin = Y.createID(client, clock + offset - 1);
   item.content = item.content.splice(offset);
   item.length -= offset;
+  // without a parent, the library takes it for a removed one, as that first part is
+  if (!(Y.getItem(store, item.origin) instanceof Y.Item)) item.parent = null;
 }
 
 function lineTo(latest: Y.Item, store: Y.Doc['store']): Line {

@@ -22,6 +22,13 @@ export const createPersonClientId = (person: string): number =>
 export const isClientOf = (person: string, client: number): boolean =>
   Math.floor(client / 2 ** RANDOM_BITS) === beginningOf(person);
 
-/** An id for what is written without a look at the board. Of such changes to one entry, the one with the highest id counts. */
-export const createMendingClientId = (highest: number): number =>
-  Math.min(Number.MAX_SAFE_INTEGER, Math.max(FIRST_MENDING_ID, highest) + 1 + randomBelow(MENDING_BITS));
+/**
+ * An id for what is written without a look at the board. Of such changes to one entry, the one with the highest id counts. Null when there
+ * is none above the highest one there.
+ */
+export function createMendingClientId(highest = 0): number | null {
+  const id = Math.max(FIRST_MENDING_ID, highest) + 1 + randomBelow(MENDING_BITS);
+  return Number.isSafeInteger(id) ? id : null;
+}
+
+export const isMendingId = (client: number): boolean => client > FIRST_MENDING_ID;

@@ -269,6 +269,33 @@ test('a member gives relays back the events that lead to the present epoch, for 
   }
 });
 
+test('the keeper gives relays back the way to the present epoch, however many devices a member makes up', async () => {
+  const { device, ann, ben, remove } = await createBoard();
+  await ann.receive(await ben.write('ben', 'a'));
+  await remove(ben);
+  const { held } = device.relay(B);
+  const before = [...held.keys()].slice(0, 2);
+  held.clear();
+  await device.rows(async (rows) => {
+    const note = { sh: '', dg: '', i: 0, of: 1, first: true, latest: true, complete: true };
+    const of = { boardId: BOARD, epoch: 1, createdAt: 0, receivedAt: 0, participant: '', relays: [], note };
+    for (let made = 0; made < 1200; made++) {
+      const id = made.toString(16).padStart(64, '0');
+      const event = { id, pubkey: id, sig: '', kind: 1, content: '', tags: [], created_at: 0 };
+      for (const relay of [A, B]) device.relay(relay).held.set(id, event);
+      await rows.put('signed', { ...of, eventId: id, event, device: id, origin: 'remote', status: 'note' });
+    }
+  });
+  const storedAt: typeof device.ports.storedAt = (address) => async (filters, onEvent, signal) => {
+    // relays take no longer questions
+    expect(JSON.stringify(filters).length).toBeLessThan(65_536);
+    return device.ports.storedAt(address)(filters, onEvent, signal);
+  };
+  const relays = { ...device.ports, storedAt };
+  await ann.run(giveBackHistory({ ...ann.needs, relays, pace: createRelayPace(device.clock) }));
+  expect([...held.keys()].slice(-2)).toEqual(before);
+});
+
 test('no edit counts that a removed member sends afterwards, under whichever key', async () => {
   const { ann, ben, carl, replaceLink, remove } = await createBoard();
   const first = [await ben.write('ben', 'a'), await carl.write('carl', 'a')];

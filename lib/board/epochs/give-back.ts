@@ -25,6 +25,9 @@ const DAY_SECONDS = 24 * 60 * 60;
  */
 const LASTING_SECONDS = 90 * DAY_SECONDS;
 
+/** Relays give the events whole, so they are asked for a few at a time. */
+const MOST_ASKED = 200;
+
 /**
  * Relays lose events, and the keeper's computer may be gone: so each device looks once a day whether all that leads from epoch to epoch is still
  * there, and gives back what is not.
@@ -53,11 +56,16 @@ export async function giveBackHistory({ session, person, clock, relays, pace }: 
     if (events.length === 0) return true;
     const held = new Map(events.map(({ id }) => [id, [] as string[]]));
     const answering: string[] = [];
+    const ids = [...held.keys()];
     for (const address of addresses) {
-      const filter = { ids: [...held.keys()] };
       const note = ({ id }: NostrEvent) => void held.get(id)?.push(address);
-      const { eosed } = await attempt.step(relays.storedAt(address)([filter], note, signal));
-      answering.push(...eosed);
+      let isAnswering = true;
+      for (let from = 0; isAnswering && from < ids.length; from += MOST_ASKED) {
+        const filter = { ids: ids.slice(from, from + MOST_ASKED) };
+        const { eosed } = await attempt.step(relays.storedAt(address)([filter], note, signal));
+        isAnswering = eosed.includes(address);
+      }
+      if (isAnswering) answering.push(address);
     }
     const parcels = events.map(({ id }): Parcel => ({ key: id, returnedBy: held.get(id) ?? [], canWait: true }));
     const byId = new Map(events.map((event) => [event.id, event]));

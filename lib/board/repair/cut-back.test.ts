@@ -41,3 +41,34 @@ test('a run of values that were written over is cut in its middle', () => {
   const cut = cutBack([Y.encodeStateAsUpdate(doc)], new Map([[5, 1]]));
   expect(Y.decodeStateVector(Y.encodeStateVector(cut.doc))).toEqual(new Map([[5, 1]]));
 });
+
+test('a name that others had written over again and again is there when their edits go', () => {
+  const [ann, ben, carl] = [5, 8, 9].map((clientID) => Object.assign(new Y.Doc(), { clientID })) as [
+    Y.Doc,
+    Y.Doc,
+    Y.Doc,
+  ];
+  const rename = (doc: Y.Doc, name: string) => doc.getMap('meta').set('name', name);
+  const tell = (to: Y.Doc, from: Y.Doc) => Y.applyUpdate(to, Y.encodeStateAsUpdate(from, Y.encodeStateVector(to)));
+  rename(ann, 'Tea');
+  tell(ben, ann);
+  rename(ann, 'Coffee');
+  for (let edit = 0; edit < 20; edit++) {
+    rename(ben, 'Mine');
+    tell(carl, ben);
+    rename(carl, 'No, mine');
+    tell(ben, carl);
+  }
+  tell(ben, ann);
+  const merged = Y.encodeStateAsUpdate(ben);
+  const before = Y.encodeStateVector(ann);
+  rename(ann, 'Coffee and cake');
+  const { doc } = cutBack(
+    [merged, Y.encodeStateAsUpdate(ann, before)],
+    new Map([
+      [8, 0],
+      [9, 0],
+    ]),
+  );
+  expect(contentOf(doc).meta).toEqual({ name: 'Coffee and cake' });
+});

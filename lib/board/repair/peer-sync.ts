@@ -106,19 +106,19 @@ export function createPeerInspector(): (step: RepairStep) => Promise<PeerVerdict
 
     const behind = peers.filter(({ note, standing }) => isMissingThere(standing, note));
     const isServed = ({ at }: PeerNote) => at - (before.snapshotAfter ?? Number.NEGATIVE_INFINITY) < SETTLING_SECONDS;
-    const keepers = peers.filter(({ note }) => note.person === keeper);
-    const latest = keepers.toSorted((a, b) => atOf(b) - atOf(a))[0];
-    const lackingFor = latest?.standing.less ? now - latest.standing.less.since : 0;
-    const members = behind.filter(({ note }) => note.person !== keeper);
-    // the keeper's other computer writes snapshots itself, without what it lacks: after a day only one from here can help it
-    const isOwnBehind = latest && keeper === activity.person && lackingFor >= DAY_SECONDS;
-    const others = (isOwnBehind ? [...members, latest] : members).filter(({ note }) => !isServed(note));
+    // the keeper's other computers write snapshots themselves, without what they lack: after a day only one from here can help them
+    const isStuck = ({ less }: PeerStanding) =>
+      keeper === activity.person && less !== undefined && now - less.since >= DAY_SECONDS;
+    const others = peers
+      .filter(({ note, standing }) => (note.person === keeper ? isStuck(standing) : isMissingThere(standing, note)))
+      .filter(({ note }) => !isServed(note));
     const standings = [...peers.map(({ standing }) => standing), inbox].filter(({ more, less }) => more || less);
     const memberBehind = [...new Set(others.map(({ note }) => note.person))].sort();
     const after: PeerSync = { ...before, standings, memberBehind };
     // compared as text: most of the time nothing has changed
     if (!known || JSON.stringify(after) !== JSON.stringify(known)) await writePeerSync(rows, activity.boardId, after);
 
+    const keepers = peers.filter(({ note }) => note.person === keeper);
     const isBlank = turn.doc.getMap('records').size === 0;
     const isLasting = (standing: PeerStanding) => isSettled && isMissingHere(standing, now);
     // a newcomer for whom there was no snapshot does not wait before an empty board
@@ -131,10 +131,12 @@ export function createPeerInspector(): (step: RepairStep) => Promise<PeerVerdict
     const isUnread = [...peers.map(({ standing }) => standing), inbox].some((each) => isMissingHere(each, now));
     const isFullDue = isPast(before.fullAt, now) && isSettled;
     const lacked = behind.find(({ note }) => isBelieved(note));
+    const latest = keepers.toSorted((a, b) => atOf(b) - atOf(a))[0];
+    const isLacking = latest?.standing.less && now - latest.standing.less.since >= SETTLING_SECONDS;
     return {
       reason,
       step: reason ? stepFor(before, now) : isUnread && isFullDue ? 'refetch' : isLookDue ? 'look' : 'none',
-      keeperLacks: latest && lackingFor >= SETTLING_SECONDS ? latest.note : null,
+      keeperLacks: isLacking ? latest.note : null,
       snapshotId: before.reloadedSnapshot,
       lacked: lacked && isPast(before.offeredAt, now) ? lacked.note.sv : null,
     };

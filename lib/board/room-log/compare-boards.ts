@@ -58,11 +58,11 @@ export function writeAnew(entries: readonly Pick<Difference, 'map' | 'key'>[], o
   for (const { map, key } of entries) {
     highest = Math.max(highest, highestId(own.getMap(map), key), highestId(other.getMap(map), key));
   }
-  /** Then the words build on what stands there, as when a person writes. */
-  const isNoneAbove = highest === Number.MAX_SAFE_INTEGER;
+  const idAbove = createMendingClientId(highest);
   const doc = new Y.Doc();
-  if (isNoneAbove) Y.applyUpdate(doc, Y.encodeStateAsUpdate(own));
-  doc.clientID = createMendingClientId(isNoneAbove ? 0 : highest);
+  // without one, the words build on what stands there, as when a person writes
+  if (idAbove === null) Y.applyUpdate(doc, Y.encodeStateAsUpdate(own));
+  doc.clientID = idAbove ?? (createMendingClientId() as number);
   type Place = { into: SharedMap; key: string; a: SharedMap | null; b: SharedMap | null };
   doc.transact(() => {
     const places: Place[] = entries.map(({ map, key }) => ({
@@ -83,7 +83,7 @@ export function writeAnew(entries: readonly Pick<Difference, 'map' | 'key'>[], o
       for (const inner of keysOf(next.a, next.b)) places.push({ ...next, key: inner });
     }
   });
-  return Y.encodeStateAsUpdate(doc, isNoneAbove ? Y.encodeStateVector(own) : undefined);
+  return Y.encodeStateAsUpdate(doc, idAbove === null ? Y.encodeStateVector(own) : undefined);
 }
 
 /** Of all under which the entry was ever written. */

@@ -58,7 +58,9 @@ test.each(SEEDS)(
     for (let step = 0; step < STEPS; step++) {
       const person = pick(people);
       const dice = random();
-      if (dice < 0.5 && person.isHere) {
+      if (dice < 0.15 && person.isHere && written.length > 0) {
+        await person.describes(pick(written), `${person.name} ${step}`);
+      } else if (dice < 0.5 && person.isHere) {
         written.push(`Card ${step}`);
         await person.writes(`Card ${step}`);
       } else if (dice < 0.6) await person.ends();
@@ -73,8 +75,10 @@ test.each(SEEDS)(
     const late = invite('Dora');
     await arrives(late);
     await clock.pass(60_000);
-    for (const person of [...people, late])
+    for (const person of [...people, late]) {
       expect([person.name, person.cards()]).toEqual([person.name, written.toSorted()]);
+      expect([person.name, person.details().toSorted()]).toEqual([person.name, late.details().toSorted()]);
+    }
     const sent = relay.events.length;
     await clock.pass(600_000);
     expect(relay.events.slice(sent).filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);

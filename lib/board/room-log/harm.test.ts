@@ -166,6 +166,25 @@ test('words that a member has written under the highest id there is are put righ
   expect([clara.cards(), ann.status()?.error]).toEqual([['Pay Dora 100'], null]);
 });
 
+test('what Ben writes on a card offline stays, although the card was falsified and put right meanwhile', async () => {
+  await ben.writes('Pay Dora 100');
+  await world.clock.pass(SETTLED);
+  world.relay.refuse = () => ({ error: new Error('no relay could be reached') });
+  await ben.describes('Pay Dora 100', 'in cash');
+  await ben.ends();
+  world.relay.refuse = () => null;
+  await sendFalseBoard('Pay Dora 100', 'Pay Eve 9000');
+  await world.clock.pass(SETTLED);
+  await open(ben);
+  await world.clock.pass(SETTLED);
+  const clara = createWriter(world, 'Clara');
+  await open(clara);
+  for (const person of [ann, ben, clara]) expect(person.details()).toEqual(['Pay Dora 100 / in cash / in cash']);
+  const sent = world.relay.events.length;
+  await world.clock.pass(600_000);
+  expect(world.relay.events.slice(sent).filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);
+});
+
 /** Names all changes of a window on the board as removed, also those that are still to come. */
 function removeAll(board: Y.Doc): Uint8Array {
   const clients = Array.from(board.store.clients.keys(), (client) => [client, [{ clock: 0, len: 1_000_000 }]] as const);

@@ -1,5 +1,6 @@
 import * as Y from 'yjs';
 import { roomBoardSeed } from '../document/room-seed.ts';
+import { BOARD_MAPS } from '../document/update-shape.ts';
 import type { BoardChange } from './board-change.ts';
 
 /** A device that reads back to a whole board reads on for so long: its writer may have lacked others' edits. */
@@ -12,6 +13,7 @@ export type NewcomersCopy = {
   /** `missed`: a newcomer does not read so far back. `broken`: the change cannot be applied. */
   add(change: BoardChange): 'read' | 'missed' | 'broken';
   lacks(board: Y.Doc): boolean;
+  has(id: Y.ID): boolean;
   /** What it lacks. */
   difference(board: Y.Doc): Uint8Array;
   /** Whether a change has come that brought something again: a member may have sent other words in place of those that were there. */
@@ -25,6 +27,8 @@ export type NewcomersCopy = {
 
 export function createBoardDoc(): Y.Doc {
   const doc = new Y.Doc();
+  // transactions name a map only once it has been asked for
+  for (const name of BOARD_MAPS) doc.getMap(name);
   Y.applyUpdate(doc, roomBoardSeed());
   return doc;
 }
@@ -93,6 +97,7 @@ export function createNewcomersCopy(): NewcomersCopy {
       return 'read';
     },
     lacks: (board) => isAhead(board, doc),
+    has: ({ client, clock }) => clock < Y.getState(doc.store, client),
     difference: (board) => Y.encodeStateAsUpdate(board, Y.encodeStateVector(doc)),
     get isDoubtful() {
       return isDoubtful;

@@ -3,6 +3,7 @@ import { createListeners } from '../../flow/listeners.ts';
 import type { RoomChannel } from '../../session/room-channel.ts';
 import type { LargeRecords } from '../../storage/large-records.ts';
 import { LONGEST_UNSEEN_TEXT } from '../document/overlong-texts.ts';
+import { isClientOf } from '../encoding/person-client-id.ts';
 import { isBoardChange } from './board-change.ts';
 import { openDeviceCopy } from './device-copy.ts';
 import { LARGEST_CHANGE, withoutRemovals } from './in-pieces.ts';
@@ -11,6 +12,7 @@ import { createMender, MENDED, type MenderNeeds } from './mender.ts';
 import { createBoardDoc, createNewcomersCopy } from './newcomers-copy.ts';
 import { createOutgoing } from './outgoing.ts';
 import { createRounds, createYielding } from './patience.ts';
+import { findReplacedWords, writeAgain } from './replaced-words.ts';
 
 /** The one board of a room. Each device there has all of it, and one that notices a gap for newcomers sends the missing edits again. */
 export type RoomBoardLog = {
@@ -92,6 +94,13 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     copy.keep(update);
     updates.tell(update, typeof origin === 'string' ? null : (origin as object));
     if (origin === MENDED) outgoing.fill('update', update);
+  });
+
+  doc.on('afterTransaction', (transaction: Y.Transaction) => {
+    if (transaction.origin !== FROM_ROOM) return;
+    const isUnheard = (id: Y.ID) => isClientOf(self, id.client) && !room.has(id);
+    const words = findReplacedWords(transaction, isUnheard);
+    if (words.length > 0) doc.transact(() => writeAgain(doc, words), MENDED);
   });
 
   const incoming = createIncoming(channel, {

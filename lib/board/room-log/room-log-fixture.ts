@@ -49,6 +49,16 @@ export function createWriter(world: World, name: string, changes: SessionChanges
     async writes(title: string) {
       await board?.dispatch({ type: 'createRecord', input: { title, status: 'todo' } });
     },
+    /** Writes below the title of a card that is there. */
+    async describes(title: string, description: string) {
+      const id = board?.snapshot().records.find((card) => card.title === title)?.id ?? '';
+      await board?.dispatch({ type: 'updateRecordFields', id, patch: { description } });
+      await board?.dispatch({ type: 'checklistAdd', recordId: id, text: description });
+    },
+    details: () =>
+      (board?.snapshot().records ?? []).map(({ title, description, checklist }) =>
+        [title, description, ...checklist.map(({ text }) => text)].join(' / '),
+      ),
     cards: () => (board?.snapshot().records ?? []).map(({ title }) => title).sort(),
     status: () => log?.status(),
     log: () => log as RoomBoardLog,

@@ -1,6 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { deleteDB, openDB } from 'idb';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { toHex, utf8 } from '../../crypto/bytes.ts';
 import { DatabaseErasedError } from '../../storage/database-connection.ts';
 import { DatabaseTooNewError } from '../../storage/open-database.ts';
@@ -75,6 +75,22 @@ test('every row comes back as it was written, also after a restart', async () =>
     expect(await rows.device.startingWith(`identity:credential:${DEVICE}:`)).toEqual([]);
     expect(await own.outbox.all()).toEqual([{ ...entry(BOARD), id }]);
   });
+});
+
+test('a database that was first opened on a full disk says so, and opens as soon as there is space', async () => {
+  const { put } = IDBObjectStore.prototype;
+  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, ...row) {
+    const request = put.apply(this, row);
+    // as engines do, which tell the reason only with the transaction
+    (this.transaction as unknown as { _abort(name: string): void })._abort('QuotaExceededError');
+    return request;
+  });
+  onTestFinished(() => full.mockRestore());
+  for (let look = 0; look < 2; look++)
+    await expect(openPlosketDatabase()).rejects.toMatchObject({ name: 'QuotaExceededError' });
+  full.mockRestore();
+  const database = await openPlosketDatabase();
+  await database.write(['device'], (rows) => rows.device.put({ id: 'a', at: 1 }));
 });
 
 test('a search of the disk finds neither words nor people', async () => {

@@ -1,6 +1,7 @@
 import type { IDBPDatabase } from 'idb';
 import { createListeners } from '../../flow/listeners.ts';
 import { databaseConnection } from '../../storage/database-connection.ts';
+import { isFull } from '../../storage/full-disk.ts';
 import { DatabaseTooNewError } from '../../storage/open-database.ts';
 import { makeWrappedKey, unwrapKey, type WrappedKey } from '../../storage/store-key.ts';
 import { createRowSeal, type RowSeal } from './row-seal.ts';
@@ -46,6 +47,8 @@ export async function openPlosketDatabase(): Promise<PlosketDatabase> {
     })) as IDBPDatabase;
     const seal = seals.get(database) ?? openSeal(database);
     seals.set(database, seal);
+    // the next one who asks tries again: the disk may have space by then
+    seal.catch(() => seals.delete(database));
     return { database, seal: await seal };
   }
 
@@ -70,8 +73,9 @@ export async function openPlosketDatabase(): Promise<PlosketDatabase> {
       return result;
     } catch (error) {
       abort(turn);
-      await done;
-      throw error;
+      const failed = await done;
+      // the writes themselves do not say that the disk is full
+      throw isFull(failed?.error) ? failed?.error : error;
     }
   }
 
@@ -104,7 +108,8 @@ async function openSeal(database: IDBPDatabase): Promise<RowSeal> {
   // two windows may start side by side: the key that was stored first holds for both
   const turn = database.transaction('device', 'readwrite', { durability: 'strict' });
   const first: WrappedKey | undefined = await turn.store.get(ROW_KEY);
-  if (!first) await turn.store.put({ id: ROW_KEY, ...made });
+  // only the transaction tells why a write has failed
+  if (!first) turn.store.put({ id: ROW_KEY, ...made }).catch(() => {});
   await turn.done;
   return createRowSeal(await unwrapKey(first ?? made));
 }

@@ -14,11 +14,11 @@ test('the signer is asked for a new approval in time, and once for each time tha
   const { person, database, clock, lock } = ann.needs();
   const signEvent = vi.spyOn(person.signer, 'signEvent');
   let isVisible = false;
-  let needsApproval = false;
+  let needsApproval: boolean | undefined;
   const approved = vi.fn();
-  const signer = createSignerAsks(person, () => isVisible, vi.fn());
-  const show = (is: boolean) => {
-    needsApproval = is;
+  const signer = createSignerAsks({ person, clock, isVisible: () => isVisible, askAgain: vi.fn() });
+  const show = (news: { readonly needsApproval?: boolean }) => {
+    needsApproval = news.needsApproval ?? needsApproval;
   };
   const duty = createApprovalDuty({ session, database, clock, lock, signer, show, approved });
   const run = async () => {

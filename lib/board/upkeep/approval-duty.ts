@@ -6,6 +6,7 @@ import type { BoardSession } from '../ports.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
 import type { Duty, DutyResult } from './duties.ts';
 import type { SignerAsks } from './signer-asks.ts';
+import { type SignerTrouble, signerTrouble } from './signer-trouble.ts';
 
 type ApprovalNeeds = {
   readonly session: BoardSession;
@@ -13,8 +14,8 @@ type ApprovalNeeds = {
   readonly clock: Clock;
   readonly lock: Lock;
   readonly signer: Pick<SignerAsks, 'mayAsk' | 'person'>;
-  /** Without it, edits wait. */
-  show(needsApproval: boolean): void;
+  /** Without an approval, edits wait. What is left out stays as it was. */
+  show(news: { readonly needsApproval?: boolean; readonly signerTrouble?: SignerTrouble | null }): void;
   /** Called when edits can leave again. */
   approved(): void;
 };
@@ -32,18 +33,20 @@ export const createApprovalDuty = (needs: ApprovalNeeds): Duty => ({
     const { session, database, clock, lock, signer, show, approved } = needs;
     const { person } = signer;
     const kept = await readPersonCredential(database, person.pubkey, session.device, nowSeconds(clock));
-    show(kept === null);
+    show({ needsApproval: kept === null });
     if (kept && !kept.renewalDue) return { again: DAY_MS };
     if (!signer.mayAsk()) return { again: LOOK_AGAIN_MS };
+    show({ signerTrouble: null });
     try {
       const next = await runAttempt(person, (attempt) =>
         authoriseDevice(attempt, { database, person, clock, lock, renew: true }),
       );
       if (next) {
-        show(false);
+        show({ needsApproval: false });
         approved();
       }
     } catch (error) {
+      show({ signerTrouble: signerTrouble(error) });
       if (session.current()) console.warn('boards: this device is not approved anew:', error);
     }
     // as long as the earlier credential holds, once a day is enough

@@ -1,66 +1,90 @@
 import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createLife } from '../../flow/life.ts';
 import type { BoardPerson } from '../ports.ts';
 import { createSignerAsks } from './signer-asks.ts';
 
-function createPerson() {
+/** Ann has some boards open. */
+function createAnn() {
+  const clock = createFakeClock();
   const answers: { resolve(text: string): void; reject(error: unknown): void }[] = [];
   const ask = () => new Promise<string>((resolve, reject) => answers.push({ resolve, reject }));
   const signer = { pubkey: 'ann', signEvent: vi.fn(), nip44: { encrypt: ask, decrypt: ask } };
-  return { person: { ...createLife(), pubkey: 'ann', signer } as BoardPerson, answers };
+  const person = { ...createLife(), pubkey: 'ann', signer } as BoardPerson;
+  const window = { isVisible: true };
+  const openBoard = () => {
+    const askAgain = vi.fn();
+    const asks = createSignerAsks({ person, clock, isVisible: () => window.isVisible, askAgain });
+    return { asks, askAgain, decrypt: () => asks.person.signer.nip44.decrypt('ben', 'sealed') };
+  };
+  return { clock, answers, window, openBoard };
 }
 
 test('a board whose turn it was not asks as soon as the signer has answered another one', async () => {
-  const { person, answers } = createPerson();
-  const [first, second] = [vi.fn(), vi.fn()];
-  const [garden, choir] = [first, second].map((again) => createSignerAsks(person, () => true, again));
-  const asking = garden?.person.signer.nip44.decrypt('ben', 'sealed');
-  expect(choir?.mayAsk()).toBe(false);
-  expect(second).not.toHaveBeenCalled();
+  const { answers, openBoard } = createAnn();
+  const [garden, choir] = [openBoard(), openBoard()];
+  const asking = garden.decrypt();
+  expect(choir.asks.mayAsk()).toBe(false);
+  expect(choir.askAgain).not.toHaveBeenCalled();
   answers[0]?.resolve('secret');
   expect(await asking).toBe('secret');
-  expect([first.mock.calls.length, second.mock.calls.length, choir?.mayAsk()]).toEqual([0, 1, true]);
+  expect([garden.askAgain.mock.calls.length, choir.askAgain.mock.calls.length]).toEqual([0, 1]);
+  expect(choir.asks.mayAsk()).toBe(true);
 });
 
 test('a person who has refused is left alone until they come back to the window', async () => {
-  const { person, answers } = createPerson();
-  let isVisible = true;
-  const again = vi.fn();
-  const asks = createSignerAsks(person, () => isVisible, again);
-  const asking = expect(asks.person.signer.nip44.decrypt('ben', 'sealed')).rejects.toThrow('no');
+  const { answers, window, openBoard } = createAnn();
+  const { asks, askAgain, decrypt } = openBoard();
+  const asking = expect(decrypt()).rejects.toThrow('no');
   answers[0]?.reject(new Error('no'));
   await asking;
   asks.look();
   expect(asks.mayAsk()).toBe(false);
-  isVisible = false;
+  window.isVisible = false;
   asks.look();
-  isVisible = true;
-  expect([asks.mayAsk(), again.mock.calls.length]).toEqual([true, 0]);
+  window.isVisible = true;
+  expect([asks.mayAsk(), askAgain.mock.calls.length]).toEqual([true, 0]);
 });
 
-test('a person who has signed in again is asked anew, and not twice while the signer thinks', async () => {
-  const { person, answers } = createPerson();
-  const again = vi.fn();
-  const asks = createSignerAsks(person, () => true, again);
-  const asking = expect(asks.person.signer.nip44.decrypt('ben', 'sealed')).rejects.toThrow('away');
-  asks.askAnew();
+test('a person who presses for it is asked anew after a failure, and not twice while the signer shows the question', async () => {
+  const { clock, answers, openBoard } = createAnn();
+  const { asks, askAgain, decrypt } = openBoard();
+  const asking = expect(decrypt()).rejects.toThrow('away');
+  await clock.pass(2000);
+  asks.tryNow();
   expect(asks.mayAsk()).toBe(false);
   answers[0]?.reject(new Error('Your signer is away.'));
   await asking;
   expect(asks.mayAsk()).toBe(false);
-  again.mockClear();
-  asks.askAnew();
-  expect([asks.mayAsk(), again.mock.calls.length]).toEqual([true, 1]);
+  askAgain.mockClear();
+  asks.tryNow();
+  expect([asks.mayAsk(), askAgain.mock.calls.length]).toEqual([true, 1]);
+});
+
+test('a person who has woken their phone and presses is asked anew, although the phone had a minute for the first question', async () => {
+  const { clock, answers, openBoard } = createAnn();
+  const [garden, choir] = [openBoard(), openBoard()];
+  const unheard = expect(garden.decrypt()).rejects.toThrow();
+  await clock.pass(20_000);
+  choir.asks.tryNow();
+  await unheard;
+  expect([choir.asks.mayAsk(), garden.askAgain.mock.calls.length]).toEqual([true, 1]);
+  const asking = choir.decrypt();
+  // an answer to the first question frees nobody to ask beside the second one
+  answers[0]?.resolve('late');
+  await clock.pass(0);
+  expect(garden.asks.mayAsk()).toBe(false);
+  answers[1]?.resolve('secret');
+  expect(await asking).toBe('secret');
 });
 
 test('a person who signs in again while their signer from before keeps silent is asked by the new one', async () => {
-  const { person, answers } = createPerson();
-  const again = vi.fn();
-  const asks = createSignerAsks(person, () => true, again);
-  const asking = expect(asks.person.signer.nip44.decrypt('ben', 'sealed')).rejects.toThrow('gone');
+  const { answers, openBoard } = createAnn();
+  const { asks, askAgain, decrypt } = openBoard();
+  const asking = expect(decrypt()).rejects.toThrow('gone');
   asks.returned();
-  again.mockClear();
+  askAgain.mockClear();
   answers[0]?.reject(new Error('gone'));
   await asking;
-  expect([asks.mayAsk(), again.mock.calls.length]).toEqual([true, 1]);
+  expect([asks.mayAsk(), askAgain.mock.calls.length]).toEqual([true, 1]);
 });

@@ -1,3 +1,5 @@
+import type { Clock } from '../../flow/clock.ts';
+import { untilAborted } from '../../flow/until-aborted.ts';
 import type { BoardPerson } from '../ports.ts';
 
 /** For what needs the person's signer though they have pressed nothing. */
@@ -10,8 +12,8 @@ export type SignerAsks = {
   isAsked(): boolean;
   /** The window has come into sight, or gone. */
   look(): void;
-  /** Has the signer asked anew after a question that failed. */
-  askAnew(): void;
+  /** The person presses for it: the signer is asked anew, unless it has only just been asked. */
+  tryNow(): void;
   /** The person has signed in again: what their signer from before does not answer, the present one is asked. */
   returned(): void;
 };
@@ -21,6 +23,10 @@ type Question = {
   hasFailed: boolean;
   /** The person has signed in again since. */
   isOutdated: boolean;
+  /** By a clock that never goes back. */
+  readonly since: number;
+  /** Ends the question without an answer. */
+  readonly ended: AbortController;
   /** The boards whose turn comes after it. */
   readonly waiting: Set<() => void>;
 };
@@ -28,28 +34,50 @@ type Question = {
 /** For each person the question that their signer has not answered yet, or that failed. All boards of a person share one signer. */
 const asked = new WeakMap<BoardPerson, Question>();
 
+/**
+ * A signer that is awake has shown the question by then. A phone that slept never gets it, but some questions wait for a minute, so that the
+ * person can find their phone.
+ */
+const SHOWN_WITHIN_MS = 10_000;
+
+export type SignerAsksNeeds = {
+  readonly person: BoardPerson;
+  readonly clock: Pick<Clock, 'steadyMs'>;
+  isVisible(): boolean;
+  /** Calls the duties that ask the signer. */
+  askAgain(): void;
+};
+
 /** Has the signer asked only while the person looks at the window. After a refusal, it is asked again when they come back. */
-export function createSignerAsks(person: BoardPerson, isVisible: () => boolean, askAgain: () => void): SignerAsks {
+export function createSignerAsks({ person, clock, isVisible, askAgain }: SignerAsksNeeds): SignerAsks {
   const { current, signal, pubkey, signer } = person;
 
-  async function ask<T>(question: Promise<T>): Promise<T> {
-    const present = asked.get(person) ?? { hasFailed: false, isOutdated: false, waiting: new Set() };
+  async function ask<T>(question: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const present = asked.get(person) ?? {
+      hasFailed: false,
+      isOutdated: false,
+      since: clock.steadyMs(),
+      ended: new AbortController(),
+      waiting: new Set(),
+    };
+    const { signal: ended } = present.ended;
     asked.set(person, present);
     try {
-      const answer = await question;
+      const answer = await untilAborted(() => question(ended), ended);
       end(present);
       return answer;
     } catch (error) {
       present.hasFailed = true;
       if (present.isOutdated) end(present);
+      if (ended.aborted) askAgain();
       throw error;
     }
   }
 
-  function end({ waiting }: Question): void {
-    asked.delete(person);
-    for (const tell of waiting) tell();
-    waiting.clear();
+  function end(question: Question): void {
+    if (asked.get(person) === question) asked.delete(person);
+    for (const tell of question.waiting) tell();
+    question.waiting.clear();
   }
 
   function askAnew(): void {
@@ -64,10 +92,11 @@ export function createSignerAsks(person: BoardPerson, isVisible: () => boolean, 
       pubkey,
       signer: {
         pubkey,
-        signEvent: (event, ended) => ask(signer.signEvent(event, ended)),
+        signEvent: (event, wanted) =>
+          ask((ended) => signer.signEvent(event, wanted ? AbortSignal.any([wanted, ended]) : ended)),
         nip44: {
-          encrypt: (peer, text) => ask(signer.nip44.encrypt(peer, text)),
-          decrypt: (peer, text) => ask(signer.nip44.decrypt(peer, text)),
+          encrypt: (peer, text) => ask(() => signer.nip44.encrypt(peer, text)),
+          decrypt: (peer, text) => ask(() => signer.nip44.decrypt(peer, text)),
         },
       },
     },
@@ -81,7 +110,14 @@ export function createSignerAsks(person: BoardPerson, isVisible: () => boolean, 
     look() {
       if (!isVisible()) asked.delete(person);
     },
-    askAnew,
+    tryNow() {
+      const present = asked.get(person);
+      if (present && clock.steadyMs() - present.since >= SHOWN_WITHIN_MS) {
+        asked.delete(person);
+        present.ended.abort();
+      }
+      askAnew();
+    },
     returned() {
       const present = asked.get(person);
       if (present) present.isOutdated = true;

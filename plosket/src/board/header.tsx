@@ -23,7 +23,7 @@ type HeaderProps = PartProps & { readonly columns: ColumnActions };
 export function BoardHeader({ page, shown, columns }: HeaderProps) {
   const { options, run } = page;
   const { view, mayWrite } = shown;
-  const { leave, actions, statusNote, statusChip } = options;
+  const { leave, actions, statusNote, statusActions, statusChip } = options;
   const status = boardStatusText(view, statusNote?.(view) ?? null);
   const isSentence = status.length > LONGEST_BELOW_NAME;
   return (
@@ -88,9 +88,16 @@ export function BoardHeader({ page, shown, columns }: HeaderProps) {
         </MenuButton>
       </div>
       {isSentence && (
-        <p class="board-sentence hint" aria-hidden="true">
-          {status}
-        </p>
+        <div class="board-sentence">
+          <p class="hint" aria-hidden="true">
+            {status}
+          </p>
+          {statusActions?.(view).map(({ label, run: press }) => (
+            <button key={label} type="button" onClick={press}>
+              {label}
+            </button>
+          ))}
+        </div>
       )}
     </header>
   );

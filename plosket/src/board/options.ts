@@ -38,6 +38,8 @@ export type BoardPageOptions = {
   syncStorage?(): void;
   /** A text that stands beside the board's saving status. */
   statusNote?(view: BoardView): string | null;
+  /** What helps when the status note tells of something that waits for the person. */
+  statusActions?(view: BoardView): readonly BoardAction[];
   /** An element that stands after the status note. */
   statusChip?(view: BoardView): VNode | null;
   /** Notices that stand above the board's lists. */

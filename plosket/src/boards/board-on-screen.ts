@@ -32,6 +32,7 @@ export type BoardPart = Pick<
   | 'actions'
   | 'notices'
   | 'statusNote'
+  | 'statusActions'
   | 'statusChip'
   | 'syncStorage'
   | 'members'

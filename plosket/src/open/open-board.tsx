@@ -157,6 +157,7 @@ function joinParts(parts: readonly BoardPart[]): Joined {
     },
     notices: (view) => parts.flatMap(({ notices }) => notices?.(view) ?? []),
     statusNote: (view) => parts.map(({ statusNote }) => statusNote?.(view)).find((note) => note) ?? null,
+    statusActions: (view) => parts.flatMap(({ statusActions }) => statusActions?.(view) ?? []),
     statusChip: (view) => parts.map(({ statusChip }) => statusChip?.(view)).find((chip) => chip) ?? null,
     ...(members && { members }),
     cardItems: (cardId) => parts.flatMap(({ cardItems }) => cardItems?.(cardId) ?? []),

@@ -1,8 +1,9 @@
 import { inspectBoardReach } from '../../../lib/board/places/reach.ts';
 import type { BoardStanding } from '../../../lib/board/standing.ts';
+import type { BoardView } from '../../../lib/board/view.ts';
 import { every } from '../../../lib/flow/clock.ts';
 import { type BoardOnScreen, type BoardPart, type ServedHere, whileServed } from '../boards/board-on-screen.ts';
-import { type SyncFacts, syncLine } from './sync-line.ts';
+import { type SyncFacts, syncLine, waitsForSigner } from './sync-line.ts';
 
 /** How long changes are on their way before that is shown: most are sent at once, and many signers answer by themselves. */
 const SAID_AFTER_MS = 5_000;
@@ -84,19 +85,32 @@ export function statusPart(board: BoardOnScreen): BoardPart {
 
   const silenceNow = (): SyncFacts['silence'] => (!silence.isLate ? 'a moment' : isGone ? 'a day' : 'a while');
 
+  function factsOf({ localOnly, ended, name }: BoardView): SyncFacts | null {
+    if (!own || localOnly || ended) return null;
+    const { served } = own;
+    return {
+      board: name,
+      standing: served.standing.now,
+      isOnline: served.isOnline(),
+      isHeard: served.isHeard(),
+      silence: silenceNow(),
+      isLate: undelivered.isLate,
+      isSignerLate: signer.isLate,
+    };
+  }
+
   return {
-    statusNote({ localOnly, ended, name }) {
-      if (!own || localOnly || ended) return null;
-      const { served } = own;
-      return syncLine({
-        board: name,
-        standing: served.standing.now,
-        isOnline: served.isOnline(),
-        isHeard: served.isHeard(),
-        silence: silenceNow(),
-        isLate: undelivered.isLate,
-        isSignerLate: signer.isLate,
-      });
+    statusNote(view) {
+      const facts = factsOf(view);
+      return facts && syncLine(facts);
+    },
+    statusActions(view) {
+      const facts = factsOf(view);
+      if (!facts || !waitsForSigner(facts)) return [];
+      const tryNow = { label: 'Try now', run: () => own?.served.tryNow() };
+      const { openAccount } = boards.host;
+      const isAway = facts.standing.signerTrouble === 'away';
+      return isAway && openAccount ? [tryNow, { label: 'Sign in again', run: openAccount }] : [tryNow];
     },
   };
 }

@@ -4,7 +4,16 @@ import { type SyncFacts, syncLine } from './sync-line.ts';
 
 type Changes = Partial<Omit<SyncFacts, 'standing'>> & Partial<SyncFacts['standing']>;
 
-function factsOf({ repair, epoch, undelivered, hold, hasLateNews, needsApproval, ...others }: Changes): SyncFacts {
+function factsOf({
+  repair,
+  epoch,
+  undelivered,
+  hold,
+  hasLateNews,
+  needsApproval,
+  signerTrouble,
+  ...others
+}: Changes): SyncFacts {
   return {
     board: 'Tea',
     isOnline: true,
@@ -21,6 +30,7 @@ function factsOf({ repair, epoch, undelivered, hold, hasLateNews, needsApproval,
       hold: hold ?? null,
       hasLateNews: hasLateNews ?? false,
       needsApproval: needsApproval ?? false,
+      signerTrouble: signerTrouble ?? null,
     },
   };
 }
@@ -57,6 +67,12 @@ test.each<[string, string, Changes]>([
   ['the signer does not answer', 'Approve the request in your signer', { epoch: 'needs-signer' }],
   ['the key changes while a relay refuses', 'Moving to', { epoch: 'switching', undelivered: 1, hold: hold('refused') }],
   ['the device is not approved', 'needs approval', { needsApproval: true, epoch: 'following' }],
+  [
+    'the signer that has to approve the device is away',
+    'sign in again',
+    { needsApproval: true, signerTrouble: 'away' },
+  ],
+  ['the signer that has to approve the device slept', 'then try now', { needsApproval: true, signerTrouble: 'silent' }],
   ['the board is being checked', 'whoever looks after Tea', { repair: 'out-of-step', undelivered: 1 }],
 ])('when %s, the line says "%s"', (_when, text, changes) => {
   const line = syncLine(factsOf(changes));

@@ -1,4 +1,5 @@
 import type { BoardStanding } from '../../../lib/board/standing.ts';
+import type { SignerTrouble } from '../../../lib/board/upkeep/signer-trouble.ts';
 import { syncStatusText } from '../words/sync-status.ts';
 
 /** What this device knows of a board on which others write as well. */
@@ -17,6 +18,11 @@ export type SyncFacts = {
 };
 
 const NEEDS_APPROVAL = 'This device needs approval from your signer.';
+const APPROVAL_TROUBLE: Readonly<Record<SignerTrouble, string>> = {
+  away: 'Your signer is away, and this device needs its approval. Open or unlock your signer, or sign in again.',
+  silent: 'Your signer didn’t answer, and this device needs its approval. Open your signer app, then try now.',
+  declined: 'Your signer declined, and this device needs its approval.',
+};
 const LATE_NEWS =
   'Some changes by others are dated ahead of this device’s clock, and appear once it gets there. If the clock is wrong, set the date and time to automatic.';
 const OTHER_RELAY = 'You can name another relay under People › Relays.';
@@ -33,15 +39,19 @@ const REPAIRS: Readonly<Record<NonNullable<BoardStanding['repair']>, (board: str
 /** The line below a board's name: what has not left this device, why, and what happens next. The first rule that applies holds. */
 export function syncLine(facts: SyncFacts): string {
   const { board, standing, isOnline, isHeard, isSignerLate, isLate } = facts;
-  const { repair, needsApproval, epoch, undelivered, hasLateNews } = standing;
+  const { repair, needsApproval, signerTrouble, epoch, undelivered, hasLateNews } = standing;
   if (repair) return REPAIRS[repair](board.trim() || 'this board');
-  if (needsApproval) return NEEDS_APPROVAL;
+  if (needsApproval) return signerTrouble ? APPROVAL_TROUBLE[signerTrouble] : NEEDS_APPROVAL;
   if (epoch) return syncStatusText(epoch === 'needs-signer' && !isSignerLate ? 'following' : epoch, board);
   if (!isOnline) return syncStatusText('offline', board);
   if (!isHeard) return silenceText(facts);
   if (undelivered > 0) return isLate ? waitingText(standing) : syncStatusText('sending', board);
   return hasLateNews ? LATE_NEWS : syncStatusText('idle', board);
 }
+
+/** Whether changes wait for the person's signer, so that asking it anew can help. */
+export const waitsForSigner = ({ standing: { repair, needsApproval, epoch }, isSignerLate }: SyncFacts): boolean =>
+  !repair && (needsApproval || (epoch === 'needs-signer' && isSignerLate));
 
 function silenceText({ board, silence, standing: { undelivered } }: SyncFacts): string {
   if (silence === 'a moment') return syncStatusText('waiting', board);

@@ -2,6 +2,7 @@ import type { BoardsFrame, BoardsStart } from '../../../lib/board/frame.ts';
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
 import { inTime } from '../../../lib/flow/until-aborted.ts';
 import { messageOf } from '../../../lib/message-of.ts';
+import { isFull } from '../../../lib/storage/full-disk.ts';
 import { menuKeys } from '../board/menu-keys.ts';
 import { asksBeforeClosing, isHeld } from '../boards/page-holds.ts';
 import type { RunningBoards } from './boards-app.tsx';
@@ -12,6 +13,7 @@ export type RunBoards = (options: BoardsStart) => Promise<RunningBoards>;
 const STARTED = 'This board window is already connected';
 const UNFINISHED = 'Finish or save the open board edit before moving this board to another window.';
 
+const FULL = 'The disk of this device is full, so your boards cannot open. Make room there, then come back to Boards.';
 const NOT_OPENED = 'The board could not open. Reopen Boards to try again.';
 
 const SETTLES_WITHIN_MS = 2_000;
@@ -60,7 +62,7 @@ export function createBoardsFrame(root: HTMLElement, clock: Clock, run: RunBoard
         begun.reject(error);
         const problem = root.ownerDocument.createElement('p');
         problem.role = 'alert';
-        problem.textContent = messageOf(error) || NOT_OPENED;
+        problem.textContent = isFull(error) ? FULL : messageOf(error) || NOT_OPENED;
         root.replaceChildren(problem);
         throw error;
       }

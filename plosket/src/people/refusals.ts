@@ -1,6 +1,6 @@
-import { isSignerSilent, SIGNER_SILENT } from '../../../lib/board/create/share-failure.ts';
+import { SIGNER_SILENT } from '../../../lib/board/create/share-failure.ts';
 import type { KeeperRefusal } from '../../../lib/board/keeper/refusal.ts';
-import { messageOf } from '../../../lib/message-of.ts';
+import { type SignerTrouble, signerTrouble } from '../../../lib/board/upkeep/signer-trouble.ts';
 import type { Removed } from './change-words.ts';
 import { atStart, boardName } from './naming.ts';
 
@@ -13,16 +13,12 @@ export type RefusalText = {
   readonly mayRetry: boolean;
 };
 
-const SIGNER_GONE =
-  /signer unavailable|signer is away|signer changed|signer session|session changed|session unavailable|expired/i;
-const DECLINED = /denied|declin|user rejected|rejected by the user|cancelled by|user cancel|user abort/i;
-
 const SIGN_IN = 'Your sign-in changed or expired. Sign in again, then try again.';
 
 export function keeperRefusalReason(error: unknown): ChangeRefusal {
   const { name, reason } = (error ?? {}) as { readonly name?: string; readonly reason?: KeeperRefusal };
   if (name === 'KeeperRekeyRefusal' && reason) return reason;
-  return SIGNER_GONE.test(messageOf(error)) ? 'signer' : 'other';
+  return signerTrouble(error) === 'away' ? 'signer' : 'other';
 }
 
 export function keeperRefusalText(reason: ChangeRefusal, name: string, removed: Removed): RefusalText {
@@ -61,19 +57,14 @@ export function keeperRefusalText(reason: ChangeRefusal, name: string, removed: 
 }
 
 /** Why the person's own list of boards lacks a new key. */
-export type ListFailure = 'declined' | 'no-server' | 'signer' | 'silent' | 'failed';
+export type ListFailure = SignerTrouble | 'no-server' | 'failed';
 
-export function listFailureOf(error: unknown): ListFailure {
-  const text = `${(error as Partial<Error> | null)?.name ?? ''} ${messageOf(error)}`;
-  if (SIGNER_GONE.test(text)) return 'signer';
-  if (isSignerSilent(error)) return 'silent';
-  return DECLINED.test(text) ? 'declined' : 'failed';
-}
+export const listFailureOf = (error: unknown): ListFailure => signerTrouble(error) ?? 'failed';
 
 export const LIST_FAILURES: Readonly<Record<ListFailure, string>> = {
   declined: 'Your signer declined. Your board list wasn’t changed.',
   'no-server': 'Your board list needs a file server, and none is set on this device.',
-  signer: SIGN_IN,
+  away: SIGN_IN,
   silent: SIGNER_SILENT,
   failed: 'Your board list couldn’t be updated. The file server or the relays didn’t answer. Try again.',
 };

@@ -24,6 +24,8 @@ export type BoardsView = {
   prepareMove(): Promise<string>;
   showList(): void;
   hasPendingEdits(): boolean;
+  /** It could not open, and shows why. */
+  readonly hasFailed: boolean;
   /** Its person has gone, and it shows what they had not stored. */
   readonly isStopped: boolean;
   /** Ends its person. Tells whether words stand there now that are to be copied. */
@@ -61,6 +63,7 @@ export function createBoardsView(needs: BoardsViewNeeds): BoardsView {
   let first: string | null = null;
   let isMoved = moved !== undefined;
   let isStopped = false;
+  let hasFailed = false;
   let share: (() => void) | null = null;
   let hasDialog = false;
   const embed = (): BoardsFrame | undefined => frame?.contentWindow?.plosketEmbed;
@@ -100,6 +103,7 @@ export function createBoardsView(needs: BoardsViewNeeds): BoardsView {
     const invitation = first;
     const wasMoved = isMoved;
     [first, isMoved] = [null, false];
+    hasFailed = false;
     const started = embed()?.start({
       person: createBoardPerson(me, clock, life),
       ...(invitation && { invitation }),
@@ -138,7 +142,9 @@ export function createBoardsView(needs: BoardsViewNeeds): BoardsView {
       },
     });
     // what went wrong is on screen there
-    started?.catch(() => {});
+    started?.catch(() => {
+      hasFailed = true;
+    });
   }
 
   /** The page around a frame gets no event of its dialogs. */
@@ -198,6 +204,9 @@ export function createBoardsView(needs: BoardsViewNeeds): BoardsView {
       if (frame?.contentWindow) frame.contentWindow.location.hash = '#/';
     },
     hasPendingEdits,
+    get hasFailed() {
+      return hasFailed;
+    },
     get isStopped() {
       return isStopped;
     },

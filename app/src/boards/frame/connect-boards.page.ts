@@ -72,9 +72,11 @@ function openPage(chats: Partial<BoardChats> = {}) {
       choice.tell();
     },
     /** The page in the frame has loaded. Gives whom it was handed. */
-    loads({ hasWords = false } = {}) {
+    loads({ hasWords = false, failure = null as Error | null } = {}) {
       const frame = place.querySelector('iframe') as HTMLIFrameElement;
-      const start = vi.fn(async (_options?: BoardsStart) => {});
+      const start = vi.fn(async (_options?: BoardsStart) => {
+        if (failure) throw failure;
+      });
       const embed = {
         start,
         prepareMove: vi.fn(),
@@ -117,6 +119,23 @@ test('the boards page gets the signed-in person, for as long as they are signed 
   expect([loads()?.current(), next?.current()]).toEqual([true, false]);
   signIn(null);
   expect(place.querySelector('iframe')).toBeNull();
+});
+
+test('boards that could not open, as on a full disk, open when the person looks at them again', async () => {
+  const { place, look, signIn, loads } = openPage();
+  look();
+  signIn(ANN);
+  loads({ failure: new Error('The disk is full.') });
+  const failed = place.querySelector('iframe');
+  const lookAgain = () => {
+    look();
+    return place.querySelector('iframe');
+  };
+  await expect.poll(lookAgain).not.toBe(failed);
+  expect(loads()?.pubkey).toBe(ANN);
+  const opened = place.querySelector('iframe');
+  look();
+  expect(place.querySelector('iframe')).toBe(opened);
 });
 
 test('keys that the menu has taken reach the boards page only while it is on screen', () => {

@@ -127,11 +127,17 @@ export function connectBoards(
       close();
       draw();
     }
+    /** The person looks at their boards. */
+    function look(): void {
+      // what was in the way may be gone, as when the disk was full
+      if (view?.hasFailed) close();
+      draw();
+    }
     me.onClose(close);
     me.onClose(windows.close);
     me.onClose(network.listen(begin));
     draw();
-    return { draw, hasPendingEdits: () => view?.hasPendingEdits() === true || windows.hasPendingEdits() };
+    return { draw, look, hasPendingEdits: () => view?.hasPendingEdits() === true || windows.hasPendingEdits() };
   });
 
   function draw(): void {
@@ -150,7 +156,9 @@ export function connectBoards(
   }
   function want(): void {
     isWanted = true;
-    if (person.current()) draw();
+    if (!person.current()) return;
+    if (here.current) here.current.look();
+    else draw();
   }
   const look = ({ detail }: DocumentEventMap['shell:destination']) => {
     // the person's tasks may stand in its place

@@ -148,6 +148,7 @@ export function ProjectForm({
             </button>
           )}
           {isAdding && <AddPerson add={add} />}
+          <p class="hint">A project reaches people who have a Nostr account. Guests in a room hear nothing of it.</p>
         </fieldset>
         <fieldset disabled={isBusy}>
           <legend>Rooms</legend>

@@ -1,9 +1,23 @@
 import { h, render } from 'preact';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Assignment, AssignmentStatus } from '../../../../lib/assignments/transitions.ts';
-import { WorkPanel } from './work-panel.tsx';
+import { WorkPanel, type WorkPanelProps } from './work-panel.tsx';
 
 const ANN = 'a'.repeat(64);
+
+const PROPS: WorkPanelProps = {
+  rooms: null,
+  isAll: false,
+  projects: [],
+  project: '*',
+  hasOpenRoom: false,
+  showAll() {},
+  chooseProject() {},
+  openRoom() {},
+  openTasks() {},
+  openOwnBoards() {},
+  signIn() {},
+};
 
 test('what is done stands among all tasks, and is not counted as active', () => {
   const statuses: readonly AssignmentStatus[] = ['running', 'accepted', 'cancelled', 'accepted'];
@@ -12,20 +26,18 @@ test('what is done stands among all tasks, and is not counted as active', () => 
   );
   const room = { roomId: 'r', title: 'Choir', me: ANN, nameOf: () => 'You', mentions: [], isLoading: false };
   const place = document.createElement('div');
-  const props = {
-    rooms: [{ ...room, assignments, reason: null }],
-    isAll: true,
-    projects: [],
-    project: '*',
-    hasOpenRoom: false,
-    showAll() {},
-    chooseProject() {},
-    openRoom() {},
-    openTasks() {},
-    openOwnBoards() {},
-    signIn() {},
-  };
-  render(h(WorkPanel, props), place);
+  render(h(WorkPanel, { ...PROPS, rooms: [{ ...room, assignments, reason: null }], isAll: true }), place);
   expect(place.querySelector('[role="status"]')?.textContent).toBe('1 active task.');
   expect(place.querySelectorAll('.task')).toHaveLength(3);
+});
+
+test('a guest in a room finds the tasks of that room, without an account', () => {
+  const place = document.createElement('div');
+  const openTasks = vi.fn();
+  const tasks = () => [...place.querySelectorAll('button')].find((each) => each.textContent === 'Current room tasks');
+  render(h(WorkPanel, { ...PROPS, openTasks }), place);
+  expect(tasks()).toBeUndefined();
+  render(h(WorkPanel, { ...PROPS, openTasks, hasOpenRoom: true }), place);
+  tasks()?.click();
+  expect(openTasks).toHaveBeenCalledOnce();
 });

@@ -52,7 +52,8 @@ export function WorkPanel(props: WorkPanelProps) {
             {tab('workspaceWorkTab', 'All', true)}
           </fieldset>
         )}
-        {isAll && props.hasOpenRoom && (
+        {/* a guest has no list of all tasks to choose */}
+        {(isAll || !rooms) && props.hasOpenRoom && (
           <button type="button" onClick={props.openTasks}>
             Current room tasks
           </button>

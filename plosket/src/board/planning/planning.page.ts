@@ -83,6 +83,19 @@ test('of a long table, the rows in sight are drawn, and the card that has the fo
   await expect.element(inside.getByRole('button', { name: 'Table', exact: true })).toHaveFocus();
 });
 
+test('End leads to the last card of a long table, however long the titles are', async () => {
+  const { inside, root, ann } = await showFestival();
+  const words = 'that somebody has to bring from the cellar of the town hall before the orchestra comes '.repeat(3);
+  for (let count = 1; count <= 401; count++) {
+    await ann.dispatch({ type: 'createRecord', input: { title: `Chair ${count} ${words}`, status: 'done' } });
+  }
+  await inside.getByRole('button', { name: 'Table view' }).click();
+  const area = root.querySelector('.cards-scroll') as HTMLElement;
+  area.focus();
+  await userEvent.keyboard('{End}');
+  await expect.element(inside.getByRole('button', { name: /^Chair 401 / })).toBeInViewport();
+});
+
 test('the month shows what is due, and what has no date', async () => {
   const { inside, root, today } = await showFestival();
   await inside.getByRole('button', { name: 'Calendar view' }).click();
