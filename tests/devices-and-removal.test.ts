@@ -1,4 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
@@ -10,8 +13,8 @@ beforeAll(async () => {
 });
 afterAll(() => relay.close());
 
-async function start(name: string) {
-  const person = await startPerson({ relay: relay.url });
+async function start(name: string, profile?: string) {
+  const person = await startPerson({ relay: relay.url, ...(profile && { profile }) });
   const field = (id: string) => person.evaluate<string>(`document.getElementById(${JSON.stringify(id)}).value`);
   return {
     ...person,
@@ -77,6 +80,43 @@ test('a removed member reads nothing more, and later guests have to be let in', 
   await ada.clicks('Let in');
   await dan.sees('Only for us');
   await Promise.all([ada, eve, dan].map((person) => person.close()));
+});
+
+test('a keeper’s new computer says what it waits for after a removal, and goes on once a member is there', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
+  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  const [ada, ben, eve] = await Promise.all([start('Ada'), start('Ben', profile), start('Eve')]);
+  await ada.signsIn('7'.repeat(64));
+  const link = await ada.startsRoom();
+  for (const person of [ben, eve]) await person.joins(link);
+  await ben.write('Hello from Ben');
+  await ada.sees('Hello from Ben');
+  await ada.sees('3 here');
+  await ada.clicks('Room info');
+  await ada.clicks('Remove Eve');
+  await ada.clicks('Remove from room');
+  await ben.sees('Eve was removed by Ada.');
+  await Promise.all([ada, ben, eve].map((person) => person.close()));
+
+  const laptop = await start('Ada');
+  await laptop.signsIn('7'.repeat(64));
+  await laptop.clicks('Untitled room');
+  await laptop.fills('Your name', 'Ada');
+  await laptop.clicks('Continue with your Nostr account');
+  await laptop.sees('Hello from Ben');
+  await laptop.write('From my laptop');
+  await laptop.sees('This device still lacks the room’s new key, so this message is waiting.');
+  await laptop.clicks('Room info');
+  await laptop.clicks('Remove Ben');
+  await laptop.clicks('Remove from room');
+  const notRemoved = 'They were not removed. This device still lacks the room’s new key.';
+  await laptop.sees(notRemoved);
+
+  const benAgain = await start('Ben', profile);
+  await benAgain.clicks('Untitled room');
+  await benAgain.sees('From my laptop');
+  expect(await laptop.screen()).not.toContain('lacks the room’s new key');
+  await Promise.all([laptop, benAgain].map((person) => person.close()));
 });
 
 test('after a room has left its shared key behind, its owner lets each device in, and old links open nothing', async () => {

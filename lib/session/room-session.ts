@@ -4,7 +4,7 @@ import { type Statement, signStatement } from '../chat/signed-statements.ts';
 import { randomBytes, toHex, wipe } from '../crypto/bytes.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { nowSeconds, type Seconds } from '../flow/clock.ts';
-import { guardCalls } from '../flow/listeners.ts';
+import { createListeners, guardCalls } from '../flow/listeners.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { evaluateAccess } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
@@ -63,6 +63,11 @@ export interface RoomSession {
   join(): Promise<void>;
   /** A credential that is valid for sending now, renewed when necessary. Rejects with `CredentialRenewalError`. */
   ensureCredential(options?: { readonly timeoutMs?: number }): Promise<NostrEvent>;
+  /**
+   * Waits for the room's present key, without which this device sends nothing. Gives false when it has not come in time. Rejects with
+   * `ConversationClosedError` when the room is over.
+   */
+  ensureKey(options?: { readonly timeoutMs?: number }): Promise<boolean>;
   /** For an event that was signed on an earlier visit. It is refused like any other once the room has a new key. */
   publish(event: NostrEvent): Promise<unknown>;
   setDisplayName(name: string): void;
@@ -111,6 +116,8 @@ export interface RoomSession {
   readonly epoch: number;
   /** The room has a newer key, which this device still lacks. */
   readonly isBehind: boolean;
+  /** The listener is called when that may have changed. */
+  onBehind(listener: () => void): () => void;
   /** The listener gets the news about the room's key that people should see. */
   readonly onLockNews: LockWatch['onNews'];
   /** When the room left the key of that number. Null when it has not, or when this device cannot tell. */
@@ -158,6 +165,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
   let credential: NostrEvent | null = null;
   let joining: Promise<void> | null = null;
 
+  const standings = createListeners('standing in a room');
   const directory = createCredentialDirectory(clock);
   /** This window of the device. */
   const own = { participant, device: context.device, sid: toHex(randomBytes(4)) };
@@ -292,6 +300,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
       gate.open();
       people.speak();
     }
+    standings.tell();
   }
 
   function mustBeIn(): NostrEvent {
@@ -321,11 +330,29 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
     return pass.ensure(wait);
   }
 
+  function ensureKey({ timeoutMs }: { readonly timeoutMs?: number } = {}): Promise<boolean> {
+    return new Promise((resolve, reject) => {
+      const stopWaiting = timeoutMs === undefined ? () => {} : clock.later(() => end(() => resolve(false)), timeoutMs);
+      const stopHearing = standings.add(look);
+      function end(settle: () => void): void {
+        stopWaiting();
+        stopHearing();
+        settle();
+      }
+      function look(): void {
+        if (!context.live() || followed.standing === 'out') end(() => reject(new ConversationClosedError()));
+        else if (followed.standing !== 'behind') end(() => resolve(true));
+      }
+      look();
+    });
+  }
+
   async function leave(): Promise<void> {
     // sent while this session may still send
     if (people.own().call) calls.setCall(null);
     const farewell = people.leave();
     left.abort();
+    standings.tell();
     descriptors.close();
     gate.close(admissionCancelled());
     epochs.close();
@@ -361,6 +388,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
       return joining;
     },
     ensureCredential,
+    ensureKey,
     async publish(event) {
       if (!followed.logs) throw new ConversationClosedError();
       return followed.logs.publish(event);
@@ -381,6 +409,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
     get isBehind() {
       return followed.standing === 'behind';
     },
+    onBehind: standings.add,
     onLockNews: lock.onNews,
     leftAt: followed.leftAt,
     rekey: async (order) => host.step('rekey-preparation', () => epochs.rekey(order)),

@@ -14,6 +14,7 @@ export function conversationIn(session: RoomSession, channel?: string): Conversa
     photoOf: () => null,
     onPeople: session.onChange,
     connection: { connected: true, onConnection: () => () => {} },
+    ensureKey: session.ensureKey,
     ensureAccess: session.ensureCredential,
     publish: session.publish,
     isKept: async () => false,

@@ -42,6 +42,11 @@ export type Conversation = {
   onPeople(listener: () => void): () => void;
   /** The connection to its relays. */
   readonly connection: Pick<PoolView, 'connected' | 'onConnection' | 'secondsUntil'>;
+  /**
+   * Waits until this device has the key under which the others read now. Gives false when it has not come in time, and rejects when the
+   * conversation is over.
+   */
+  ensureKey(wait?: { readonly timeoutMs: number }): Promise<boolean>;
   /** Resolves when the device's pass is good for sending now. */
   ensureAccess(wait?: { readonly timeoutMs: number }): Promise<unknown>;
   /** Publishes an event that was signed on an earlier visit. */

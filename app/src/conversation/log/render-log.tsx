@@ -85,7 +85,8 @@ export const DayLine = ({ text }: { readonly text: string }) => <p class="log-li
 
 const Note = ({ note: { at, text } }: { readonly note: RoomNote }) => (
   <p class="log-note" data-at={at}>
-    {text}{' '}
+    {/* the time would stand before a name that ends the text and is written from right to left */}
+    <bdi dir="ltr">{text}</bdi>{' '}
     <time dateTime={new Date(at * 1000).toISOString()} title={formatFullTime(at)}>
       {formatClock(at)}
     </time>

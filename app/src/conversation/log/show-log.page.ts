@@ -348,6 +348,20 @@ test('a room that closes late leaves the next one on screen alone', async () => 
   expect(log.log.childElementCount).toBe(0);
 });
 
+test('the time of a note stands behind a name that is written from right to left', async () => {
+  const log = await openLog(1);
+  const text = 'Dan was removed by عائشة.';
+  const notes = { ...log.notes, all: () => [{ id: 0, at: nowSeconds(log.clock), text }] };
+  log.show({ ...log, notes }, NOTHING);
+  await log.clock.pass(100);
+  const name = document.createRange();
+  const words = document.evaluate('//text()[contains(., "عائشة")]', document).iterateNext() as Text;
+  name.setStart(words, text.indexOf('عائشة'));
+  name.setEnd(words, text.length);
+  const time = log.log.querySelector('.log-note time');
+  expect(time?.getBoundingClientRect().left).toBeGreaterThanOrEqual(name.getBoundingClientRect().right);
+});
+
 test('an empty room says so only when a relay has answered', async () => {
   const log = await openLog(0);
   expect(log.log.textContent).toContain('Nothing has been said here yet');

@@ -2,6 +2,8 @@ import type { LockNews } from '../../../../lib/session/lock-news.ts';
 import type { PersonLabel } from '../log/person-label.ts';
 
 const AWAY = 'This device was away while the room lock changed, so messages sent in that time cannot be read here.';
+/** Why this device cannot change the room's lock now. */
+export const KEY_MISSING = 'This device still lacks the room’s new key. Try again once a member who has it is here.';
 const FOR_GOOD = 'Nothing from here on reaches who was removed; what they already read stays theirs.';
 
 /** What people read of the room's lock in the conversation. */

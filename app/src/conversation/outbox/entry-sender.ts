@@ -124,7 +124,8 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
     const { state } = entry;
     if (entry.held || !mayBegin(entry)) return false;
     if (isPast(entry)) {
-      if (entry.mayBeOut) void settleIfKept(entry);
+      if (entry.isOver) void moveOn(entry);
+      else if (entry.mayBeOut) void settleIfKept(entry);
       return false;
     }
     entry.stopTimer();
@@ -154,14 +155,39 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
   async function deliver(entry: Entry): Promise<void> {
     try {
       if (entry.route !== currentRoute()) throw new ConversationClosedError();
-      const awaited = needs.waitsFor?.();
-      if (awaited) throw new NotYetError(awaited);
-      await entry.publish?.(entry.event);
+      mustNotWait();
+      await publish(entry);
     } catch (error) {
       if (!isClosed && holds(entry) && !entry.acknowledged) failed(entry, error);
       return;
     }
     acknowledge(entry);
+  }
+
+  function mustNotWait(): void {
+    const awaited = needs.waitsFor?.();
+    if (awaited) throw new NotYetError(awaited);
+  }
+
+  async function publish(entry: Entry): Promise<void> {
+    try {
+      await entry.publish?.(entry.event);
+    } catch (error) {
+      // the room has left the key of the message, and this device may still lack the new one
+      if (error instanceof ConversationClosedError) mustNotWait();
+      throw error;
+    }
+  }
+
+  /**
+   * Makes a message anew whose conversation has another key now. Two others wait for the person: one that was written for their own relay
+   * alone, when that is no longer the way, and a restored one that the conversation does not read as theirs.
+   */
+  async function moveOn(entry: Entry): Promise<void> {
+    entry.hasGivenUp = !entry.mayBeOut;
+    if (entry.renew && entry.publish && entry.route === currentRoute()) {
+      await renew(entry).catch((error) => console.warn('A message could not be made anew under the new key:', error));
+    } else if (entry.mayBeOut) await settleIfKept(entry);
   }
 
   function acknowledge(entry: Entry): void {
@@ -189,7 +215,7 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
     const tries = notYet ? ++entry.waits : wasPaused(error) ? entry.failures : ++entry.failures;
     const again = notYet ? !(error instanceof StorageStuckError) : !entry.isOver && tries < MOST_ATTEMPTS;
     if (again) sendAfter(entry, pauseAfter(tries));
-    else if (entry.isOver && entry.mayBeOut) void settleIfKept(entry);
+    else if (entry.isOver) void moveOn(entry);
     else entry.hasGivenUp = true;
     changes.tell();
     if (entry.durable) void entries.saveIfPossible();
@@ -209,16 +235,18 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
     return isKept;
   }
 
-  async function renew(entry: Entry): Promise<void> {
-    if (!entry.renew || entry.renewing || !holds(entry)) return;
+  /** Gives false where relays do not say whether it is out. They are asked again with the next connection. */
+  async function renew(entry: Entry): Promise<boolean> {
+    if (!entry.renew || entry.renewing || !holds(entry)) return true;
     entry.renewing = true;
     changes.tell();
     try {
       const isKept = entry.mayBeOut && (await settleIfKept(entry));
-      if (isKept === null) throw new Error(NOBODY_SAYS);
+      if (isKept === null) return false;
       const renewed = holds(entry) ? await entry.renew(entry) : undefined;
       if (renewed && holds(entry))
         await replace(entry, createEntry({ ...entry, ...renewed, route: currentRoute() }, 'waiting'));
+      return true;
     } finally {
       entry.renewing = false;
       changes.tell();
@@ -245,7 +273,8 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
     send,
     async retry(entry) {
       Object.assign(entry, { failures: 0, waits: 0 });
-      await (isPast(entry) ? renew(entry) : send(entry));
+      if (!isPast(entry)) await send(entry);
+      else if (!(await renew(entry))) throw new Error(NOBODY_SAYS);
     },
     acknowledge,
     failed,

@@ -1,13 +1,43 @@
 import { expect, test } from 'vitest';
+import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
-import { createPerson } from '../../../../lib/session/person-fixture.ts';
-import { authoritySk, createWorld, roomId } from '../../../../lib/session/session-fixture.ts';
+import { createPerson, type Person } from '../../../../lib/session/person-fixture.ts';
+import { authoritySk, createWorld, roomId, type World } from '../../../../lib/session/session-fixture.ts';
+import type { Status } from '../../shell/status-line.ts';
 import { conversationIn } from '../conversation-fixture.ts';
+import { createMessageActions } from '../send/message-actions.ts';
+import type { MessageDraft } from '../send/message-draft.ts';
 import { createMessageQueue } from '../send/queue-message.ts';
+import { messageRenewer } from '../send/renew-message.ts';
 import { createOutbox } from './outbox.ts';
 import { createStorage, waitingFiles } from './outbox-fixture.ts';
 import { createSavedMessages } from './saved-messages.ts';
+
+/** What a person sends from the room, and what they are told of it. */
+function openOutbox({ clock }: World, person: Person) {
+  const { store, lock } = createStorage();
+  const network = { connected: true };
+  const session = person.here();
+  const outbox = createOutbox({
+    clock,
+    saved: createSavedMessages(store, lock, roomId),
+    connected: () => network.connected,
+    waitsFor: () => (session.isBehind ? 'Waiting for the key' : null),
+    onAcknowledged() {},
+    onStorageHold() {},
+  });
+  const conversation = conversationIn(session);
+  const { log, me } = conversation;
+  log.onChange((messages) => {
+    void outbox.arrived(messages.filter(({ participant }) => participant === me).map(({ id }) => id));
+  });
+  const statuses: Status[] = [];
+  const say = (status: Status) => void statuses.push(status);
+  const renew = messageRenewer({ conversation, say });
+  const queue = createMessageQueue({ conversation, outbox, renew, waiting: waitingFiles(roomId, store) });
+  return { outbox, network, conversation, log, queue, statuses, say };
+}
 
 test('a message that went out unconfirmed while the key changed is read once, and leaves the outbox', async () => {
   const world = createWorld();
@@ -26,21 +56,7 @@ test('a message that went out unconfirmed while the key changed is read once, an
   const bob = createPerson(world, 'Bob', { device: { transport: { ...transport, subscribe } } });
   for (const person of [ann, bob]) await person.comes();
 
-  const { store, lock } = createStorage();
-  const outbox = createOutbox({
-    clock,
-    saved: createSavedMessages(store, lock, roomId),
-    connected: () => true,
-    onAcknowledged() {},
-    onStorageHold() {},
-  });
-  const conversation = conversationIn(bob.here());
-  const { log, me } = conversation;
-  log.onChange((messages) => {
-    void outbox.arrived(messages.filter(({ participant }) => participant === me).map(({ id }) => id));
-  });
-  const waiting = waitingFiles(roomId, store);
-  const queue = createMessageQueue({ conversation, outbox, renew: async () => undefined, waiting });
+  const { outbox, log, queue } = openOutbox(world, bob);
 
   isDeaf = true;
   await ann.here().rekey({ scheduled: true });
@@ -58,4 +74,61 @@ test('a message that went out unconfirmed while the key changed is read once, an
   expect([outbox.messages(), bob.reads(), ann.reads()]).toEqual([[], ['Bob: Once'], ['Bob: Once']]);
   const ids = relay.events.flatMap((event) => log.read(event)?.id ?? []);
   expect([ids.length, new Set(ids).size]).toEqual([2, 1]);
+});
+
+test('a message that waits while a member is removed goes out once, and never under the key that they have', async () => {
+  const world = createWorld();
+  const { clock, relay } = world;
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  const [ben, cat] = ['Ben', 'Cat'].map((name) => createPerson(world, name)) as [Person, Person];
+  for (const person of [ann, ben, cat]) await person.comes();
+  const { outbox, network, log, queue } = openOutbox(world, ben);
+  const left = log.stream;
+  network.connected = false;
+  await queue(log.prepare('A surprise for Cat'));
+  await ann.here().rekey({ removed: [cat.pubkey], by: ann.pubkey });
+  await clock.pass(1000);
+  network.connected = true;
+  outbox.wake();
+  await clock.pass(10_000);
+  expect([outbox.messages(), ann.reads(), ben.reads()]).toEqual([
+    [],
+    ['Ben: A surprise for Cat'],
+    ['Ben: A surprise for Cat'],
+  ]);
+  const chat = relay.events.filter(({ kind }) => kind === KINDS.CHAT);
+  expect(chat.map(({ tags }) => tags.some(([, stream]) => stream === left))).toEqual([false]);
+});
+
+test('what a guest does while their device lacks the room’s new key waits for it, and says so only until then', async () => {
+  const world = createWorld();
+  const { clock } = world;
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  await ann.comes();
+  await ann.says('Hello');
+  await ann.here().rekey({ removed: ['ee'.repeat(32)] });
+  await ann.goes();
+
+  const cat = createPerson(world, 'Cat');
+  await cat.comes();
+  const { conversation, queue, outbox, statuses, say } = openOutbox(world, cat);
+  const actions = createMessageActions({
+    conversation,
+    draft: {} as MessageDraft,
+    queueMessage: queue,
+    confirm: async () => true,
+    say,
+  });
+  const [hello] = conversation.log.messages();
+  const reacted = actions.react(hello ? messageKey(refOf(hello)) : '', '👍');
+  await clock.pass(60_000);
+  expect(statuses).toMatchObject([{ kind: 'progress', text: expect.stringContaining('new key') }]);
+
+  await ann.comes();
+  ann.here().letIn(cat.pubkey);
+  await clock.pass(30_000);
+  await reacted;
+  expect(statuses.slice(1)).toEqual([{ kind: 'done', text: '', insteadOf: statuses[0]?.text }]);
+  await clock.pass(1000);
+  expect([outbox.messages().length, ann.reads().length]).toEqual([0, 2]);
 });

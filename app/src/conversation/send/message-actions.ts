@@ -10,7 +10,7 @@ import { asFirstSent } from '../log/log-model.ts';
 import type { MessageDraft } from './message-draft.ts';
 import type { QueueMessage } from './queue-message.ts';
 import { withAccess } from './send-access.ts';
-import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
+import { sendFailureMessage } from './send-failure.ts';
 
 /** What a person can do with a message in the log. `key` is its `messageKey`. */
 export type MessageActions = {
@@ -77,8 +77,7 @@ export function createMessageActions(needs: MessageActionsNeeds): MessageActions
   /** It says something about a message, and needs no time to think it over. */
   async function send(text: string, options: MessageOptions): Promise<void> {
     try {
-      const prepare = () => log.prepare(text, options);
-      const prepared = await withAccess(conversation, prepare, () => say({ kind: 'progress', text: SIGNER_SLOW }));
+      const prepared = await withAccess(conversation, () => log.prepare(text, options), say);
       if (life.current()) await queueMessage(prepared);
     } catch (error) {
       say({ kind: 'problem', text: sendFailureMessage(error) });

@@ -4,7 +4,7 @@ import type { Conversation } from '../conversation.ts';
 import type { Renew } from '../outbox/pending-message.ts';
 import { readOwnMessage } from './own-message.ts';
 import { withAccess } from './send-access.ts';
-import { SIGNER_SLOW, sendFailureMessage } from './send-failure.ts';
+import { sendFailureMessage } from './send-failure.ts';
 
 export type RenewNeeds = { readonly conversation: Conversation; say(status: Status): void };
 
@@ -23,17 +23,8 @@ export const messageRenewer =
       return undefined;
     }
     try {
-      let slow = false;
-      const prepared = await withAccess(
-        conversation,
-        () => log.prepare(message.text, options),
-        () => {
-          slow = true;
-          say({ kind: 'progress', text: SIGNER_SLOW });
-        },
-      );
+      const prepared = await withAccess(conversation, () => log.prepare(message.text, options), say);
       if (!life.current()) return undefined;
-      if (slow) say({ kind: 'done', text: '' });
       const { id, text } = prepared.message;
       return { id, text, files: record.files, event: prepared.event, publish: () => prepared.publish() };
     } catch (error) {

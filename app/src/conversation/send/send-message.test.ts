@@ -241,7 +241,7 @@ test('When the signer sleeps, the message waits for it, unless the person has ch
     wake();
     await sent;
     await world.clock.pass(0);
-    expect(statuses.at(-1)).toEqual({ kind: 'done', text: last });
+    expect(statuses.at(-1)).toMatchObject({ kind: 'done', text: last });
   }
   expect(texts()).toEqual(['Hello']);
   expect(draft.text).toBe('No, wait');
@@ -365,7 +365,7 @@ test('another person’s unsent message on this device is never sent in this per
   const second = await start({ ...world, person: { pubkey: other.pubkey, signEvent: vi.fn(other.signEvent) } });
   await world.clock.sleep(HOUR);
   expect(second.outbox.messages()).toMatchObject([{ text: 'From Ann', state: 'moved' }]);
-  expect(chatEvents(world)).toHaveLength(0);
+  expect([chatEvents(world), second.statuses]).toEqual([[], []]);
 });
 
 test('A message is answered, corrected, reacted to and taken back, and the others see the same', async () => {

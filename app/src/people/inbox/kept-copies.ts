@@ -24,7 +24,7 @@ type KeptInvitation = { readonly rumor: Rumor; readonly copy: CopyMark };
 /** The author of a copy that was opened and not kept, and the reason. It is opened again when that has changed. */
 type LeftOut = { readonly author: string; readonly because: 'blocked' | 'full' };
 
-/** How far a relay has been read: all that was new by then, and when it gave everything that it holds. */
+/** How far a relay has been read: all that was new by then, and when it last gave everything that is asked for. */
 export type ReadSpan = { readonly at: Seconds; readonly wholeAt: Seconds };
 
 export type KeptCopiesNeeds = {
@@ -38,8 +38,10 @@ export type KeptCopiesNeeds = {
 };
 
 const SECONDS_A_DAY = 86_400;
-/** Relays are asked for no older copies. */
+/** Relays are asked for copies that were no older when this device last read there. A new device begins today. */
 export const INBOX_SECONDS = 32 * SECONDS_A_DAY;
+/** After a longer time, a copy is opened once more when another relay gives it too. */
+const LONGEST_AWAY_SECONDS = 366 * SECONDS_A_DAY;
 
 /** Strangers have places of their own, so that they take none from people whom the person knows. */
 const MOST_MESSAGES = 128;
@@ -74,6 +76,8 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
   /** The days that have grown a little since they were saved. */
   const grownDays = new Set<number>();
   const spans = new Map<string, ReadSpan>();
+  /** The relays that are read. Null until they are known. */
+  let relays: readonly string[] | null = null;
   /** What has to be written, by its name. */
   const unsaved = new Map<string, () => string | null>();
   let saving: Promise<void> | null = null;
@@ -148,7 +152,7 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
       messages.delete(id);
       writeMessage(id);
     }
-    const first = Math.floor((time - INBOX_SECONDS) / SECONDS_A_DAY);
+    const first = firstDay(time);
     let count = 0;
     // the longest day goes first: a sender who fills it makes the device forget no other
     for (const [day, { size }] of [...days].sort(([, one], [, other]) => one.size - other.size)) {
@@ -157,6 +161,13 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
       days.delete(day);
       writeDay(day);
     }
+  }
+
+  /** So far back, one relay may still give what another one gave before. */
+  function firstDay(time: Seconds): number {
+    const readTo = Array.from(relays ?? spans.keys(), (url) => spans.get(url)?.at ?? time);
+    const first = Math.max(Math.min(time, ...readTo), time - LONGEST_AWAY_SECONDS) - INBOX_SECONDS;
+    return Math.floor(first / SECONDS_A_DAY);
   }
 
   async function writeAll(): Promise<void> {
@@ -254,9 +265,22 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
     /** Removes an invitation that is kept elsewhere now. */
     removeInvitation,
 
+    /**
+     * These relays are read from now on. One that is new begins where this device had read the others: while it was away, senders may
+     * have used it for long.
+     */
+    useRelays(urls: readonly string[]): void {
+      relays = urls;
+      const added = urls.filter((url) => !spans.has(url));
+      if (added.length === 0) return;
+      const at = spans.size > 0 ? Math.max(...Array.from(spans.values(), (span) => span.at)) : now();
+      for (const url of added) spans.set(url, { at, wholeAt: 0 });
+      writeSpans();
+    },
     spanOf: (url: string) => spans.get(url) ?? null,
     setSpan(url: string, span: ReadSpan): void {
-      if (spans.get(url)?.at === span.at) return;
+      const before = spans.get(url);
+      if (before?.at === span.at && before.wholeAt === span.wholeAt) return;
       spans.set(url, span);
       writeSpans();
     },
@@ -278,7 +302,7 @@ export function createKeptCopies(needs: KeptCopiesNeeds) {
         }
       }
       if (isAny) {
-        spans.clear();
+        for (const [url, { at }] of spans) spans.set(url, { at, wholeAt: 0 });
         writeSpans();
       }
       return isAny;

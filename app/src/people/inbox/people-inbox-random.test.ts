@@ -77,6 +77,8 @@ async function play(seed: number): Promise<void> {
       isContact: (pubkey) => followed.has(pubkey),
     });
   let inbox = open();
+  // it knows then from where on it has to read
+  await clock.pass(1_000);
 
   liar.prepare = () => {
     for (let count = 0; count < 3; count++) {
@@ -146,6 +148,15 @@ async function play(seed: number): Promise<void> {
       await inbox.close();
       inbox = open();
     },
+    async () => {
+      if (random() < 0.7) return;
+      while (phone.open > 0) await clock.pass(1000);
+      await inbox.close();
+      const [writer, days] = [pick(friends), below(60)];
+      await receive(writer);
+      await clock.sleep(days * DAY_SECONDS * 1000);
+      inbox = open();
+    },
     () => inbox.refresh(),
     () => clock.pass(below(30) * MINUTE_MS),
     () => clock.pass(below(DAY_SECONDS) * 1000),
@@ -172,6 +183,8 @@ async function play(seed: number): Promise<void> {
 
   const shown = inbox.threads.flatMap(({ messages }) => messages);
   const isOfKnown = ({ peer = '' }) => known.has(peer);
+  const isFriend = (pubkey = '') => friends.some((friend) => friend.pubkey === pubkey);
+  // of people who were strangers at first, relays are not asked for more
   const since = nowSeconds(clock) - 30 * DAY_SECONDS;
   const threads = others.map(({ pubkey }) =>
     written
@@ -180,7 +193,7 @@ async function play(seed: number): Promise<void> {
   );
   const due = threads
     .flatMap((all) => all.slice(0, fairShare(threads)))
-    .filter(({ sentAt }) => sentAt > since && sentAt <= nowSeconds(clock));
+    .filter(({ peer, sentAt }) => (sentAt > since || isFriend(peer)) && sentAt <= nowSeconds(clock));
   const ids = new Set(shown.map(({ id }) => id));
   expect(
     due.filter(({ id }) => !ids.has(id)).map(({ text }) => text),
@@ -188,8 +201,7 @@ async function play(seed: number): Promise<void> {
   ).toEqual([]);
   expect(ids.size, `run ${seed}`).toBe(shown.length);
   expect(shown.filter((message) => !isOfKnown(message)).length).toBeLessThanOrEqual(MOST_FROM_STRANGERS);
-  const isByFriend = ({ author }: OrdinaryMessage) => friends.some(({ pubkey }) => pubkey === author);
-  const twice = written.filter((message) => isByFriend(message) && (phone.opened.get(message.id) ?? 0) > 1);
+  const twice = written.filter((message) => isFriend(message.author) && (phone.opened.get(message.id) ?? 0) > 1);
   expect(
     twice.map(({ text }) => text),
     `run ${seed}: asked for twice`,

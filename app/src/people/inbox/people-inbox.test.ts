@@ -20,6 +20,7 @@ beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
 const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
 
 function setUp() {
   const clock = createFakeClock(undefined, settleQuickly);
@@ -31,9 +32,17 @@ function setUp() {
   const relay = createInboxRelay(clock, 'wss://a.example/');
   const phone = createPhone(clock, ann.secretKey);
   const records = createMemoryRecords();
-  const open = (needs: Partial<PeopleInboxNeeds> = {}) =>
-    openInbox([relay], { account: ann.pubkey, clock, records, signer: () => phone.signer, ...needs });
-  return { clock, ann, ben, cem, relay, phone, records, open };
+  const open = (needs: Partial<PeopleInboxNeeds> = {}, relays = [relay]) =>
+    openInbox(relays, { account: ann.pubkey, clock, records, signer: () => phone.signer, ...needs });
+  /** Shows Ann the inbox for a minute. Gives what she reads there, sorted. */
+  const look = async (needs: Partial<PeopleInboxNeeds> = {}, relays = [relay]) => {
+    const inbox = open(needs, relays);
+    await clock.pass(MINUTE_MS);
+    const texts = inbox.threads.flatMap(({ messages }) => messages.map(({ text }) => text));
+    await inbox.close();
+    return texts.sort();
+  };
+  return { clock, ann, ben, cem, relay, phone, records, open, look };
 }
 
 test('a message whose sender’s clock is ahead waits for its time, and one that ends goes at its time', async () => {
@@ -62,6 +71,48 @@ test('a message that came while this computer’s clock was three hours behind s
   clock.setBack(-180 * MINUTE_MS);
   await clock.pass(MINUTE_MS);
   expect(inbox.threads.map(({ peer }) => peer)).toEqual([ben.pubkey]);
+});
+
+test('Ann gets each letter once that came while she was away for weeks, also from a relay that was away for longer', async () => {
+  const { clock, ann, ben, relay, phone, look } = setUp();
+  const [second, added] = ['b', 'c'].map((name) => createInboxRelay(clock, `wss://${name}.example/`)) as [
+    typeof relay,
+    typeof relay,
+  ];
+  const write = async (text: string, ...relays: (typeof relay)[]) => {
+    const { copy } = await ben.writes(ann.pubkey, text);
+    for (const each of relays) each.take(copy);
+  };
+  const late = await ben.writes(ann.pubkey, 'sent three weeks late');
+  await clock.sleep(20 * DAY_MS);
+  await look({}, [relay, second]);
+  await clock.sleep(DAY_MS);
+  relay.take(late.copy);
+  await write('first day', relay, second, added);
+  await write('first day, second relay', second);
+  await write('first day, added relay', added);
+  await clock.sleep(40 * DAY_MS);
+  second.setAway(true);
+  // on another device she has added a relay meanwhile
+  expect(await look({}, [relay, second, added])).toEqual([
+    'first day',
+    'first day, added relay',
+    'sent three weeks late',
+  ]);
+  await clock.sleep(10 * DAY_MS);
+  await look({}, [relay, second, added]);
+  second.setAway(false);
+  expect(await look({}, [relay, second, added])).toHaveLength(4);
+  expect([...phone.opened.values()]).toEqual([1, 1, 1, 1]);
+});
+
+test('Ann gets what came while she was away for weeks, also when she unblocks a person as she comes back', async () => {
+  const { clock, ann, ben, cem, relay, look } = setUp();
+  relay.take((await cem.writes(ann.pubkey, 'blocked')).copy);
+  await look({ isBlocked: (pubkey) => pubkey === cem.pubkey });
+  relay.take((await ben.writes(ann.pubkey, 'first day')).copy);
+  await clock.sleep(40 * DAY_MS);
+  expect(await look()).toEqual(['blocked', 'first day']);
 });
 
 test('what Ann writes on one device stands on the other as hers, once, and the person she wrote to is no stranger', async () => {

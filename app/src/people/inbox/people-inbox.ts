@@ -138,6 +138,7 @@ export function createPeopleInbox(needs: PeopleInboxNeeds): AccountInbox {
     clock,
     lock,
     relays,
+    useRelays: kept.useRelays,
     spanOf: kept.spanOf,
     isNew,
     take: opener.add,

@@ -12,6 +12,8 @@ export type InboxReadingNeeds = Pick<
   /** The key that opens the copies lies on this device. */
   isKeyHere(): boolean;
   readonly relays: MessageRelays;
+  /** Told of the relays before they are read, and when they are others. */
+  useRelays?(urls: readonly string[]): void;
   /** How far a relay was read before. */
   spanOf(url: string): RelayReader['span'];
   /** It is this window's turn, until the signal aborts. Another one may have gone on with what is kept. */
@@ -53,6 +55,7 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
     relays,
     labels,
     reachSeconds,
+    useRelays,
     spanOf,
     isNew,
     take,
@@ -87,6 +90,7 @@ export function createInboxReading(needs: InboxReadingNeeds): InboxReading {
     published = usable.length > 0 ? 'known' : inbox ? 'none' : 'unchecked';
     if (usable.join() !== readers.map(({ url }) => url).join()) {
       closeRelays();
+      if (usable.length > 0) useRelays?.(usable);
       readers = usable.map(readerOf);
       beginRun();
     }

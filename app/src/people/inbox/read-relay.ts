@@ -19,7 +19,7 @@ export type RelayReaderNeeds = {
   readonly pool: InboxPool;
   /** The labels of wraps that are no messages. */
   readonly labels?: readonly string[] | undefined;
-  /** How old the oldest may be that is asked for. */
+  /** How old the oldest may be that is asked for, counted from the time at which the relay was last read. */
   readonly reachSeconds?: Seconds | undefined;
   /** How far it was read before. */
   spanBefore(): ReadSpan | null;
@@ -150,10 +150,11 @@ export function createRelayReader(needs: RelayReaderNeeds): RelayReader {
 
   async function ask(range: { readonly until?: Seconds }): Promise<QueryResult> {
     const now = nowSeconds(clock);
-    const before = spanBefore();
+    const kept = spanBefore();
     // a date that lies ahead is that of a wrong clock
-    const isWholeDue = !before || before.at > now || before.wholeAt < now - WHOLE_AFTER_SECONDS;
-    const since = isWholeDue ? oldest() : before.at - OVERLAP_SECONDS;
+    const before = kept && kept.at <= now ? kept : null;
+    const isWholeDue = !before || before.wholeAt < now - WHOLE_AFTER_SECONDS;
+    const since = Math.max(0, (before?.at ?? now) - (isWholeDue ? reachSeconds : OVERLAP_SECONDS));
     wholeAt = isWholeDue ? startedAt : before.wholeAt;
     pages--;
     await opened();

@@ -40,7 +40,10 @@ const ENDS: Readonly<Record<SendStatus, Words & { readonly action?: DeliveryActi
   unconfirmed: { text: 'Not confirmed by their inbox relay', action: 'retry' },
 };
 
-/** Null where there is nothing to say: that all went well stands under the newest message alone. */
+/**
+ * Null where there is nothing to say: that all went well stands under the newest message alone. What may never have arrived says so for
+ * good.
+ */
 export function deliveryLine(
   written: WrittenMessage | undefined,
   saved: SendStatus | undefined,
@@ -54,8 +57,9 @@ export function deliveryLine(
   const passing = written && ON_THE_WAY[written.phase];
   if (passing) return { ...passing, actions: [], details: null };
 
-  const status = (written?.phase ?? (isNewest ? saved : undefined)) as SendStatus | undefined;
-  if (!status || (status === 'sent' && !isNewest)) return null;
+  const status = (written?.phase ?? saved) as SendStatus | undefined;
+  const isToldLater = status === 'unconfirmed' || (written && status !== 'sent');
+  if (!status || !(isNewest || isToldLater)) return null;
   const { action, ...words } = ENDS[status];
   // without what was written, nothing is left that could be sent again
   return { ...words, actions: written && action ? [action] : [], details: written ? detailsOf(written) : null };

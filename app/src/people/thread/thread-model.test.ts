@@ -57,10 +57,14 @@ test('stands under its day, beside what belongs to it, and each message once', (
   ]);
 });
 
-test('says of earlier messages only what went wrong', () => {
+test('says of earlier messages only what went wrong, also when they cannot be sent again any more', () => {
   const messages = [said(ANN, 'One', 3, 'sent'), said(ANN, 'Two', 2, 'unconfirmed'), said(ANN, 'Three', 1, 'sent')];
   const lines = (written: readonly WrittenMessage[]) => linesOf(messages, written).slice(1);
-  expect(lines([])).toEqual(['One', '  Two', '  Three [Sent to their inbox relay]']);
+  expect(lines([])).toEqual([
+    'One',
+    '  Two [Not confirmed by their inbox relay]',
+    '  Three [Sent to their inbox relay]',
+  ]);
   expect(lines([wrote('One', 'sent'), wrote('Two', 'unconfirmed')])).toEqual([
     'One',
     '  Two [Not confirmed by their inbox relay, retry]',

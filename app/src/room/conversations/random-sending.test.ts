@@ -193,6 +193,7 @@ test.each(SEEDS)(
       readTwice: read.filter((word, index) => read.indexOf(word) < index),
       undoneAndRead: read.filter((word) => ann.undone.has(word)),
       lost: ann.said.filter((word) => !here.includes(word)),
-    }).toEqual({ readTwice: [], undoneAndRead: [], lost: [] });
+      leftBehind: last.rows().filter(({ status }) => status.includes('moved on')),
+    }).toEqual({ readTwice: [], undoneAndRead: [], lost: [], leftBehind: [] });
   },
 );

@@ -61,6 +61,7 @@ export type RoomConversationsNeeds = {
   sent(name: string, text: string): void;
 };
 
+const KEY_AWAITED = 'Waiting for the room’s new key. A member who has it must be here.';
 const STORAGE_HOLD =
   'Your message is held because this browser could not save its state. Check local storage, then retry.';
 const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save its outbox state.';
@@ -94,7 +95,7 @@ export function roomConversations(
     saved: createSavedMessages(records, page.lock, roomId),
     connected: () => transport.connected,
     route: () => transport.ownRelay ?? null,
-    waitsFor,
+    waitsFor: () => (session.isBehind ? KEY_AWAITED : (waitsFor?.() ?? null)),
     onAcknowledged: ({ id, event }) =>
       new Promise<void>((resolve) => {
         checks.note(id, event, async (isKept) => {
@@ -112,6 +113,7 @@ export function roomConversations(
   // the room hears what is still on its way before it hears the goodbye
   room.onClose(() => left);
   for (const end of [transport.onConnection(outbox.wake), transport.onWritable(outbox.wake)]) room.onClose(end);
+  room.onClose(session.onBehind(outbox.wake));
   room.onClose(waiting.onChange(outbox.wakeStorage));
   window.addEventListener('online', outbox.wake, { signal: room.signal });
 
@@ -262,6 +264,7 @@ function conversationOf(
     addressOf,
     onPeople: photos.onChange,
     connection: transport,
+    ensureKey: session.ensureKey,
     ensureAccess: session.ensureCredential,
     publish: session.publish,
     async isKept(event) {

@@ -88,7 +88,7 @@ test('a window without its photo never sends the message, and gives the words ba
   expect(next.said.at(-1)?.text).toBe('No longer waiting on this device: goat.png. Add it again.');
 });
 
-test('a writer who takes the message back has the photo as well, also after the room’s key has changed', async () => {
+test('a writer who takes the message back has the photo as well, and it goes out after the room’s key has changed', async () => {
   const { clock, ben, window, during, reads, wake, dispose } = await meet();
   const edit = () => during(window.room.editPending(window.rows()[0]?.id ?? ''));
   await during(window.write('Look'));
@@ -100,11 +100,8 @@ test('a writer who takes the message back has the photo as well, also after the 
   await during(ben.session.rekey({ scheduled: true }));
   wake();
   await clock.pass(60_000);
-  expect(window.rows()).toMatchObject([{ text: 'Look', actions: ['edit', 'delete'] }]);
-  await edit();
-  expect(readyAttachments(window.room.draft.files)).toEqual([photo]);
-  await during(window.write('Look'));
-  expect(reads()).toEqual(['Look']);
+  expect([reads(), window.rows()]).toEqual([['Look'], []]);
+  expect(ben.session.chat.messages()[0]?.attachments).toEqual([photo]);
   expect(dispose).toHaveBeenCalledOnce();
 });
 

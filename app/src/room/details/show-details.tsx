@@ -7,7 +7,7 @@ import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
 import type { RoomCall } from '../../calls/room-call.ts';
 import type { Writer } from '../../conversation/log/message-row.tsx';
-import { lockStateLine } from '../../conversation/notes/lock-lines.ts';
+import { KEY_MISSING, lockStateLine } from '../../conversation/notes/lock-lines.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import type { RoomMove } from '../../home-node/move/move-room.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
@@ -81,6 +81,7 @@ const TITLES: Readonly<Record<RoomPage, string>> = {
 
 const WITHDRAW_TO_REMOVE = 'Withdraw this room’s Yarnel permissions before removing anybody.';
 const NOT_REMOVED = 'They were not removed. Check your connection, then try again.';
+const NOT_YET_REMOVED = `They were not removed. ${KEY_MISSING}`;
 
 /** Gives what shows all that there is to know about the room, and what the person can do about it. `at` leads to its agents. */
 export function createRoomDetails(room: OpenRoom, needs: RoomDetailsNeeds): (at?: 'agents') => void {
@@ -156,8 +157,8 @@ function detailsIn(
       status = `${name} was removed from this room.`;
     } catch (error) {
       console.warn('Somebody could not be removed:', error);
-      status = NOT_REMOVED;
-      if (room.current() && !sheet.current()) showStatus({ kind: 'problem', text: NOT_REMOVED });
+      status = session.isBehind ? NOT_YET_REMOVED : NOT_REMOVED;
+      if (room.current() && !sheet.current()) showStatus({ kind: 'problem', text: status });
     }
     removing = null;
     sheet.redraw();
@@ -324,7 +325,13 @@ function detailsIn(
     conversations: () => <ConversationsPage conversations={conversations} host={host} close={sheet.close} />,
   };
 
+  function keyCame(): void {
+    if (status === NOT_YET_REMOVED && !session.isBehind) status = '';
+    sheet.redraw();
+  }
+
   for (const end of [
+    session.onBehind(keyCame),
     needs.files.onChange(sheet.redraw),
     needs.photos.onChange(sheet.redraw),
     needs.checks.onChange(sheet.redraw),

@@ -3,6 +3,7 @@ import { endNotices, publishEndNotices, type RoomEndKeys } from '../../../../lib
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
+import { KEY_MISSING } from '../../conversation/notes/lock-lines.ts';
 import { sayWhereItWas } from '../../home-node/own-ending.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { ENDED_BEFORE, SELF_DESTRUCT_EXPLANATION, WHAT_ENDS } from './end-texts.ts';
@@ -17,7 +18,8 @@ export type EndRoom = {
   endNow(): Promise<void>;
 };
 
-const NOT_ENDED = 'The room was not ended. Check your connection, then try again.';
+const NOT_ENDED = 'The room was not ended.';
+const CHECK_CONNECTION = 'Check your connection, then try again.';
 
 /** Null where the person has not the right to end the room for everybody. */
 export function createEndRoom(room: OpenRoom, keys: () => RoomEndKeys | null): EndRoom | null {
@@ -37,7 +39,7 @@ export function createEndRoom(room: OpenRoom, keys: () => RoomEndKeys | null): E
       await sheet.stayOpenFor(endRoomForEveryone(room, keys(), destruct));
     } catch (error) {
       console.warn('A room could not be ended:', error);
-      room.say({ kind: 'problem', text: NOT_ENDED });
+      room.say({ kind: 'problem', text: `${NOT_ENDED} ${session.isBehind ? KEY_MISSING : CHECK_CONNECTION}` });
     } finally {
       sheet.close();
     }

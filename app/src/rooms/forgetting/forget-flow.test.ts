@@ -4,12 +4,13 @@ import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import type { Account } from '../../account/account-context.ts';
 import { createAccountContext } from '../../account/account-context.ts';
+import { writeRoomEpochRecord } from '../../records/epoch-records.ts';
 import { writeInvitationOwner } from '../../records/kept-admissions.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
 import { rememberRoom } from '../../records/saved-rooms.ts';
 import { createForgetFlow } from './forget-flow.ts';
 
-const ANN = 'a'.repeat(64);
+const [ANN, BEN, DAN] = ['a', 'b', 'd'].map((letter) => letter.repeat(64)) as [string, string, string];
 const CHOIR = { roomId: 'c'.repeat(64), title: 'Choir' };
 
 function setUp({ remembered = true, followed = true, isAtHome = false } = {}) {
@@ -95,18 +96,29 @@ test('without the signer, the person may reconnect it first, or forget the room 
   expect(other.rooms.forget).not.toHaveBeenCalled();
 });
 
+const CLOSES = 'nobody can be let in any more, not even you';
+const NEEDS_MEMBER = 'another member has to be there';
+
 test.each([
-  { who: 'the keeper of a room that opens by hand', isKeeper: true, persistent: false, isTold: true },
-  { who: 'another member of it', isKeeper: false, persistent: false, isTold: false },
-  { who: 'the keeper of a room that stays open', isKeeper: true, persistent: true, isTold: false },
-])('$who is told that soon nobody can come in any more: $isTold', async ({ isKeeper, persistent, isTold }) => {
-  const { records, forget, asked } = setUp({ remembered: false, followed: false });
+  { who: 'the keeper of a room that opens by hand', isKeeper: true, persistent: false, told: CLOSES },
+  { who: 'another member of it', isKeeper: false, persistent: false, told: null },
+  { who: 'the keeper of a room that stays open', isKeeper: true, persistent: true, told: null },
+  { who: 'its keeper, alone after a removal', isKeeper: true, persistent: true, members: [ANN], told: CLOSES },
+  { who: 'its keeper after a removal', isKeeper: true, persistent: true, members: [ANN, BEN], told: NEEDS_MEMBER },
+  { who: 'another member after a removal', isKeeper: false, persistent: true, members: [ANN, BEN], told: NEEDS_MEMBER },
+])('$who is told about the way back: $told', async ({ isKeeper, persistent, members, told }) => {
+  const { records, forget, asked } = setUp({ followed: false });
   const { invitation, inviterSk } = createRoomInvitation(persistent);
   const link = encodeRoomLink('https://rooms.example/j/', { invitation, relays: [], iceUrls: [] });
   rememberRoom(records, { roomId: CHOIR.roomId, link, openedAt: 1 });
   const owner = { roomSecret: new Uint8Array(32).fill(5), inviterSk };
   if (isKeeper) writeInvitationOwner(records, invitation, owner, 1);
+  const secret = new Uint8Array(32).fill(6);
+  if (members) {
+    writeRoomEpochRecord(records, CHOIR.roomId, { epoch: 1, secret, past: [], removed: [DAN], members }, 1);
+  }
   forget(CHOIR);
   await expect.poll(() => asked).toHaveLength(1);
-  expect(asked[0]?.message?.includes('nobody can be let in any more')).toBe(isTold);
+  const message = asked[0]?.message ?? '';
+  expect([CLOSES, NEEDS_MEMBER].filter((note) => message.includes(note))).toEqual(told ? [told] : []);
 });

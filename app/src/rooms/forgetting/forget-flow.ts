@@ -5,12 +5,16 @@ import type { SessionMethod } from '../../../../obrin-login/src/login-types.ts';
 import type { Person } from '../../account/person.ts';
 import { shortNpub } from '../../account/short-npub.ts';
 import { keeperKey } from '../../joining/link/keeper-key.ts';
+import { readRoomEpochRecord } from '../../records/epoch-records.ts';
+import { unlessSealed } from '../../records/records.ts';
+import { readRoomPeople } from '../../records/room-people.ts';
 import { loadKnownRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { RoomRow } from '../list/room-list-model.ts';
 import type { PersonsRooms } from '../of-account/follow-account.ts';
 import { type OwnRoutes, WITHDRAW_FIRST } from '../own-routes.ts';
+import { participantsOf } from './forget-room.ts';
 
 export type ForgetFlowNeeds = {
   readonly person: Pick<Person, 'account' | 'signIn' | 'records'>;
@@ -33,6 +37,7 @@ const WHAT_STAYS = `${WAY_BACK} This does not revoke access or erase relay histo
 const SOON_CLOSED =
   'You keep this room, and its link works only while a member is there to answer. Soon after you forget it, nobody can be let ' +
   'in any more, not even you.';
+const KEY_CHANGED = 'The room’s key has changed, so another member has to be there then as well.';
 const NOT_ON_ACCOUNT = 'Signed in, and this room is not saved to that account. Nothing was forgotten.';
 
 /** Takes a room out of the person's list for good, once they have confirmed it. */
@@ -49,12 +54,13 @@ export function createForgetFlow({ person, dialogs, rooms, ownRoutes, say }: For
     const { roomId, title } = room;
     if (ownRoutes.holder(roomId) === account.remembered?.pubkey) throw new Error(WITHDRAW_FIRST.forget);
     if (!account.current && rooms.isOnAccount(roomId)) return reconnectFirst(room);
-    const isToClose = closesWithout(records, roomId, account.remembered?.pubkey);
     const where = account.current ? 'from your Nostr room bookmarks on all devices' : 'on this device';
     // the question is right only until the person signs in or out
     const isConfirmed = await dialogs.confirmInRoom(account.life, {
       title: `Forget ${title}?`,
-      message: [`Remove it ${where}.`, WHAT_STAYS, isToClose && SOON_CLOSED].filter(Boolean).join(' '),
+      message: [`Remove it ${where}.`, WHAT_STAYS, wayBackNote(records, roomId, account.remembered?.pubkey)]
+        .filter(Boolean)
+        .join(' '),
       confirmLabel: 'Forget room',
       danger: true,
     });
@@ -89,15 +95,28 @@ export function createForgetFlow({ person, dialogs, rooms, ownRoutes, say }: For
     void forgetRoom(room).catch((error) => say({ kind: 'problem', text: error.message }));
 }
 
-/**
- * Whether the person keeps a room into which members let each guest. They have that right from its keeper, for half a day at a
- * time.
- */
-function closesWithout(records: PersonStore, roomId: string, pubkey = ''): boolean {
+/** What the person has to know besides, where the link alone does not lead back into the room. */
+function wayBackNote(records: PersonStore, roomId: string, pubkey = ''): string | null {
   const room = loadKnownRoom(records, roomId);
   const link = readLink(room?.link ?? '');
-  if (!link?.invitation || link.invitation.persistent) return false;
-  const key = keeperKey(records, room?.joinedAs ?? pubkey, { roomId, authority: link.authority, inviterSk: null });
-  wipe(key);
-  return key !== null;
+  if (!link?.invitation) return null;
+  const others = othersWithKey(records, roomId, pubkey);
+  // into other rooms members let each guest, a right that they have from the keeper for half a day at a time
+  if (!link.invitation.persistent || others === 0) {
+    const key = keeperKey(records, room?.joinedAs ?? pubkey, { roomId, authority: link.authority, inviterSk: null });
+    wipe(key);
+    if (key) return SOON_CLOSED;
+  }
+  return others === null ? null : KEY_CHANGED;
+}
+
+/** How many others may have the room's present key. Null where that is still the first one, to which the link leads. */
+function othersWithKey(records: PersonStore, roomId: string, pubkey: string): number | null {
+  const people = readRoomPeople(records, roomId);
+  const epoch = unlessSealed(() => readRoomEpochRecord(records, roomId), null);
+  if (!people?.epoch && !epoch) return null;
+  const seen = people?.people.flatMap(({ participant, hasKey }) => (hasKey ? [participant] : [])) ?? [];
+  const others = new Set([...seen, ...(epoch?.members ?? [])]);
+  for (const own of participantsOf(records, roomId, pubkey)) others.delete(own);
+  return others.size;
 }

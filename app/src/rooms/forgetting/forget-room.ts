@@ -50,7 +50,7 @@ type Write = () => unknown;
  * The keys by which a person may have been in the room: that of their account, that of their time as a guest, and that of the
  * person whose other device has paired this one.
  */
-function participantsOf(records: PersonStore, roomId: string, account: string | null): readonly string[] {
+export function participantsOf(records: PersonStore, roomId: string, account: string | null): readonly string[] {
   const joinedAs = unlessSealed(() => loadSavedRoom(records, roomId)?.joinedAs, undefined);
   return [account, joinedAs, guestBefore(records, roomId, '')].filter(isHexKey);
 }
