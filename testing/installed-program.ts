@@ -52,9 +52,15 @@ export async function startInstalled(executable: string, env: NodeJS.ProcessEnv)
   return { ended };
 }
 
+/** The address of the small window that asks about a page that hangs. */
+const SMALL = `${ORIGIN}/`;
+
 /** The person at the window that opens on a profile, whichever process it belongs to. */
-export async function personAtWindow(profile: string) {
-  const page = await connect(profile);
+export const personAtWindow = (profile: string) => personAtPage(profile, (url) => url.startsWith(`${SMALL}j/`));
+export const personAtSmallWindow = (profile: string) => personAtPage(profile, (url) => url === SMALL);
+
+async function personAtPage(profile: string, isMeant: (url: string) => boolean) {
+  const page = await connect(profile, isMeant);
   const own = {
     evaluate: <T>(expression: string) => evaluate<T>(page, expression),
     press: (key: string, modifiers = 0) => pressKey(page, key, modifiers),
@@ -64,13 +70,13 @@ export async function personAtWindow(profile: string) {
   return { ...own, ...personAt(own) };
 }
 
-async function connect(profile: string) {
+async function connect(profile: string, isMeant: (url: string) => boolean) {
   let address: string | undefined;
   while (!address) {
     await pause(LOOK_MS);
     const [port] = (await readFile(join(profile, PORT_FILE), 'utf8').catch(() => '')).split('\n');
     const pages = port ? await fetch(`http://127.0.0.1:${port}/json/list`).then((reply) => reply.json()) : [];
-    address = pages.find(({ url }: { url: string }) => url.startsWith(`${ORIGIN}/j/`))?.webSocketDebuggerUrl;
+    address = pages.find(({ url }: { url: string }) => isMeant(url))?.webSocketDebuggerUrl;
   }
   const socket = new WebSocket(address);
   await once(socket, 'open');

@@ -1,7 +1,8 @@
 import { execFile } from 'node:child_process';
 import { createPrivateKey } from 'node:crypto';
-import { writeFile } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { makeSite } from '../scripts/package/site.mjs';
 
@@ -28,6 +29,27 @@ export async function makePackage(form: string, version: string, out: string, or
   const options = ['--light', '--version', version, '--out', out, ...updates];
   const { stdout } = await run(process.execPath, ['scripts/package.mjs', form, ...options], { cwd: root });
   return stdout.trim().split('\n').at(-1) as string;
+}
+
+/** Copies a package for Linux that was made just now, with a script in the place of the page's first module. */
+export async function spoilPage(archive: string, script: string, out: string): Promise<void> {
+  const assets = join(root, 'dist/web/assets');
+  const first = (await readdir(assets)).find((name) => /^gate-.+\.js$/.test(name)) as string;
+  const module = await readFile(join(assets, first));
+  const folder = await mkdtemp(join(tmpdir(), 'quendle-spoilt-'));
+  try {
+    await run('tar', ['-xzf', archive, '-C', folder]);
+    const program = join(folder, 'Quendle-linux-x64/quendle');
+    const content = await readFile(program);
+    const at = content.indexOf(module);
+    if (at < 0) throw new Error('The package was made of other pages');
+    content.fill(' ', at, at + module.length).write(script, at);
+    await writeFile(program, content);
+    await mkdir(out);
+    await run('tar', ['-czf', join(out, basename(archive)), '-C', folder, 'Quendle-linux-x64']);
+  } finally {
+    await rm(folder, { recursive: true });
+  }
 }
 
 /** Makes and signs the update server's folder from a folder of packages. */

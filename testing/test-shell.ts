@@ -82,6 +82,8 @@ export async function startTestShell(options: TestShellOptions = {}) {
         const type = TYPES[path.split('.')[1] ?? ''] ?? 'text/html';
         return { status: path in pages ? 200 : 404, headers: { 'Content-Type': type, ...headers[path] }, body };
       },
+      hasBegun: 'true',
+      updates: { check() {}, state: () => ({ phase: 'disabled' }), install: async () => false },
       call: () => null,
       permissions: [],
       localNetwork: async () => false,

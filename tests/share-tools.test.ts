@@ -84,15 +84,21 @@ testOnScreen('viewers see black below a box, wherever the sharer drags it, until
   const share = await watchShare(ben);
   await expect.poll(async () => (await share.counts()).length).toBeGreaterThan(10);
 
+  const place = () =>
+    ann.evaluate<Rect>(
+      `quendleDesktop.redactionState().then(({ boxes: [box] }) => ({ x: box.bounds.x, y: box.bounds.y }))`,
+    );
+  const { x, y } = await place();
   await xdotool('mousemove', '700', '405', 'mousedown', '1');
-  await pause(200); // no hand is quicker
   for (let step = 1; step <= 10; step++) await xdotool('mousemove', `${700 + 2 * step}`, `${405 + step}`);
-  await xdotool('mouseup', '1');
+  // the hand has gone elsewhere before a busy program hears of any of this
+  await xdotool('mouseup', '1', 'mousemove', '1500', '900');
+  await expect.poll(place).toEqual({ x: x + 20, y: y + 10 });
   await pause(1000);
+  expect(await place()).toEqual({ x: x + 20, y: y + 10 });
   expect(Math.max(...(await share.counts()))).toBe(0);
   expect(await share.sizes()).toContain('1600 x 1000');
-  // it has gone there, and its own button removes it
-  await click(958, 415);
+  await click(958, 415); // its own button removes it
   await expect.poll(share.latest).toBeGreaterThan(SECRET.width * SECRET.height * 0.9);
 });
 

@@ -21,6 +21,8 @@ export type CloseGuardNeeds = {
   readonly call: CallState;
   readonly hosting: RelayHosting;
   suspended(): boolean;
+  /** Whether the main window is still open. */
+  hasWindow(): boolean;
   /** Asks the person over the main window. Without a window, gives the safe answer. */
   ask(question: Question): Promise<number>;
 };
@@ -34,7 +36,7 @@ export const RELAY_STILL_RUNS: Question = {
   buttons: ['OK'],
 };
 
-export function createCloseGuard({ call, hosting, suspended, ask }: CloseGuardNeeds): CloseGuard {
+export function createCloseGuard({ call, hosting, suspended, hasWindow, ask }: CloseGuardNeeds): CloseGuard {
   let quitting = false;
   let confirmedCall: number | undefined;
   let stays = 0;
@@ -88,7 +90,9 @@ export function createCloseGuard({ call, hosting, suspended, ask }: CloseGuardNe
     get leaving() {
       return quitting || pending !== undefined;
     },
-    quit() {
+    async quit() {
+      // the window has closed with its question: the program would go on without one
+      if (!hasWindow()) await pending;
       quitting = true;
       return once();
     },

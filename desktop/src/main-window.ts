@@ -33,6 +33,7 @@ export type MainWindowNeeds = {
   /** The windows of the share tools, which are no plain windows of the page. */
   readonly toolWindows: ToolWindows;
   capture: MainRules['capture'];
+  readonly updates: MainRules['updates'];
   /** Opens a link to a room or a contact that the person has pressed in the page. */
   openHere(link: string): boolean;
   /** The window stands, and waits for its page. */
@@ -61,6 +62,8 @@ export function createMainWindow(needs: MainWindowNeeds): MainWindowKeeper {
   const rules: MainRules = {
     answer: needs.files.answerPageRequest,
     shows: isAppUrl,
+    hasBegun: HAS_BEGUN,
+    updates: needs.updates,
     call: needs.channels,
     permissions: allowedPermissions,
     localNetwork: createLocalNetworkQuestion({ clock: systemClock, ask }),
@@ -123,6 +126,9 @@ export function createMainWindow(needs: MainWindowNeeds): MainWindowKeeper {
     about: async () => void (await ask(aboutBox(needs.version))),
   };
 }
+
+/** The document comes with markup that takes no press until the page's own code has begun. */
+const HAS_BEGUN = `!document.querySelector('#shell[inert]')`;
 
 /** A window that the page writes itself, such as a share that was popped out. */
 const OWN_WINDOW: ChildOptions = { title: 'Quendle', frame: true };

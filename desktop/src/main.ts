@@ -70,11 +70,14 @@ async function main(): Promise<void> {
     shell.hasScreen(),
   ]);
 
+  /** The program that was left for this update waits, and opens the old version when this one ends before it stands. */
+  let isWaitedFor = copy?.unpacked !== undefined;
+  const tellWaiting = () => process.send?.('open', undefined, undefined, () => {}); // it may have ended meanwhile
+
   async function failed(error: unknown): Promise<void> {
     logFailure('Desktop startup failed', error);
     const sentence = error instanceof Error ? error.message.split('\n')[0] : undefined;
-    // when an update does not start, the program that waits for it opens the old version
-    if (copy && !copy.unpacked && sentence) {
+    if (copy && !isWaitedFor && sentence) {
       const said = shell.sayFailure(sentence).catch((problem: unknown) => logFailure('Notice', problem));
       await Promise.race([said, pause(SAYS_WITHIN_MS)]);
     }
@@ -102,6 +105,9 @@ async function main(): Promise<void> {
           if (copy.unpacked) throw error;
           logFailure('Desktop update failed', error);
         }
+        // the old version is gone from here on, so nothing is won by waiting for the page, which may hang
+        if (isWaitedFor) tellWaiting();
+        isWaitedFor = false;
       },
       updates: (notify, argsOfNext) =>
         chooseUpdater({
@@ -116,8 +122,8 @@ async function main(): Promise<void> {
     },
   }).catch(failed);
   if (!started) return void shell.quit();
-  // A process that started this one with a channel learns that the window is open. It may have ended meanwhile.
-  process.send?.('open', undefined, undefined, () => {});
+  // others that started this process with a channel wait for the page
+  tellWaiting();
 }
 
 // A message that the engine did not take is no reason to close the window, in which the person may have a draft.

@@ -147,6 +147,18 @@ test('quitting in a call asks once, stops the relay after that, and unsent work 
   expect(shell.asked).toHaveLength(3);
 });
 
+test('the program ends with its window although a question over it has no answer yet', async () => {
+  await start();
+  const { window } = shell;
+  if (!window) throw new Error('There is no window');
+  // a page that hangs shows no question, and each is answered when the window closes
+  window.ask = () => new Promise((resolve) => void window.on('closed', () => resolve(0)));
+  await says('desktop:call-state', true);
+  void shell.pressClose();
+  shell.happens('closed');
+  await expect.poll(() => shell.log).toContain('quit');
+});
+
 test('a relay that does not stop keeps the program open and says why', async () => {
   const { hosting, asked } = relay(false);
   await start([], hosting);

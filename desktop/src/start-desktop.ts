@@ -105,7 +105,13 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
       openGuide: () =>
         shell.openOutside(pathToFileURL(join(folder, needs.installed ? 'drawing' : 'compositors', 'README.md')).href),
     });
-  const guard = createCloseGuard({ call, hosting, suspended: () => suspended, ask: (question) => main.ask(question) });
+  const guard = createCloseGuard({
+    call,
+    hosting,
+    suspended: () => suspended,
+    hasWindow: () => window() !== undefined,
+    ask: (question) => main.ask(question),
+  });
   const links = createLinkOpener(window, origin);
 
   const notices = new DesktopNotices({
@@ -144,19 +150,21 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     reportAbuse: reports === undefined ? undefined : () => void main.external(reports),
   });
 
+  const installUpdate = createInstallUpdate({
+    call,
+    hosting,
+    updates,
+    hostingFailed,
+    stillRunning: () => !suspended && !guard.leaving,
+    pause,
+  });
+
   const channels = createChannels({
     address: () => window()?.url(),
     call,
     hosting,
     updates,
-    installUpdate: createInstallUpdate({
-      call,
-      hosting,
-      updates,
-      hostingFailed,
-      stillRunning: () => !suspended && !guard.leaving,
-      pause,
-    }),
+    installUpdate: installUpdate.fromPage,
     tools,
     drawing,
     notices,
@@ -199,6 +207,7 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     channels,
     toolWindows: createToolWindows(tools, needs.shareArea === 'preview'),
     capture: judgeShares(shell, tools),
+    updates: { check: updates.check, state: updates.state, install: installUpdate.fromHangingPage },
     openHere: links.open,
     async opened(opened) {
       menu.apply();
@@ -206,6 +215,8 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
       opened.on('shown', unread.refresh);
       for (const end of ['document', 'gone', 'closed'] as const) opened.on(end, links.pageEnded);
       await needs.installed?.windowStands();
+      // before the page has loaded: a page that hangs at its start never does, and needs the next version
+      updates.start();
     },
     closed() {
       unread.set(0);
@@ -249,6 +260,5 @@ export async function startDesktop(needs: DesktopNeeds): Promise<boolean> {
     },
   );
   if (needs.installed) void shell.claimScheme('quendle');
-  updates.start();
   return true;
 }

@@ -12,16 +12,20 @@ import {
   executableAt,
   forgetWindow,
   makeHome,
+  personAtSmallWindow,
   personAtWindow,
   startInstalled,
 } from '../../testing/installed-program.ts';
 import { startNoticeService } from '../../testing/notice-service.ts';
-import { makePackage, makeRelease } from '../../testing/release.ts';
+import { makePackage, makeRelease, spoilPage } from '../../testing/release.ts';
 
 const STATE = 'quendleDesktop.updateState()';
 const RESTART = 'void quendleDesktop.installUpdate().then((started) => { window.started = started; })';
 /** The window is quicker than the answer. */
 const closedMeanwhile = () => {};
+
+/** Versions whose page never begins, by what stands in place of its first module. */
+const SPOILT = { hangs: 'for (;;);', 'stays empty': 'throw new Error("Spoilt");' };
 
 let folder: string;
 let server: Server;
@@ -38,6 +42,8 @@ beforeAll(async () => {
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   older = await makePackage('linux', '0.1.207', folder, origin);
   await makePackage('linux', '0.1.209', join(folder, 'newer'), origin);
+  const sound = await makePackage('linux', '0.1.208', join(folder, 'sound'), origin);
+  for (const [name, script] of Object.entries(SPOILT)) await spoilPage(sound, script, join(folder, name));
 });
 
 const open: string[] = [];
@@ -154,6 +160,29 @@ test('a version whose page fails offers the restart into the next one', async ()
   await next.sees('Start a room');
   expect(version()).toBe('0.1.209');
 });
+
+test.each(Object.keys(SPOILT))(
+  'a version whose page %s from its start is left for the next one, in which the person’s draft stands',
+  async (name) => {
+    await offer(name);
+    const { version, start } = await install();
+    const { profile, person } = await start('ann');
+    await person.startsRoom('Ann', 'Tea');
+    await person.fills('Message', 'Who brings');
+    await expect.poll(() => person.evaluate(STATE)).toEqual({ phase: 'ready', version: '0.1.208' });
+    await offer('newer');
+    await forgetWindow(profile);
+    await person.evaluate(RESTART).catch(closedMeanwhile);
+    const asked = await personAtSmallWindow(profile);
+    expect(version()).toBe('0.1.208');
+    await forgetWindow(profile);
+    await asked.clicks('Restart');
+    const next = await personAtWindow(profile);
+    await next.clicks('Tea');
+    await expect.poll(() => next.evaluate(`document.getElementById('chatInput')?.value`)).toBe('Who brings');
+    expect(version()).toBe('0.1.209');
+  },
+);
 
 test('the screen says why a copy cannot open, and shows no link', async () => {
   const { home, program } = await install();

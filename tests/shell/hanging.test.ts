@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { startTestShell, TEST_ORIGIN } from '../../testing/test-shell.ts';
+import type { UpdaterState } from '../../lib/desktop-bridge.ts';
+import { startTestShell, TEST_ORIGIN, type TestShell } from '../../testing/test-shell.ts';
 
 const HOME = `${TEST_ORIGIN}/j/`;
 
@@ -13,6 +14,23 @@ async function startHanging() {
   return shell;
 }
 
+/** Presses a button of the small window that asks about the page, again and again until it is enough. */
+async function pressInQuestion(page: TestShell['page'], name: string, isEnough: () => boolean): Promise<void> {
+  const question = async () => {
+    const { targetInfos } = await page.send('Target.getTargets');
+    return targetInfos.find(({ url }) => url === `${TEST_ORIGIN}/`)?.targetId;
+  };
+  await expect.poll(question).toBeDefined();
+  const { sessionId } = await page.send('Target.attachToTarget', { targetId: (await question()) as string });
+  // what is hidden has no text
+  const press = `[...document.querySelectorAll('button')].find((each) => each.innerText === '${name}')?.click()`;
+  const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: press } });
+  while (!isEnough()) {
+    await page.send('Target.sendMessageToTarget', { sessionId, message }).catch(() => {}); // closed by now
+    await pause(200);
+  }
+}
+
 test('the close button of a page that hangs asks the person, and then ends the program', async () => {
   const { page, main, close } = await startHanging();
   let closed = false;
@@ -21,18 +39,34 @@ test('the close button of a page that hangs asks the person, and then ends the p
   });
   await page.send('Page.close');
 
-  const question = async () => {
-    const { targetInfos } = await page.send('Target.getTargets');
-    return targetInfos.find(({ url }) => url === `${TEST_ORIGIN}/`)?.targetId;
+  await pressInQuestion(page, 'Close Quendle', () => closed);
+  await close();
+});
+
+test('a page that never begins can be left for a newer version, as soon as that is there', async () => {
+  const done: string[] = [];
+  let phase: UpdaterState['phase'] = 'checking';
+  const { page, main, close } = await startTestShell({
+    pages: { '/j/': '<p id="shell" inert></p>' },
+    rules: {
+      hasBegun: `!document.querySelector('#shell[inert]')`,
+      updates: {
+        check: () => void done.push('check'),
+        state: () => ({ phase }),
+        async install() {
+          done.push('install');
+          return done.length > 2;
+        },
+      },
+    },
+  });
+  await main.load(HOME);
+  const isReady = () => {
+    phase = 'ready';
+    return done.length > 2; // the first try fails
   };
-  await expect.poll(question).toBeDefined();
-  const { sessionId } = await page.send('Target.attachToTarget', { targetId: (await question()) as string });
-  const press = `[...document.querySelectorAll('button')].find((each) => each.innerText === 'Close Quendle')?.click()`;
-  const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: press } });
-  while (!closed) {
-    await page.send('Target.sendMessageToTarget', { sessionId, message }).catch(() => {}); // closed by now
-    await pause(200);
-  }
+  await pressInQuestion(page, 'Restart', isReady);
+  expect(done).toEqual(['check', 'install', 'install']);
   await close();
 });
 

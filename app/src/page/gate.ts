@@ -5,6 +5,7 @@ import { createKeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { countWindows, HELD_WHILE_OPEN } from '../../../lib/storage/open-windows.ts';
 import { openPageStores, type PageStores } from '../../../lib/storage/page-stores.ts';
 import { leadsToHttps } from '../../../lib/ui/in-place.ts';
+import type { TextSizeSetting } from '../../../lib/ui/kept-text-size.ts';
 import { followRoutes } from '../home-server/follow-routes.ts';
 import { mayGo } from '../records/making-space.ts';
 import { readRoomsAhead } from '../records/read-ahead.ts';
@@ -13,9 +14,6 @@ import { createTextSize } from '../shell/text-size.ts';
 import { showStartProblem } from './start-problem.ts';
 
 // The only module that the document loads. It opens what this device keeps while the page's own code is on its way.
-
-/** The frame of the window stands from here on, in its right size: this setting lies in the clear. */
-const textSize = createTextSize(document.documentElement, createDeviceStore(createKeyValueStore(() => localStorage)));
 
 /** Resolves when the lock is held, which ends with the page. Without locks the page goes on at once. */
 const holdLock = (name: string) =>
@@ -44,7 +42,11 @@ async function openStores(held: Promise<unknown>): Promise<PageStores> {
   return stores;
 }
 
-async function open(): Promise<void> {
+/** The frame of the window stands from here on, in its right size: this setting lies in the clear. */
+const sizeFrame = () =>
+  createTextSize(document.documentElement, createDeviceStore(createKeyValueStore(() => localStorage)));
+
+async function open(textSize: TextSizeSetting): Promise<void> {
   const held = Promise.all(HELD_WHILE_OPEN.map(holdLock));
   const opened = openStores(held);
   const device = opened.then((stores) => stores.device);
@@ -60,13 +62,15 @@ async function open(): Promise<void> {
   else start({ ...stores, textSize, endpoints, routes });
 }
 
+/** Does everything within its `try`: the person could do nothing about a window that stays as the document is. */
 async function begin(): Promise<void> {
-  if (leadsToHttps(window)) return;
   try {
+    const textSize = sizeFrame();
+    if (leadsToHttps(window)) return;
     if (isBeingForgotten()) {
       const { finishForgetting } = await import('./finish-forgetting.ts');
       await finishForgetting(window, systemClock);
-    } else await open();
+    } else await open(textSize);
   } catch (error) {
     console.error('The window could not be built:', error);
     showStartProblem(window);

@@ -68,6 +68,15 @@ test('a box follows the real pointer, and ends at the edge of its display', asyn
   expect(box.shape).toHaveLength(6);
 });
 
+test('a box lies where the person has let it go, although the pointer is elsewhere when the program hears of that', async () => {
+  const { cursor, add, act } = await open();
+  const box = await add('a');
+  Object.assign(cursor, { x: 1500, y: 900 });
+  await act('move-start', { x: 800, y: 440 });
+  await act('drag-end', { x: 830, y: 455 });
+  expect(box.bounds()).toMatchObject({ x: 810, y: 445 });
+});
+
 test('boxes are switched, closed and known by their ids', async () => {
   const { states, redaction, add, act } = await open();
   const [first, second] = [await add('a'), await add('b')];

@@ -17,6 +17,7 @@ import {
 } from './box-geometry.ts';
 import { createDisplaySettle } from './display-settle.ts';
 import { displayNearest, displayUnder } from './displays.ts';
+import { pointerPlace } from './pointer-place.ts';
 import type { Redaction } from './share-tools.ts';
 
 export type RedactionNeeds = {
@@ -122,16 +123,16 @@ export function createRedaction({ shell, clock, send }: RedactionNeeds): Redacti
     window.setBounds(display ? onOneDisplay(next, display.bounds, from !== null) : next);
   }
 
-  function grab(box: Box, corner: Corner | null): void {
+  function grab(box: Box, corner: Corner | null, value?: unknown): void {
     const bounds = box.window.bounds();
-    box.drag = shell.cursor().then((cursor) => ({ cursor, bounds, corner }));
+    box.drag = pointerPlace(value, shell).then((cursor) => ({ cursor, bounds, corner }));
     box.window.focus();
   }
 
   /** Moves a box after the system's own pointer. The page's pointer events lag behind while the window moves below them. */
-  async function drag(box: Box): Promise<void> {
+  async function drag(box: Box, to = shell.cursor()): Promise<void> {
     const holding = box.drag;
-    const [held, cursor] = await Promise.all([holding, shell.cursor()]);
+    const [held, cursor] = await Promise.all([holding, to]);
     if (!held || box.drag !== holding) return;
     const { bounds, corner } = held;
     const [dx, dy] = [cursor.x - held.cursor.x, cursor.y - held.cursor.y];
@@ -140,9 +141,9 @@ export function createRedaction({ shell, clock, send }: RedactionNeeds): Redacti
   }
 
   /** Ends a movement. The last step counts, too, when the person lets go right after it. */
-  async function release(box: Box): Promise<void> {
+  async function release(box: Box, value: unknown): Promise<void> {
     const holding = box.drag;
-    await drag(box);
+    await drag(box, pointerPlace(value, shell));
     if (box.drag === holding) box.drag = null;
   }
 
@@ -163,10 +164,10 @@ export function createRedaction({ shell, clock, send }: RedactionNeeds): Redacti
   const acts: Readonly<Record<string, (box: Box, value: unknown) => void>> = {
     close: ({ window }) => window.close(),
     toggle: (box, value) => turn(box, typeof value === 'boolean' ? value : !box.on),
-    'move-start': (box) => grab(box, null),
+    'move-start': (box, pressed) => grab(box, null, pressed),
     'resize-start': (box, corner) => isCorner(corner) && grab(box, corner),
     drag: (box) => void drag(box),
-    'drag-end': (box) => void release(box),
+    'drag-end': (box, letGo) => void release(box, letGo),
     nudge,
   };
 

@@ -4,6 +4,7 @@ import type { ChildWindow, Display, MainWindow, Off, Point, Shell } from '../she
 import { areaRect, areaShape } from './area-geometry.ts';
 import { type ChosenSource, clampBox } from './box-geometry.ts';
 import { displayNearest, displayUnder } from './displays.ts';
+import { pointerPlace } from './pointer-place.ts';
 import type { ShareArea } from './share-tools.ts';
 
 export type ShareAreaNeeds = {
@@ -128,17 +129,17 @@ export function createShareArea(mode: ShareAreaMode, { shell, owner, send }: Sha
     });
   }
 
-  async function move(frame: ChildWindow): Promise<void> {
+  async function move(frame: ChildWindow, to = shell.cursor()): Promise<void> {
     const holding = offset;
-    const [held, cursor] = await Promise.all([holding, shell.cursor()]);
+    const [held, cursor] = await Promise.all([holding, to]);
     if (!held || offset !== holding) return;
     frame.setBounds(clampFrame({ ...frame.bounds(), x: cursor.x - held.x, y: cursor.y - held.y }));
   }
 
   /** Ends a movement. The last step counts, too, when the person lets go right after it. */
-  async function release(frame: ChildWindow): Promise<void> {
+  async function release(frame: ChildWindow, value: unknown): Promise<void> {
     const holding = offset;
-    await move(frame);
+    await move(frame, pointerPlace(value, shell));
     if (offset === holding) offset = null;
   }
 
@@ -150,13 +151,13 @@ export function createShareArea(mode: ShareAreaMode, { shell, owner, send }: Sha
 
   const frameActs: Readonly<Record<string, (frame: ChildWindow, value: unknown) => void>> = {
     drawing: (frame, value) => typeof value === 'boolean' && frame.takeMouse(value),
-    'move-start'(frame) {
+    'move-start'(frame, pressed) {
       const { x, y } = frame.bounds();
-      offset = shell.cursor().then((cursor) => ({ x: cursor.x - x, y: cursor.y - y }));
+      offset = pointerPlace(pressed, shell).then((cursor) => ({ x: cursor.x - x, y: cursor.y - y }));
       frame.focus();
     },
     move: (frame) => void move(frame),
-    'move-end': (frame) => void release(frame),
+    'move-end': (frame, letGo) => void release(frame, letGo),
     bounds: change,
     resize: change,
   };

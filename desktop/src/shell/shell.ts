@@ -1,4 +1,4 @@
-import type { Rect } from '../../../lib/desktop-bridge.ts';
+import type { Rect, UpdaterState } from '../../../lib/desktop-bridge.ts';
 import type { Off, Point, Screen } from './screen.ts';
 
 /**
@@ -183,6 +183,9 @@ export type MainRules = {
   answer(request: PageRequest): Promise<Reply | 'network'>;
   /** Whether the main window may go to an address of the program's own origin; any of them when absent. */
   shows?(url: string): boolean;
+  /** An expression that is false in a page that has not begun. One that fails before it has begun answers, and is of no use. */
+  readonly hasBegun: string;
+  readonly updates: WayOut;
   /** A request or a message over the bridge. What it gives or resolves to is the page's answer. */
   call(channel: string, args: readonly unknown[], from: Sender): unknown;
   /** Granted to the program's own origin; all others are denied. */
@@ -201,6 +204,15 @@ export type MainRules = {
   close(): Promise<boolean>;
   /** Asked when the page objects to being closed; false keeps it open. */
   unload(): Promise<boolean>;
+};
+
+/** The way out of a page that hangs: a newer version of the program may have mended it. */
+export type WayOut = {
+  /** Looks for a newer version at once. */
+  check(): void;
+  state(): UpdaterState;
+  /** Leaves the page for the version that is ready. False when the program could not restart. */
+  install(): Promise<boolean>;
 };
 
 export interface MainWindow {

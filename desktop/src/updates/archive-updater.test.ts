@@ -156,6 +156,28 @@ test('a restart leads into the version that is offered by then', async () => {
   await expect.poll(beside).toEqual([]);
 });
 
+test('what was fetched is ready at the next start without another download, if it is still what was signed', async () => {
+  const archive = archiveOf(...WHOLE);
+  offer(archive);
+  const kept = join(top, 'updates/Quendle-0.1.208-linux-x64.tar.gz');
+  const startAgain = async () => {
+    const { updater } = await start();
+    await clock.pass(30_000);
+    return settled(updater);
+  };
+  const ready = { phase: 'ready', version: '0.1.208' };
+  expect(await startAgain()).toEqual(ready);
+  site.delete(archiveAt('0.1.208'));
+  expect(await startAgain()).toEqual(ready);
+  writeFileSync(kept, 'something else');
+  expect(await startAgain()).toEqual({ phase: 'error', message: FAILED });
+  offer(archive);
+  expect(await startAgain()).toEqual(ready);
+  offer(archive, { version: '0.1.207' }); // withdrawn
+  expect(await startAgain()).toEqual({ phase: 'idle' });
+  expect(readdirSync(join(top, 'updates'))).toEqual([]);
+});
+
 const whole = () => archiveOf(...WHOLE);
 const cases: [string, () => void, { phase: string; message?: string; unverified?: true }][] = [
   ['an old manifest', () => offer(whole(), { version: '0.1.206' }), { phase: 'idle' }],

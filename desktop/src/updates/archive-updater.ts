@@ -1,7 +1,7 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Clock, pause } from '../../../lib/flow/clock.ts';
-import { type DownloadNeeds, downloadArchive, fetchManifestFile } from './download.ts';
+import { type DownloadNeeds, downloadArchive, fetchManifestFile, isArchive } from './download.ts';
 import { createSelfUpdater, type UpdateSource } from './self-updater.ts';
 import {
   isOlder,
@@ -63,6 +63,16 @@ function signedArchives(needs: ArchiveNeeds): UpdateSource<Update, StagedCopy> {
     return verifyManifest(MANIFESTS.desktop, manifest, signature, keys) ? manifest : null;
   }
 
+  /**
+   * Removes archives of versions that are offered no longer. The others stay until they run: else a person whose page hangs, and who
+   * closes the program again and again, would never have a newer version whole.
+   */
+  async function keepArchive(offered: string | undefined): Promise<void> {
+    const names = await readdir(updatesFolder).catch(() => []); // nothing was fetched yet
+    const old = names.filter((name) => name.startsWith('Quendle-') && name !== offered);
+    await Promise.all(old.map((name) => rm(join(updatesFolder, name), { force: true })));
+  }
+
   /** Another profile may have brought the installed folder this far in the meantime: then a restart is enough. */
   const isInstalled = async (version: string) => !(await isOlder(installed, version));
 
@@ -72,17 +82,22 @@ function signedArchives(needs: ArchiveNeeds): UpdateSource<Update, StagedCopy> {
     async find() {
       const manifest = (await fetchSigned()) ?? (await pause(clock, RELEASE_MS).then(fetchSigned));
       if (!manifest) throw new Unverified('update manifest signature did not verify');
-      return desktopUpdate(manifest, needs);
+      const update = desktopUpdate(manifest, needs);
+      await keepArchive(update?.filename);
+      return update;
     },
     async fetch(update) {
       const { version, filename } = update;
       await mkdir(updatesFolder, { recursive: true, mode: 0o700 });
       const archive = join(updatesFolder, filename);
-      await downloadArchive(archiveUrl(origin, version, filename), archive, update, needs);
+      if (!(await isArchive(archive, update))) {
+        await downloadArchive(archiveUrl(origin, version, filename), archive, update, needs);
+      }
       try {
         return await stageCopy(archive, { version, platform, arch }, place);
-      } finally {
+      } catch (error) {
         await rm(archive, { force: true });
+        throw error;
       }
     },
     async stands(copy) {

@@ -1,3 +1,4 @@
+import { createReadStream } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { boundedDigest, Unverified, type Update } from './update-manifest.ts';
@@ -59,8 +60,22 @@ export async function download(address: string, file: string, limit: number, nee
 
 /** Downloads an archive, which has to be the one that was signed. */
 export async function downloadArchive(address: string, file: string, update: Update, needs: DownloadNeeds) {
-  const { bytes, sha256 } = await download(address, file, update.bytes, needs);
-  if (bytes === update.bytes && sha256 === update.sha256) return;
+  const found = await download(address, file, update.bytes, needs);
+  if (isSigned(found, update)) return;
   await rm(file);
   throw new Unverified('download does not match the signed manifest');
 }
+
+/** Whether a file is that archive already. */
+export async function isArchive(file: string, update: Update): Promise<boolean> {
+  const digest = boundedDigest(update.bytes);
+  try {
+    for await (const part of createReadStream(file)) digest.update(part);
+    return isSigned(digest.finish(), update);
+  } catch {
+    return false; // there is none, or a longer one
+  }
+}
+
+const isSigned = (found: Pick<Update, 'bytes' | 'sha256'>, { bytes, sha256 }: Update) =>
+  found.bytes === bytes && found.sha256 === sha256;

@@ -7,7 +7,7 @@ function createProgram() {
   const log: string[] = [];
   const pauses: (() => void)[] = [];
   let whileStopping = () => {};
-  const install = createInstallUpdate({
+  const { fromPage, fromHangingPage } = createInstallUpdate({
     call: {
       get active() {
         return world.call;
@@ -41,7 +41,8 @@ function createProgram() {
     world,
     log,
     pauses,
-    install: () => install(() => world.trusted),
+    install: () => fromPage(() => world.trusted),
+    fromHangingPage,
     during(change: () => void) {
       whileStopping = change;
     },
@@ -63,6 +64,13 @@ test('no update is installed during a call, and the call relay goes on', async (
   world.call = true;
   expect(await install()).toBe(false);
   expect(log).toEqual([]);
+});
+
+test('a page that hangs on a call is left for the update, also while its window waits for an answer to a question', async () => {
+  const { fromHangingPage, log, world } = createProgram();
+  Object.assign(world, { call: true, awake: false });
+  expect(await fromHangingPage()).toBe(true);
+  expect(log).toEqual(['stop', 'install']);
 });
 
 test('the relay comes back when there is no restart, unless the program holds it off anyway', async () => {

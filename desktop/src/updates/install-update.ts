@@ -17,16 +17,17 @@ const RELAY_GONE_CHECK_MS = 5_000;
 
 /**
  * Restarts the program into an update that is ready. The call relay stops first, so that nothing of the old program
- * runs on, and comes back when there is no restart after all. `trusted` tells whether the page may still ask for it.
+ * runs on, and comes back when there is no restart after all.
  */
 export function createInstallUpdate(needs: InstallUpdateNeeds) {
   const { call, hosting, updates } = needs;
   let installing: Promise<boolean> | undefined;
 
-  async function install(trusted: () => boolean): Promise<boolean> {
+  /** `mayGo` is asked once the relay has stopped, which takes a moment. */
+  async function install(mayGo: () => boolean): Promise<boolean> {
     const stopped = await hosting.stop({ block: true });
     if (!stopped) void needs.hostingFailed();
-    return stopped && trusted() && !call.active && needs.stillRunning() && (await updates.install());
+    return stopped && mayGo() && (await updates.install());
   }
 
   /** Lets a relay run again that hung for a while. It would stay off otherwise, however often the person turns it on. */
@@ -37,13 +38,21 @@ export function createInstallUpdate(needs: InstallUpdateNeeds) {
     }
   }
 
-  return async (trusted: () => boolean): Promise<boolean> => {
-    if (call.active) return false;
-    installing ??= install(trusted).finally(() => {
+  async function restart(mayGo: () => boolean): Promise<boolean> {
+    installing ??= install(mayGo).finally(() => {
       installing = undefined;
     });
     const installed = await installing;
     if (!installed) void letRelayRun();
     return installed;
+  }
+
+  return {
+    /** `trusted` tells whether the page may still ask for it. */
+    async fromPage(trusted: () => boolean): Promise<boolean> {
+      return !call.active && restart(() => trusted() && !call.active && needs.stillRunning());
+    },
+    /** The person has given the page up. Its call ends with it, and so do questions that it cannot show. */
+    fromHangingPage: () => restart(() => true),
   };
 }

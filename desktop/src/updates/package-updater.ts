@@ -35,6 +35,7 @@ export function createPackageUpdater(needs: PackageUpdaterNeeds): Updater {
       return true;
     },
     state,
+    check: () => void check(),
     async install() {
       if (ready === undefined || installing) return false;
       installing = true;

@@ -110,6 +110,7 @@ export function createSelfUpdater<Offer extends Versioned, Copy extends Versione
       return true;
     },
     state: () => state,
+    check: () => void check(),
     async install() {
       if (!staged || installing) return false;
       installing = true;

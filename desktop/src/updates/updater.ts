@@ -5,6 +5,8 @@ import type { Next } from '../shell/shell.ts';
 export interface Updater {
   start(): boolean;
   state(): UpdaterState;
+  /** Looks for an update now. */
+  check(): void;
   /** Starts the restart into an update that is ready. False when there is none, the person stays, or it could not start. */
   install(): Promise<boolean>;
 }
@@ -21,5 +23,6 @@ export type UpdaterNeeds = {
 export const noUpdates: Updater = {
   start: () => false,
   state: () => ({ phase: 'disabled' }),
+  check() {},
   install: async () => false,
 };

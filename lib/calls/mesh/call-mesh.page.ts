@@ -11,7 +11,7 @@ import { callsAmong } from '../../session/people-view.ts';
 import { openSession, secret } from '../../session/session-fixture.ts';
 import type { LocalTrack } from '../peers/media-slots.ts';
 import { createNegotiatingPeer } from '../peers/negotiating-peer.ts';
-import { fastClock, openMedia } from '../peers/peer-fixture.ts';
+import { fastClock, leapingClock, openMedia } from '../peers/peer-fixture.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import { openCallSignal, sealCallSignal } from '../signals/sealed-signal.ts';
 import { type CallMesh, type CallMeshNeeds, createCallMesh } from './call-mesh.ts';
@@ -286,7 +286,7 @@ test('a member who begins another call interrupts no one who follows there, and 
   const relay = createMemoryRelay();
   const [ann, ben] = [await enterRoom(relay, 'Ann'), await enterRoom(relay, 'Ben')];
   const openConnection = vi.fn(connections.openConnection);
-  const clock = fastClock(10);
+  const clock = leapingClock();
   const mesh = createCallMesh({ ...ann, ...connections, clock, openConnection, onChange() {} });
   const ofBen = createCallMesh({ ...ben, ...connections, clock, onChange() {} });
   const goes = ({ session }: typeof ann, id: string) => session.calls.setCall({ id, since: nowSeconds(systemClock) });
@@ -302,7 +302,11 @@ test('a member who begins another call interrupts no one who follows there, and 
   }
   expect(openConnection).toHaveBeenCalledTimes(length);
   goes(ann, CALL);
-  await expect.poll(() => [mesh.stateOf(ben.device), ofBen.stateOf(ann.device)]).toEqual([null, null]);
+  async function statesLater() {
+    await clock.leap(5);
+    return [mesh.stateOf(ben.device), ofBen.stateOf(ann.device)];
+  }
+  await expect.poll(statesLater).toEqual([null, null]);
   for (const each of [mesh, ofBen]) each.close();
   for (const { session } of [ann, ben]) await session.leave();
 });
@@ -312,7 +316,7 @@ test('a person is not cut off when their other device begins a call before it le
   const { secretKey: annSk } = generateDeviceKeys();
   const [laptop, phone] = [await enterRoom(relay, 'Ann', annSk), await enterRoom(relay, 'Ann', annSk)];
   const ben = await enterRoom(relay, 'Ben');
-  const clock = fastClock(10);
+  const clock = leapingClock();
   const meshes = [laptop, ben].map((each) => createCallMesh({ ...each, ...connections, clock, onChange() {} }));
   const [, ofBen] = meshes as [CallMesh, CallMesh];
   const now = nowSeconds(systemClock);
@@ -320,19 +324,26 @@ test('a person is not cut off when their other device begins a call before it le
   for (const each of [laptop, ben]) goes(each, CALL);
   await expect.poll(() => ofBen.stateOf(laptop.device)).toBe('connected');
 
-  const pass = (seconds: number) => new Promise((resolve) => setTimeout(resolve, seconds * 100));
-  goes(phone, 'b'.repeat(32), now + 1);
-  await pass(15);
-  expect(ofBen.stateOf(laptop.device)).toBe('connected');
-  goes(phone, CALL, now + 2);
-  await pass(15);
-  expect(ofBen.stateOf(laptop.device)).toBe('connected');
+  /** The phone goes on a call, and Ben hears of it. */
+  async function phoneGoes(id: string, since: number): Promise<void> {
+    goes(phone, id, since);
+    const callOfAnn = () => ben.session.participants().find(({ devices }) => devices.includes(phone.device))?.call;
+    await expect.poll(() => [callOfAnn()?.id, callOfAnn()?.devices.length]).toEqual([id, id === CALL ? 2 : 1]);
+  }
+  for (const [id, since] of [
+    ['b'.repeat(32), now + 1],
+    [CALL, now + 2],
+  ] as const) {
+    await phoneGoes(id, since);
+    await clock.leap(15);
+    expect(ofBen.stateOf(laptop.device)).toBe('connected');
+  }
 
   // a member who stays away may have left, and must not hear the call for ever
-  goes(phone, 'c'.repeat(32), now + 3);
-  await pass(20);
+  await phoneGoes('c'.repeat(32), now + 3);
+  await clock.leap(20);
   expect(ofBen.stateOf(laptop.device)).toBe('connected');
-  await pass(8);
+  await clock.leap(5);
   expect(ofBen.stateOf(laptop.device)).toBeNull();
   for (const mesh of meshes) mesh.close();
   for (const { session } of [laptop, phone, ben]) await session.leave();

@@ -1,4 +1,5 @@
 import type { Clock } from '../../flow/clock.ts';
+import { createListeners } from '../../flow/listeners.ts';
 import type { CallSignal } from '../signals/call-signal.ts';
 import type { CallContext, CallPeer, CallPeerNeeds } from './call-peer.ts';
 import type { LocalTrack } from './media-slots.ts';
@@ -13,6 +14,45 @@ export function fastClock(times: number): Clock {
     later(run, milliseconds) {
       const timer = setTimeout(run, milliseconds / times);
       return () => clearTimeout(timer);
+    },
+  };
+}
+
+/**
+ * A clock that hardly moves by itself, so that no device gives up or reaches its limits on a busy machine. The test lets it leap ahead,
+ * once all has come that it waits for.
+ */
+export function leapingClock(): Clock & { leap(seconds: number): Promise<void> } {
+  const clock = fastClock(0.1);
+  const leaps = createListeners('test clock');
+  let ahead = 0;
+  const steadyMs = () => clock.steadyMs() + ahead;
+  return {
+    nowMs: steadyMs,
+    steadyMs,
+    later(run, milliseconds) {
+      const at = steadyMs() + milliseconds;
+      let stop = () => {};
+      const forget = leaps.add(wait);
+      function wait(): void {
+        stop();
+        stop = clock.later(ring, Math.max(0, at - steadyMs()));
+      }
+      function ring(): void {
+        forget();
+        run();
+      }
+      wait();
+      return () => {
+        forget();
+        stop();
+      };
+    },
+    /** Resolves after all that fell due. */
+    leap(seconds) {
+      ahead += seconds * 1000;
+      leaps.tell();
+      return new Promise((resolve) => setTimeout(resolve));
     },
   };
 }

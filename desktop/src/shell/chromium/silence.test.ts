@@ -4,18 +4,18 @@ import { watchSilence } from './silence.ts';
 
 function start() {
   const clock = createFakeClock();
-  const page = { hangs: false, excused: false, questions: 0, givenUp: false };
-  const waiting: (() => void)[] = [];
+  const page = { hangs: false, hasBegun: true, excused: false, questions: 0, givenUp: false };
+  const waiting: ((isOfUse: boolean) => void)[] = [];
   let press = (_close: boolean) => {};
   const watch = watchSilence({
     clock,
-    signOfLife: () => (page.hangs ? new Promise<void>((resolve) => void waiting.push(resolve)) : Promise.resolve()),
+    signOfLife: async () => (page.hangs ? new Promise((resolve) => void waiting.push(resolve)) : page.hasBegun),
     excused: () => page.excused,
-    ask(answered) {
+    ask(recovered) {
       page.questions++;
       return new Promise((resolve) => {
         press = resolve;
-        void answered.then(() => resolve(false));
+        void recovered.then(() => resolve(false));
       });
     },
     giveUp() {
@@ -24,7 +24,7 @@ function start() {
   });
   const wakes = () => {
     page.hangs = false;
-    for (const resolve of waiting.splice(0)) resolve();
+    for (const resolve of waiting.splice(0)) resolve(true);
   };
   return { clock, page, watch, wakes, press: (close: boolean) => press(close) };
 }
@@ -56,6 +56,18 @@ test('a page that hangs is asked about after 15 seconds, and a minute after each
   expect(page.givenUp).toBe(true);
 });
 
+test('a page that answers but never begins is asked about as well, until it begins after all', async () => {
+  const { clock, page, watch } = start();
+  page.hasBegun = false;
+  await clock.pass(18_000);
+  expect([page.questions, await watch.answers()]).toEqual([1, true]);
+  page.hasBegun = true;
+  await clock.pass(3000);
+  page.hasBegun = false;
+  await clock.pass(18_000);
+  expect([page.questions, page.givenUp]).toEqual([2, false]);
+});
+
 test('a sleeping computer and an open dialog are no silence', async () => {
   const { clock, page } = start();
   page.hangs = true;
@@ -66,13 +78,16 @@ test('a sleeping computer and an open dialog are no silence', async () => {
   expect(page.questions).toBe(0);
 });
 
-test('a person who quits waits ten seconds for a page that hangs, and not at all for one that has a dialog open', async () => {
+test('a person who quits waits ten seconds for a page that hangs, and no longer once they were asked about it', async () => {
   const { clock, page, watch } = start();
   expect(await watch.answers()).toBe(true);
   page.hangs = true;
   const answers = watch.answers();
   await clock.pass(10_000);
   expect(await answers).toBe(false);
+  await clock.pass(9000);
+  expect([page.questions, await watch.answers()]).toEqual([1, false]);
+  // a dialog of the engine keeps the page from answering
   page.excused = true;
   expect(await watch.answers()).toBe(true);
 });

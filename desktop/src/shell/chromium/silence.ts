@@ -2,12 +2,12 @@ import { type Clock, every, pause } from '../../../../lib/flow/clock.ts';
 
 export type SilenceNeeds = {
   readonly clock: Clock;
-  /** Settles as soon as the page can answer. */
-  signOfLife(): Promise<unknown>;
+  /** Settles as soon as the page can answer. False from a page that answers and is of no use to the person. */
+  signOfLife(): Promise<boolean>;
   /** True while no answer can be expected: a dialog of the engine is open, or the page has crashed. */
   excused(): boolean;
-  /** Asks whether to give the page up. The answer counts no more once `answered` has resolved. */
-  ask(answered: Promise<void>): Promise<boolean>;
+  /** Asks whether to give the page up. The answer counts no more once `recovered` has resolved. */
+  ask(recovered: Promise<void>): Promise<boolean>;
   giveUp(): void;
 };
 
@@ -24,27 +24,38 @@ export function watchSilence({ clock, signOfLife, excused, ask, giveUp }: Silenc
   let answer: Promise<void> | undefined;
   let silent = 0;
   let patience = SILENT_LOOKS;
+  let recover = () => {};
+
+  function hear(isOfUse: boolean): void {
+    answer = undefined;
+    if (!isOfUse) return;
+    silent = 0;
+    patience = SILENT_LOOKS;
+    recover();
+  }
 
   /** The page gets one question at a time: those that it leaves would pile up. */
   function answers(): Promise<void> {
-    const heard = () => {
-      answer = undefined;
-      silent = 0;
-      patience = SILENT_LOOKS;
-    };
-    answer ??= signOfLife().then(heard, heard);
+    answer ??= signOfLife().then(hear, () => hear(true));
     return answer;
   }
 
   const stop = every(clock, LOOK_EVERY_MS, () => {
     silent = excused() ? 0 : silent + 1;
-    const answered = answers();
-    if (silent === patience) void askPerson(answered);
+    void answers();
+    if (silent === patience) void askPerson();
   });
 
-  async function askPerson(answered: Promise<void>): Promise<void> {
-    if (await ask(answered)) return giveUp();
-    if (answer !== answered) return; // the page has answered meanwhile
+  async function askPerson(): Promise<void> {
+    let hasRecovered = false;
+    const recovered = new Promise<void>((resolve) => {
+      recover = () => {
+        hasRecovered = true;
+        resolve();
+      };
+    });
+    if (await ask(recovered)) return giveUp();
+    if (hasRecovered) return;
     silent = 0;
     patience = SILENT_LOOKS_AFTER_WAIT;
   }
@@ -52,7 +63,10 @@ export function watchSilence({ clock, signOfLife, excused, ask, giveUp }: Silenc
   return {
     stop,
     /** False when the page has not answered for so long that the caller need not wait for it. */
-    answers: async () =>
-      excused() || Promise.race([answers().then(() => true), pause(clock, ANSWERS_WITHIN_MS).then(excused)]),
+    async answers(): Promise<boolean> {
+      if (excused()) return true;
+      if (answer && silent >= patience) return false; // the person has been asked about it
+      return Promise.race([answers().then(() => true), pause(clock, ANSWERS_WITHIN_MS).then(excused)]);
+    },
   };
 }

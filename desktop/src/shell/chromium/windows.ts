@@ -108,7 +108,7 @@ export async function openWindows(needs: WindowsNeeds): Promise<Windows> {
     });
     page.receive({ ...services(page), ...receivers });
     reviveCrashed(page);
-    const { answers } = careForHanging({ connection, page, place, origin, files: needs.files });
+    const { answers } = careForHanging({ connection, page, place, origin, files: needs.files, rules });
     return {
       main: window,
       page,

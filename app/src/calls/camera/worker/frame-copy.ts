@@ -1,8 +1,8 @@
 import { type CreateCanvas, fittedCanvas, type ScratchCanvas } from '../canvas-probe.ts';
 
 /**
- * Gives a camera's frame as a canvas to draw from. On computers without a graphics card, the engine keeps frames that are drawn
- * directly: up to half a gigabyte, until the page closes.
+ * Gives a frame of a camera or a screen as a canvas to draw from. On computers without a graphics card, the engine keeps frames
+ * that are drawn directly: up to half a gigabyte, until the page closes.
  */
 export function createFrameCopy(createCanvas: CreateCanvas) {
   let kept: ScratchCanvas | null = null;

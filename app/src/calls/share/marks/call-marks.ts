@@ -24,6 +24,16 @@ export type MarkedCall = {
 
 /** A member who goes on drawing is not announced again within this time. */
 const QUIET_MS = 10_000;
+/** A line that waits for longer would surprise those who see it then. */
+const WAITS_MS = 5000;
+
+/** A piece of a line that this person draws. */
+type Piece = {
+  readonly shareId: () => string;
+  readonly strokeId: string;
+  readonly points: readonly SharePoint[];
+  readonly at: number;
+};
 
 export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
   const { session, page } = room;
@@ -34,6 +44,8 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
   const changes = createListeners('shared screen');
   /** What this person is drawing: its last piece has not gone out. */
   let line: { readonly shareId: string; readonly points: readonly SharePoint[] } | null = null;
+  /** Pieces on a screen that is seen here before its owner has named it in the room: until then, no other member knows it. */
+  let early: readonly Piece[] = [];
   let followed: { readonly own: OwnCall; readonly stop: () => void } | null = null;
 
   const author = (participant: string): MarkAuthor => ({
@@ -61,6 +73,7 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
     if (followed?.own === own) return;
     followed?.stop();
     store.clear();
+    early = [];
     followed = own && { own, stop: own.mesh.onAnnotation(receive) };
   }
 
@@ -69,8 +82,30 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
     if (followed) pace.sent(followed.own.mesh.publishAnnotation(annotation));
   }
 
+  const isNamed = (shareId: string): boolean =>
+    call.share.tracks.some(({ track }) => track.id === shareId) ||
+    session.participants().some(({ tracks }) => tracks.some(({ trackId }) => trackId === shareId));
+
+  function draw(piece: Piece): void {
+    const { strokeId, points, at } = piece;
+    if (clock.steadyMs() >= at + WAITS_MS) return;
+    const stroke = { op: 'stroke', shareId: piece.shareId(), strokeId, points } as const;
+    if (isNamed(stroke.shareId)) publish(stroke);
+    else {
+      store.remember(stroke, author(session.participant));
+      early = [...early, piece];
+    }
+  }
+
+  function drawEarly(): void {
+    const pieces = early;
+    early = [];
+    pieces.forEach(draw);
+  }
+
   store.onChange(changes.tell);
   room.onClose(call.onChange(follow));
+  room.onClose(session.onChange(drawEarly));
   room.onClose(store.clear);
   follow();
   return {
@@ -84,7 +119,7 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
       createMarkPen({
         clock,
         pieceMs: pace.pieceMs,
-        send: (points) => publish({ op: 'stroke', shareId: shareId(), strokeId: crypto.randomUUID(), points }),
+        send: (points) => draw({ shareId, strokeId: crypto.randomUUID(), points, at: clock.steadyMs() }),
         drawn(points) {
           line = { shareId: shareId(), points };
           changes.tell();

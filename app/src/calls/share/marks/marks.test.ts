@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
-import type { SharePoint } from '../../../../../lib/calls/signals/share-annotation.ts';
+import type { ShareAnnotation, SharePoint } from '../../../../../lib/calls/signals/share-annotation.ts';
+import { createListeners } from '../../../../../lib/flow/listeners.ts';
 import { createFakeClock } from '../../../../../testing/fake-clock.ts';
 import { FrameCount, PUBLIC_RELAY } from '../../../../../testing/relay-limits.ts';
+import type { OpenRoom } from '../../../open/open-room.ts';
+import { followCallMarks, type MarkedCall } from './call-marks.ts';
 import { colourAuthors, MARK_COLOURS } from './mark-colours.ts';
 import { createMarkPace } from './mark-pace.ts';
 import { createMarkPen } from './mark-pen.ts';
@@ -51,6 +54,52 @@ test('a member who draws without end fills no memory, and wiping one screen leav
   expect([store.on('screen').length, store.on('of Ben').length]).toEqual([0, 1]);
   for (let index = 0; index < 16; index++) store.remember(stroke('one', `${index}`), ann);
   expect([store.on('of Ben').length, store.on('0').length]).toEqual([0, 1]);
+});
+
+test('what a member draws on a screen before its owner has named it in the room reaches the others once it is named', async () => {
+  const clock = createFakeClock();
+  const heard = createListeners('test');
+  const sent: ShareAnnotation[] = [];
+  let tracks: readonly { readonly trackId: string }[] = [];
+  const session = {
+    participant: 'ann',
+    participants: () => [
+      { participant: 'ann', name: 'Ann', tracks: [] },
+      { participant: 'ben', name: 'Ben', tracks },
+    ],
+    chat: { messages: () => [] },
+    onChange: heard.add,
+  };
+  const room = { session, page: { clock }, onClose() {} } as unknown as OpenRoom;
+  const mesh = {
+    onAnnotation: () => () => {},
+    publishAnnotation: (annotation: ShareAnnotation) => sent.push(annotation),
+  };
+  const call = { own: { mesh }, share: { tracks: [] }, onChange: () => () => {} } as unknown as MarkedCall;
+  const marks = followCallMarks(room, call);
+  const nameNow = () => tracks[0]?.trackId ?? 'seen here';
+  const pen = marks.openPen(nameNow);
+  const drawLine = () => {
+    pen.begin({ x: 0, y: 0 });
+    pen.move({ x: 1, y: 1 });
+    pen.end();
+  };
+  drawLine();
+  heard.tell();
+  expect([sent, marks.on('seen here').length]).toEqual([[], 1]);
+  await clock.pass(1000);
+  tracks = [{ trackId: 'named' }];
+  heard.tell();
+  heard.tell();
+  expect(sent).toMatchObject([{ op: 'stroke', shareId: 'named', points }]);
+
+  // nobody expects a line that is long gone
+  tracks = [];
+  drawLine();
+  await clock.pass(6000);
+  tracks = [{ trackId: 'later' }];
+  heard.tell();
+  expect(sent).toHaveLength(1);
 });
 
 function openPen(pieceMs = () => 50) {

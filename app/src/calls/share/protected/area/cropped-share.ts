@@ -40,8 +40,8 @@ export async function cropShare(life: Life, captured: MediaStream, needs: Croppe
     clock,
     failed,
     canvas: document.createElement('canvas'),
-    pictureOf(frame) {
-      const plan = planOf(frame);
+    pictureOf(frame, drawn) {
+      const plan = planOf(frame, drawn);
       const area = needs.area();
       const isNow = frame === null || (area !== null && watch.isKnown(frame));
       if (isNow !== isPlaced) placed(isNow);

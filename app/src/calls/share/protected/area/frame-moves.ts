@@ -25,15 +25,15 @@ export function frameMoves(window: Window, act: QuendleDesktop['shareAreaAction'
       isHeld = true;
       act('passthrough', false);
       held = corner && { corner, x, y, bounds: boundsNow() };
-      if (!corner) act('move-start');
+      if (!corner) act('move-start', { x, y });
     },
     drag({ screenX, screenY }) {
       if (held) act('bounds', resize(held.bounds, held.corner, screenX - held.x, screenY - held.y));
       else act('move');
     },
-    release() {
+    release({ screenX: x, screenY: y }) {
       isHeld = false;
-      if (!held) act('move-end');
+      if (!held) act('move-end', { x, y });
     },
     nudge(corner, dx, dy) {
       const bounds = boundsNow();

@@ -35,9 +35,10 @@ export function openBoxWindow(page: Window, id: string, act: Act): BoxWindow {
   });
   if (!own) throw new Error('The redaction box could not be opened.');
   const moves: Moves = {
-    grab: (corner) => (corner ? act(id, 'resize-start', corner) : act(id, 'move-start')),
+    grab: (corner, { screenX: x, screenY: y }) =>
+      corner ? act(id, 'resize-start', corner) : act(id, 'move-start', { x, y }),
     drag: () => act(id, 'drag'),
-    release: () => act(id, 'drag-end'),
+    release: ({ screenX: x, screenY: y }) => act(id, 'drag-end', { x, y }),
     nudge: (corner, dx, dy) => act(id, 'nudge', { dx, dy, ...(corner && { corner }) }),
   };
   own.body.className = 'screen-tool';

@@ -31,8 +31,8 @@ export type RedactionBoxes = {
   onChange(listener: () => void): () => void;
 };
 
-/** Null before there is a frame. */
-export type FramePlanner = (frame: VideoFrame | null) => Plan;
+/** Both are null before there is a frame. `drawn` is what to draw it from. */
+export type FramePlanner = (frame: VideoFrame | null, drawn: CanvasImageSource | null) => Plan;
 
 export type RedactionBridge = Pick<
   QuendleDesktop,
@@ -111,12 +111,12 @@ export function createRedactionBoxes(life: Life, { page, clock, desktop }: Redac
       if (refusal) throw new Error(refusal);
       const change = createScreenChangeCheck();
       const timeOf = createCaptureTime();
-      return (frame) => {
-        if (!frame) return cover(isHidden ? 'hidden' : 'geometry');
+      return (frame, drawn) => {
+        if (!frame || !drawn) return cover(isHidden ? 'hidden' : 'geometry');
         const capturedAt = timeOf(frame, now());
         const rects = hold.at(capturedAt);
         if (rects.length === 0) change.reset();
-        const isChanging = rects.length > 0 && change.check(frame, capturedAt);
+        const isChanging = rects.length > 0 && change.check(frame, drawn, capturedAt);
         if (isHidden) return cover('hidden');
         if (isChanging) return cover('moving');
         return planRedaction({

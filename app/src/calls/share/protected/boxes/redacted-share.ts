@@ -50,8 +50,8 @@ export function redactedShare(plain: ShareSource, needs: RedactedShareNeeds): Sh
         clock,
         canvas: document.createElement('canvas'),
         failed,
-        pictureOf(frame) {
-          const plan = planOf(frame);
+        pictureOf(frame, drawn) {
+          const plan = planOf(frame, drawn);
           if (frame) say(plan.mode === 'cover' ? COVER_WORDS[plan.reason] : null);
           else if (isLate) say(NO_PICTURE);
           return { plan, part: FULL_FRAME, size: frame && sizeOf(frame) };

@@ -31,7 +31,7 @@ export const openCanvas = (canvas: HTMLCanvasElement): CanvasRenderingContext2D 
 };
 
 /** Paints a frame with its covers. What is covered never gets onto the canvas, or is gone before other members see it. */
-export function paintPicture(ctx: CanvasRenderingContext2D, frame: VideoFrame | null, picture: Picture): void {
+export function paintPicture(ctx: CanvasRenderingContext2D, frame: CanvasImageSource | null, picture: Picture): void {
   const { plan, part } = picture;
   const { canvas } = ctx;
   const { width, height } = picture.size ?? canvas;

@@ -1,14 +1,18 @@
 import { type Clock, every } from '../../../../../../lib/flow/clock.ts';
 import type { Life } from '../../../../../../lib/flow/life.ts';
 import { FULL_FRAME } from '../../../camera/worker/auto-framer.ts';
+import { createFrameCopy } from '../../../camera/worker/frame-copy.ts';
 import { openCanvas, type Picture, paintPicture } from './cover-paint.ts';
 
 export type PaintedShareNeeds = {
   readonly clock: Clock;
   /** Has what others see. */
   readonly canvas: HTMLCanvasElement;
-  /** Asked again and again, since what has to be covered may move while the picture stands still. Null before the first frame. */
-  pictureOf(frame: VideoFrame | null): Picture;
+  /**
+   * Asked again and again, since what has to be covered may move while the picture stands still. `drawn` is what to draw the frame
+   * from. Both are null before the first one.
+   */
+  pictureOf(frame: VideoFrame | null, drawn: CanvasImageSource | null): Picture;
   failed(error: unknown): void;
 };
 
@@ -42,7 +46,11 @@ export function paintShare(life: Life, captured: MediaStream, needs: PaintedShar
   const track = new MediaStreamTrackGenerator({ kind: 'video' });
   const writer = track.writable.getWriter();
   const frames = new MediaStreamTrackProcessor({ track: screenOf(captured), maxBufferSize: 1 }).readable.getReader();
+  const copy = createFrameCopy((width, height) => new OffscreenCanvas(width, height));
   let frame: VideoFrame | null = null;
+  let drawn: CanvasImageSource | null = null;
+  /** Whether the next frame will be drawn as well, and not just go on. */
+  let isPainted = false;
   let sent = { frame: null as VideoFrame | null, look: '', at: Number.NEGATIVE_INFINITY };
 
   function fail(error: unknown): void {
@@ -55,7 +63,7 @@ export function paintShare(life: Life, captured: MediaStream, needs: PaintedShar
     if (!life.current()) return;
     try {
       const now = clock.steadyMs();
-      const picture = pictureOf(frame);
+      const picture = pictureOf(frame, drawn);
       const { plan } = picture;
       for (const each of sound) each.enabled = plan.mode !== 'cover' || plan.reason !== 'hidden';
       const look = JSON.stringify(picture);
@@ -74,18 +82,23 @@ export function paintShare(life: Life, captured: MediaStream, needs: PaintedShar
    */
   function sourceOf(picture: Picture): VideoFrame | HTMLCanvasElement {
     const isWhole = picture.plan.mode === 'pass' && picture.part === FULL_FRAME;
-    if (frame && isWhole && !canvas.isConnected) return frame; // otherwise the person looks at the canvas
-    paintPicture(openCanvas(canvas), frame, picture);
+    // the first frame is planned at once, because it tells how long after their capture frames come
+    isPainted = frame !== null && (!isWhole || canvas.isConnected); // the person looks at such a canvas
+    if (frame && !isPainted) return frame;
+    paintPicture(openCanvas(canvas), drawn, picture);
     return canvas;
   }
 
   async function follow(): Promise<void> {
     for (let next = await frames.read(); !next.done; next = await frames.read()) {
+      const picture = isPainted ? await copy(next.value) : next.value;
       frame?.close();
       frame = next.value;
+      drawn = picture;
       paint();
       resolve();
     }
+    frame?.close(); // it may have come after the end
   }
 
   life.onClose(every(clock, LOOK_EVERY_MS, paint));

@@ -3,7 +3,7 @@ import { sizeOf } from './cover-paint.ts';
 
 /** Tells while the whole screen is changing, as when somebody goes to another desktop: what lay below a box moves then. */
 export type ScreenChangeCheck = {
-  check(frame: VideoFrame, now: number): boolean;
+  check(frame: VideoFrame, drawn: CanvasImageSource, now: number): boolean;
   /** There was nothing to cover meanwhile. */
   reset(): void;
 };
@@ -46,9 +46,9 @@ export function createScreenChangeCheck(): ScreenChangeCheck {
   const ctx = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true });
   let latest: { readonly frame: VideoFrame; readonly sketch: Sketch } | null = null;
 
-  function sketch(frame: VideoFrame): Sketch {
+  function sketch(frame: VideoFrame, drawn: CanvasImageSource): Sketch {
     if (!ctx) throw new Error('there is no 2D context');
-    ctx.drawImage(frame, 0, 0, width, height);
+    ctx.drawImage(drawn, 0, 0, width, height);
     const pixels = readCanvasPixels(ctx, width, height);
     const luma = new Uint8Array(width * height);
     for (let pixel = 0; pixel < luma.length; pixel++) {
@@ -60,9 +60,9 @@ export function createScreenChangeCheck(): ScreenChangeCheck {
   }
 
   return {
-    check(frame, now) {
+    check(frame, drawn, now) {
       try {
-        if (latest?.frame !== frame) latest = { frame, sketch: sketch(frame) };
+        if (latest?.frame !== frame) latest = { frame, sketch: sketch(frame, drawn) };
         return jump.next(latest.sketch, now);
       } catch {
         return true; // what cannot be seen may be changing

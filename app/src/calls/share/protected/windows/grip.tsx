@@ -13,7 +13,7 @@ export const CORNERS: Readonly<Record<Corner, string>> = {
 export type Moves = {
   grab(corner: Corner | null, event: PointerEvent): void;
   drag(event: PointerEvent): void;
-  release(): void;
+  release(event: PointerEvent): void;
   /** A step by an arrow key. */
   nudge(corner: Corner | null, dx: number, dy: number): void;
 };
@@ -40,7 +40,7 @@ export const byPointer = (moves: Moves, corner: Corner | null) => ({
   /** Ends the move, also when the system takes the pointer away. */
   onLostPointerCapture(event: PointerEvent): void {
     event.stopPropagation();
-    moves.release();
+    moves.release(event);
   },
 });
 
