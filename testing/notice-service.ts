@@ -37,5 +37,7 @@ export async function startNoticeService() {
   await desktop.requestName(INTERFACE);
   /** The person presses a notice. */
   const press = (number: number) => tell('ActionInvoked', 'us', [number, 'default']);
-  return { address: daemon.address, shown, press };
+  /** The desktop shows notices no more. */
+  const stop = () => desktop.releaseName(INTERFACE);
+  return { address: daemon.address, shown, press, stop };
 }

@@ -96,7 +96,7 @@ test('all callers are told of a recording before it begins, and its file has sou
   for (const part of ['webm', 'V_VP8', 'A_OPUS']) expect(file).toContain(part);
 });
 
-test('a caller whose program is killed while it records gets the recording at the next start', async () => {
+test('a caller whose program is killed while it records gets the recording at each start until they discard it', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-recording-'));
   onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
   const ann = await startCaller({ relay: inject('relay'), profile });
@@ -117,6 +117,10 @@ test('a caller whose program is killed while it records gets the recording at th
   process.kill((await ann.shell.engine()) as number, 'SIGKILL');
   await ann.ended;
 
+  const next = await startCaller({ relay: inject('relay'), profile });
+  await next.sees('Your recording from before Quendle ended is ready');
+  // nothing is lost, so the program closes without a question
+  await next.close();
   const again = await startCaller({ relay: inject('relay'), profile });
   onTestFinished(again.close);
   await again.sees('Your recording from before Quendle ended is ready');

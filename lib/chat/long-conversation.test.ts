@@ -190,3 +190,19 @@ test('a search finds what was said while the device was away for longer than a l
   }
   expect(found).toContain('while away');
 });
+
+test('a search hears when a relay is away that may have more', async () => {
+  const room = createRoom();
+  const line = room.relay.connect();
+  let isAway = true;
+  const transport: typeof line = {
+    ...line,
+    subscribe: (filters, onEvent, onStoredEnd, terms) =>
+      line.subscribe(filters, onEvent, (wholeSince) => onStoredEnd?.(wholeSince, !isAway), terms),
+  };
+  const log = openLog(room, { transport });
+  await room.clock.pass(5000);
+  expect(await log.readPast()).toMatchObject({ messages: [], mayLackSome: true, next: null });
+  isAway = false;
+  expect(await log.readPast()).toMatchObject({ mayLackSome: false, next: null });
+});

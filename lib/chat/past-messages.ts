@@ -14,6 +14,8 @@ export type PastPage = {
   readonly since: Seconds;
   /** They come from this device alone. */
   readonly isKept: boolean;
+  /** A relay is away that may have more of it. */
+  readonly mayLackSome: boolean;
   /** Where the next page begins. Null when there is nothing older. */
   readonly next: Seconds | null;
 };
@@ -63,12 +65,17 @@ export function createPastReader({ transport, clock, streams, held, signal }: Co
     const keptSince = kept.at(-1)?.created_at ?? until;
     // relays may have more of the second with which the archive ends
     const hasKept = keptSince < until || kept.length === PAGE;
-    const given = hasKept && needs.isWhole(keptSince) ? null : await askRelays(until);
+    const isWhole = hasKept && needs.isWhole(keptSince);
+    const given = isWhole ? null : await askRelays(until);
     if (!given) {
       if (!hasKept) throw new Error('No relay could be asked for older messages.');
-      return { messages: await open(kept, 'archive'), since: keptSince, isKept: true, next: before(keptSince, until) };
+      const messages = await open(kept, 'archive');
+      return { messages, since: keptSince, isKept: true, mayLackSome: !isWhole, next: before(keptSince, until) };
     }
-    if (!hasKept && given.events.length === 0) return { messages: [], since: until, isKept: false, next: null };
+    const mayLackSome = !given.isFromAll;
+    if (!hasKept && given.events.length === 0) {
+      return { messages: [], since: until, isKept: false, mayLackSome, next: null };
+    }
 
     // the part for which both the archive and the relays have given everything
     const since = hasKept ? Math.max(keptSince, given.since) : given.since;
@@ -76,6 +83,6 @@ export function createPastReader({ transport, clock, streams, held, signal }: Co
     const ids = new Set(kept.map(({ id }) => id));
     const missed = given.events.filter((event) => isInPage(event) && !ids.has(event.id));
     const messages = [...(await open(kept.filter(isInPage), 'archive')), ...(await open(missed, 'relay'))];
-    return { messages: messages.sort(compareMessages), since, isKept: false, next: before(since, until) };
+    return { messages: messages.sort(compareMessages), since, isKept: false, mayLackSome, next: before(since, until) };
   };
 }

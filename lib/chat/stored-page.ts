@@ -1,7 +1,7 @@
 import type { Seconds } from '../flow/clock.ts';
 import { untilAborted } from '../flow/until-aborted.ts';
 import type { Filter, NostrEvent } from '../nostr/event.ts';
-import type { SubscriptionTerms, Transport } from '../nostr/transport.ts';
+import type { OnStoredEnd, SubscriptionTerms, Transport } from '../nostr/transport.ts';
 import { compareNewestFirst } from './archive-port.ts';
 
 export type StoredPage = {
@@ -9,6 +9,8 @@ export type StoredPage = {
   readonly events: readonly NostrEvent[];
   /** Whether every relay that was reached has answered. */
   readonly isWhole: boolean;
+  /** Whether no relay is away that may hold more. */
+  readonly isFromAll: boolean;
   /** No event is missing since this second. Earlier ones are left for the next page. */
   readonly since: Seconds;
 };
@@ -29,18 +31,20 @@ export async function newestStored(
   { mostAreEnough = false, ...terms }: PageTerms = {},
 ): Promise<StoredPage> {
   // an aborted request ends only once, and the relays may be closed by now
-  if (signal.aborted) return { events: [], isWhole: false, since: Number.POSITIVE_INFINITY };
+  if (signal.aborted) return { events: [], isWhole: false, isFromAll: false, since: Number.POSITIVE_INFINITY };
   const given: NostrEvent[] = [];
   let stop = () => {};
-  const answer = new Promise<readonly number[] | undefined>((resolve) => {
-    const onMostAnswered = mostAreEnough ? () => resolve(undefined) : undefined;
-    stop = transport.subscribe([filter], (event) => given.push(event), resolve, { ...terms, onMostAnswered });
+  const answer = new Promise<Parameters<OnStoredEnd>>((resolve) => {
+    const onMostAnswered = mostAreEnough ? () => resolve([undefined, false]) : undefined;
+    const onEnd: OnStoredEnd = (...end) => resolve(end);
+    stop = transport.subscribe([filter], (event) => given.push(event), onEnd, { ...terms, onMostAnswered });
   });
-  const wholeSince = await untilAborted(answer, signal).catch(() => undefined);
+  // most transports that cannot tell have one relay, and without that there is no answer
+  const [wholeSince, isFromAll = true] = await untilAborted(answer, signal).catch(() => [undefined, false] as const);
   stop();
   const events = given.sort(compareNewestFirst).slice(0, filter.limit);
   // a transport that cannot tell this is asked until no more events come
   const [givenSince = events.at(-1)?.created_at ?? filter.since ?? 0] = wholeSince ?? [];
   const since = Math.max(givenSince, events[filter.limit - 1]?.created_at ?? 0);
-  return { events, isWhole: wholeSince !== undefined, since };
+  return { events, isWhole: wholeSince !== undefined, isFromAll, since };
 }

@@ -219,7 +219,11 @@ export class PoolSubscription {
     this.#isTold = true;
     const wholeSince = this.#wholeSince();
     this.#toldWhole = wholeSince !== undefined;
-    this.#needs.onStoredEnd?.(wholeSince);
+    this.#needs.onStoredEnd?.(wholeSince, this.#isFromAll());
+  }
+
+  #isFromAll(): boolean {
+    return [...this.#requests.keys()].every((url) => this.#answers.get(url)?.isOver || !this.wants(url));
   }
 
   /** Undefined while a relay that was reached, and lets this device read, still owes its stored events. */

@@ -112,7 +112,7 @@ test('a relay that comes back sends what it may have received since its own last
     latest(url).say('EOSE', latest(url).request);
   }
   await clock.pass(100);
-  expect(onStoredEnd).toHaveBeenLastCalledWith([start - 9, chat.since]);
+  expect(onStoredEnd).toHaveBeenLastCalledWith([start - 9, chat.since], true);
 });
 
 test('a request with too many filters travels as several, and is answered when all of them are', () => {
@@ -159,7 +159,7 @@ test('a subscriber waits at most eight seconds for a silent relay, which is aske
   await clock.pass(7_999);
   expect(onStoredEnd).not.toHaveBeenCalled();
   await clock.pass(1);
-  expect(onStoredEnd.mock.calls).toEqual([[undefined]]);
+  expect(onStoredEnd.mock.calls).toEqual([[undefined, false]]);
 
   await clock.pass(12_000);
   expect(latest(B).all('REQ')).toHaveLength(4);
@@ -169,7 +169,10 @@ test('a subscriber waits at most eight seconds for a silent relay, which is aske
   await clock.pass(600_000);
   expect(latest(B).all('REQ')).toHaveLength(5);
   // now both relays have said what they hold
-  expect(onStoredEnd.mock.calls).toEqual([[undefined], [[0]]]);
+  expect(onStoredEnd.mock.calls).toEqual([
+    [undefined, false],
+    [[0], true],
+  ]);
   expect([1, 2, 3, 4, 5, 6, 7].map((failures) => resubscribeDelay(failures, 0.5) / 1000)).toEqual([
     15, 30, 60, 120, 240, 300, 300,
   ]);
@@ -255,13 +258,16 @@ test('a pool says since when nothing is missing, for the relays that were reache
   latest(A).say('EOSE', latest(A).request);
   latest(B).cut();
   await clock.pass(8000);
-  expect(onStoredEnd.mock.calls).toEqual([[undefined]]);
+  expect(onStoredEnd.mock.calls).toEqual([[undefined, false]]);
 
   await clock.pass(20_000);
   latest(B).open();
   latest(B).say('EOSE', latest(B).request);
   await clock.pass(0);
-  expect(onStoredEnd.mock.calls).toEqual([[undefined], [[4901, 1000]]]);
+  expect(onStoredEnd.mock.calls).toEqual([
+    [undefined, false],
+    [[4901, 1000], false], // the third one has never been reached
+  ]);
 });
 
 test('an event leaves during the call, and it is enough when the first relay accepts it', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { areOnThisComputer, checkRelayList, cleanRelayUrls, normalizeRelayUrl } from './relay-url.ts';
+import { areElsewhere, areOnThisComputer, checkRelayList, cleanRelayUrls, normalizeRelayUrl } from './relay-url.ts';
 
 test.each([
   ['relay.example', 'wss://relay.example/'],
@@ -14,14 +14,14 @@ test('a text that is not an address has no normal form', () => {
 });
 
 test.each([
-  [true, ['wss://127.0.0.1:4869/', 'wss://relay.example:4869/']],
-  [false, ['wss://127.0.0.1:4869/', 'wss://nos.lol/']],
-  [false, ['wss://relay.example/']],
+  { relays: ['wss://127.0.0.1:4869/', 'wss://relay.example:4869/'], isHere: true, isElsewhere: false },
+  { relays: ['wss://127.0.0.1:4869/', 'wss://nos.lol/'], isHere: false, isElsewhere: true },
+  { relays: ['wss://relay.example/'], isHere: false, isElsewhere: false },
   // a relay of somebody's own
-  [false, ['ws://localhost:7777/']],
-  [false, []],
-])('that only this computer finds a room is %s for %j', (isHere, relays) => {
-  expect(areOnThisComputer(relays)).toBe(isHere);
+  { relays: ['ws://localhost:7777/'], isHere: false, isElsewhere: false },
+  { relays: [], isHere: false, isElsewhere: false },
+])('a room on $relays is found by this computer alone: $isHere, and by others: $isElsewhere', (room) => {
+  expect([areOnThisComputer(room.relays), areElsewhere(room.relays)]).toEqual([room.isHere, room.isElsewhere]);
 });
 
 const UNSAFE = 'use a wss:// relay URL (ws:// is allowed only on localhost)';

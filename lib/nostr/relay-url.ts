@@ -13,12 +13,14 @@ const NAME_OF_NOBODY = /\.(?:example|invalid|localhost|test)$/;
 /** Whether all relays run on this computer, as the one that `npm start` brings. Other computers find nothing on them. */
 export function areOnThisComputer(relays: readonly string[]): boolean {
   const hosts = relays.flatMap((url) => (url.startsWith('wss:') && URL.canParse(url) ? new URL(url).hostname : []));
-  return (
-    hosts.length === relays.length &&
-    hosts.some(isThisComputer) &&
-    hosts.every((host) => isThisComputer(host) || NAME_OF_NOBODY.test(host))
-  );
+  return hosts.length === relays.length && hosts.some(isThisComputer) && !hosts.some(isFoundByOthers);
 }
+
+/** Whether any of the relays may run on another computer. */
+export const areElsewhere = (relays: readonly string[]): boolean =>
+  relays.some((url) => URL.canParse(url) && isFoundByOthers(new URL(url).hostname));
+
+const isFoundByOthers = (host: string): boolean => !isThisComputer(host) && !NAME_OF_NOBODY.test(host);
 
 /** May throw a sentence of its own for an address that is not. */
 export type IsSafe = (url: string) => boolean;

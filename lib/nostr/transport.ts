@@ -14,9 +14,10 @@ export type RelayDescription = {
 /**
  * Called when no more stored events are awaited, and again when a slower relay has answered after all. For each filter,
  * `wholeSince` is the second since which all events have come that the reached relays hold. It is undefined while one of them
- * still owes its answer, and where the transport cannot tell.
+ * still owes its answer, and where the transport cannot tell. `isFromAll` is false while any relay has not answered that may hold
+ * more, also one that was not reached.
  */
-export type OnStoredEnd = (wholeSince?: readonly number[]) => void;
+export type OnStoredEnd = (wholeSince?: readonly number[], isFromAll?: boolean) => void;
 
 /**
  * For each filter, the second from which on a relay may have new events, when it had given everything by `askedAt`. Undefined

@@ -24,7 +24,8 @@ const OnlyHere = () => (
   </p>
 );
 
-const NO_ADDRESS = 'For phones and browsers your group needs an address of its own.';
+const NO_ADDRESS =
+  'For phones and browsers your group needs an address of its own. The file docs/own-address.md in Quendle’s folder says how to get one.';
 
 function Code({ link, note = 'Scan this with your phone.' }: LinkCodeProps) {
   const code = useRef<HTMLCanvasElement>(null);

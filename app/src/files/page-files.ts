@@ -52,7 +52,7 @@ const SWEEP_AFTER_MS = 10_000;
 
 /** Gives what each open room has of it. `chooseServer` resolves when the person has chosen where files go. */
 export function createPageFiles(
-  { store, clock, fileServers, window }: Page,
+  { store, clock, defaultRelays, fileServers, window }: Page,
   account: AccountContext,
   chooseServer: () => Promise<void>,
   privateFiles: PrivateFiles,
@@ -71,6 +71,7 @@ export function createPageFiles(
   const { attach, destination } = createAttachToRoom({
     store,
     clock,
+    defaultRelays,
     fileServers,
     window,
     privateFiles,

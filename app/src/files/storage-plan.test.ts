@@ -23,6 +23,9 @@ const plan = (store = deviceInMemory(), more: object = {}) =>
 
 const offered = { kind: 'default', origin: LISTED.origin, maxBytes: LISTED.maxBytes };
 const shared = { mode: 'shared', disclosure: 3, origin: 'https://a.example', via: 'typed' };
+const HERE = { deployerDefault: 'https://127.0.0.1:4870' };
+const CUT_OFF = { ...HERE, isCutOff: true };
+const agreedHere = { ...shared, origin: HERE.deployerDefault, via: 'default' };
 
 test.each([
   ['nothing is chosen', undefined, {}, offered],
@@ -42,6 +45,10 @@ test.each([
   ['the room has storage of its own', shared, { roomStorage: { nodes: ['a'] } }, { kind: 'group', nodes: ['a'] }],
   ['the room has lost it', shared, { roomStorage: { nodes: [] } }, { kind: 'withdrawn' }],
   ['the room goes through the home server', shared, { roomUsesYarnel: true }, { kind: 'yarnel' }],
+  ['nobody else in the room finds this computer', undefined, CUT_OFF, { kind: 'off', reason: 'cut-off' }],
+  ['they do not, and the server was agreed to', agreedHere, CUT_OFF, { kind: 'off', reason: 'cut-off' }],
+  ['they do not, and the server is elsewhere', shared, CUT_OFF, { kind: 'server', origin: shared.origin }],
+  ['all people of the room are on this computer', undefined, HERE, { kind: 'default', origin: HERE.deployerDefault }],
 ])('where files go when %s', (_, record, more, expected) => {
   expect(plan(record && choice(record), more)).toMatchObject(expected);
 });

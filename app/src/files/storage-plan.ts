@@ -1,6 +1,7 @@
 import { isRecord } from '../../../lib/check.ts';
 import { BUILT_IN_ENDPOINTS } from '../../../lib/config/endpoints.ts';
 import { blossomOrigin, originOrNull } from '../../../lib/files/blossom-address.ts';
+import { isThisComputer } from '../../../lib/this-computer.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { DeviceStore } from '../records/stores.ts';
 
@@ -28,7 +29,8 @@ export type FileDestination<Node = unknown> =
   | { readonly kind: 'withdrawn' }
   /** The home server's private store. */
   | { readonly kind: 'yarnel' }
-  | { readonly kind: 'off'; readonly reason: 'chosen' | 'no-default' | 'on-node' }
+  /** `cut-off`: the server runs on this computer, and the others in the room do not find it. */
+  | { readonly kind: 'off'; readonly reason: 'chosen' | 'no-default' | 'on-node' | 'cut-off' }
   | { readonly kind: 'server'; readonly origin: string; readonly via: ServerOrigin }
   /** Offered, and not yet chosen: nothing goes there before the person has seen where it goes. */
   | { readonly kind: 'default'; readonly origin: string; readonly maxBytes?: number };
@@ -37,6 +39,8 @@ export type StorageTerms<Node> = {
   /** None when the room names no storage of its own. */
   readonly roomStorage?: { readonly nodes: readonly Node[] } | null;
   readonly roomUsesYarnel: boolean;
+  /** The others in the room are on other computers, and find no server of this one. */
+  readonly isCutOff?: boolean;
   readonly store: DeviceStore;
   readonly deployerDefault?: string | undefined;
   readonly publicServers?: readonly PublicFileServer[];
@@ -53,7 +57,14 @@ const DISCLOSURE = 3;
 const RETIRED_STORAGE_DOMAINS = ['files-zero.quendle.invalid'];
 
 export function fileStoragePlan<Node>(terms: StorageTerms<Node>): FileDestination<Node> {
-  const { roomStorage, roomUsesYarnel, store, deployerDefault, publicServers = PUBLIC_FILE_SERVERS } = terms;
+  const {
+    roomStorage,
+    roomUsesYarnel,
+    isCutOff = false,
+    store,
+    deployerDefault,
+    publicServers = PUBLIC_FILE_SERVERS,
+  } = terms;
   if (roomStorage) {
     return roomStorage.nodes.length > 0 ? { kind: 'group', nodes: roomStorage.nodes } : { kind: 'withdrawn' };
   }
@@ -62,10 +73,12 @@ export function fileStoragePlan<Node>(terms: StorageTerms<Node>): FileDestinatio
   if (choice?.mode === 'off') return { kind: 'off', reason: 'chosen' };
   const server = defaultFileServer(deployerDefault, publicServers);
   // a person who took the default agreed to that one server, not to its successor
-  if (choice && (choice.via !== 'default' || choice.origin === server?.origin)) {
-    return { kind: 'server', origin: choice.origin, via: choice.via };
-  }
-  return server ? { kind: 'default', ...server } : { kind: 'off', reason: 'no-default' };
+  const isChosen = choice !== null && (choice.via !== 'default' || choice.origin === server?.origin);
+  const plan = isChosen
+    ? ({ kind: 'server', origin: choice.origin, via: choice.via } as const)
+    : server && ({ kind: 'default', ...server } as const);
+  if (!plan) return { kind: 'off', reason: 'no-default' };
+  return isCutOff && isThisComputer(new URL(plan.origin).hostname) ? { kind: 'off', reason: 'cut-off' } : plan;
 }
 
 export function defaultFileServer(

@@ -22,13 +22,25 @@ export const publicServerQuestion = (origin: string): Question => ({
   cancelLabel: 'Not now',
 });
 
+const NOT_ON_NODE = 'Files are not available in this node room';
+const TURNED_OFF = 'Files: you’ve turned uploads off on this device.';
+const OFF_LINES: Readonly<Record<Extract<FileDestination, { kind: 'off' }>['reason'], string>> = {
+  chosen: TURNED_OFF,
+  'no-default': TURNED_OFF,
+  'on-node': NOT_ON_NODE,
+  'cut-off': 'Files you send reach nobody else in this room.',
+};
+
 /** The same in a line, for whoever looks at what a room is. */
 export function roomFilesLine(destination: FileDestination): string | null {
   if ('origin' in destination) return `Files you send in this room go to ${serverHost(destination.origin)}.`;
-  if (destination.kind === 'off' && destination.reason !== 'on-node')
-    return 'Files: you’ve turned uploads off on this device.';
+  if (destination.kind === 'off') return OFF_LINES[destination.reason];
   return fileDestinationNotice(destination)?.title ?? null;
 }
+
+/** `npm start` brings a file server of its own, which no other computer finds. */
+export const CUT_OFF =
+  'Nobody else here could open your files: Quendle was started for this computer alone. Start it with “npm start -- --online”, or choose a file server.';
 
 export type DestinationNotice = {
   readonly title: string;
@@ -40,7 +52,8 @@ export type DestinationNotice = {
 export function fileDestinationNotice(destination: FileDestination): DestinationNotice | null {
   switch (destination.kind) {
     case 'off':
-      if (destination.reason === 'on-node') return { title: 'Files are not available in this node room' };
+      if (destination.reason === 'on-node') return { title: NOT_ON_NODE };
+      if (destination.reason === 'cut-off') return { title: CUT_OFF, action: 'Choose a server' };
       return destination.reason === 'chosen'
         ? { title: 'File uploads are off on this device.', action: 'Turn on file uploads' }
         : { title: 'This app has no file server set. Choose one to send files.', action: 'Choose a server' };

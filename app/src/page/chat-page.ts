@@ -2,7 +2,6 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { furnish, type Part } from '../../../lib/flow/parts.ts';
 import { whenIdle } from '../../../lib/flow/when-idle.ts';
 import { menuKey } from '../../../lib/menu-commands.ts';
-import { areOnThisComputer } from '../../../lib/nostr/relay-url.ts';
 import { NEEDS_NOSTR } from '../account/network/account-network.ts';
 import type { Person } from '../account/person.ts';
 import { isBoardLink } from '../boards/frame/board-link.ts';
@@ -14,6 +13,7 @@ import type { JoinChoices } from '../calls/join-choices.ts';
 import { callOfWindow } from '../calls/page-parts.ts';
 import { lastRecording } from '../calls/person-parts.ts';
 import { messageBox } from '../conversation/page-parts.ts';
+import { cutOffText } from '../files/cut-off.ts';
 import { NOT_PAIRED, ownsNode } from '../home-node/own-pairing.ts';
 import { homeOfWindow } from '../home-server/page-parts.ts';
 import { createWindowHome } from '../home-server/window-home.ts';
@@ -112,12 +112,12 @@ export function createChatPage(needs: ChatPageNeeds) {
   const { showDestination } = destinations.of(page);
   commandsOnScreen.of(page).onChange(needs.offer);
   const ways = () => waysIn.of(person());
-  // a draft that is not kept would end with the page, and so would a recording
+  // a draft that is not kept would end with the page, and so would a recording that is not on the disk
   const mayLoseWork = () =>
     composer.mayLoseDrafts ||
     peopleOnScreen.of(page).mayLoseDrafts() ||
     needs.wouldLose(isUnsent) ||
-    lastRecording.of(person()).isUnsaved ||
+    lastRecording.of(person()).mayBeLost ||
     ownBoards.of(person()).hasPendingEdits();
   window.addEventListener('beforeunload', (event) => mayLoseWork() && event.preventDefault());
   const { quendleDesktop: desktop } = window;
@@ -143,8 +143,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       visitor: (roomId) => person().atDoor(roomId),
       pastIn: (access) => pastInRoom(person(), access),
       isMadeElsewhere: ({ link }) => isMadeElsewhere(person().records, listOfRooms.of(person()).rooms, link),
-      isCutOff: ({ relays }) =>
-        areOnThisComputer(page.defaultRelays) && relays.length > 0 && !areOnThisComputer(relays),
+      cutOff: (access) => cutOffText(page, access),
       confirmInRoom: dialogs.confirmInRoom,
       signIn: () => person().signIn(),
       switchPersona: () => people.actions.switchPersona(),

@@ -5,6 +5,7 @@ import { callLines, callRecording, callRules, callScreen, ring, roomCall } from 
 import { roomFiles } from '../files/room-parts.ts';
 import { tellOfRoute } from '../home-server/tell-of-route.ts';
 import { followPrivateChat, invitationsInRoom, meetingPeopleOfRoom } from '../invitations/room-parts.ts';
+import { tellCutOff } from '../joining/enter/tell-cut-off.ts';
 import { tellOfPass } from '../joining/enter/tell-of-pass.ts';
 import { followLink } from '../joining/link/follow-link.ts';
 import { guests, linkChanges, waysIntoThisRoom } from '../joining/room-parts.ts';
@@ -31,6 +32,7 @@ export const ROOM_PARTS: readonly Part<OpenRoom>[] = [
   endRoom,
   placeOfRoom,
   tellOfPass,
+  tellCutOff,
   tellOfRoute,
   linkChanges,
   waysIntoThisRoom,

@@ -36,7 +36,7 @@ export function NotificationsPage({ store, people, chime, browserNotices, change
         <SwitchSetting
           id="noticesOn"
           label="Notify me"
-          hint="Of new messages and calls, and of guests who ask to come in"
+          hint="Of new messages and calls, and of guests who ask to come into the room that you have open, or into a room at home"
           isOn={notify.isOn && browserNotices?.isAllowed !== false}
           choose={(on) => void choose(on)}
         />

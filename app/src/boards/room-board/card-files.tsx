@@ -6,7 +6,7 @@ import { EMPTY_TRAY, type FileTray } from '../../files/attach/file-tray.ts';
 import type { RoomFiles } from '../../files/page-files.ts';
 import { AttachmentBlock } from '../../files/received/attachment-block.tsx';
 import type { FileDestination } from '../../files/storage-plan.ts';
-import { publicServerQuestion } from '../../files/where-files-go.ts';
+import { CUT_OFF, publicServerQuestion } from '../../files/where-files-go.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { roomBoardFileServer, roomBoardPrivateServer } from './file-places.ts';
 
@@ -107,6 +107,7 @@ export function createCardFiles(room: OpenRoom, files: Pick<RoomFiles, 'attach' 
 function refusalOf(destination: FileDestination): string | null {
   if (destination.kind === 'withdrawn') return 'This group has no storage right now. Nothing was attached.';
   if (destination.kind !== 'off') return null;
+  if (destination.reason === 'cut-off') return CUT_OFF;
   return destination.reason === 'chosen'
     ? 'File uploads are off on this device. Turn them on in Settings, under Privacy, then try again.'
     : 'This app has no file server set. Choose one in Settings, under Privacy, then try again.';

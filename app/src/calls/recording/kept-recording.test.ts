@@ -5,7 +5,7 @@ const file = (text: string) => new File([text], 'call.webm');
 
 test('a recording is kept until the person discards it or its room goes, and on the disk until they have it elsewhere', async () => {
   const kept = createKeptRecording();
-  const copy = () => ({ remove: vi.fn() });
+  const copy = () => ({ isWhole: true, remove: vi.fn() });
   const [saved, empty, discarded, forgotten] = [copy(), copy(), copy(), copy()];
   const removed = () => [saved, empty, discarded, forgotten].map(({ remove }) => remove.mock.calls.length > 0);
   const finished = kept.finish('choir', Promise.resolve(file('one')), saved);
@@ -30,4 +30,18 @@ test('a recording is kept until the person discards it or its room goes, and on 
   kept.forgetRoom('choir');
   expect([await late, kept.current]).toEqual([null, null]);
   expect(removed()).toEqual([true, true, true, true]);
+});
+
+test('closing the program loses only a recording that neither the disk nor the person has', async () => {
+  const kept = createKeptRecording();
+  const copy = { isWhole: false, remove: vi.fn() };
+  const finished = kept.finish('choir', Promise.resolve(file('words')), copy);
+  expect(kept.mayBeLost).toBe(true);
+  await finished;
+  expect(kept.mayBeLost).toBe(true);
+  copy.isWhole = true;
+  expect([kept.mayBeLost, kept.isUnsaved]).toEqual([false, true]);
+  copy.isWhole = false; // the disk has become full
+  kept.noteSaved();
+  expect(kept.mayBeLost).toBe(false);
 });

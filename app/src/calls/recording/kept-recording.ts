@@ -9,13 +9,15 @@ export type KeptRecording = {
   readonly current: { readonly roomId: string; readonly file: File } | null;
   /** One is being put into its file. */
   readonly isFinishing: boolean;
-  /** The person would lose something. */
+  /** The person has it nowhere else. */
   readonly isUnsaved: boolean;
+  /** It would not be there again if the program ended now. */
+  readonly mayBeLost: boolean;
   /**
    * Takes the place of the one before. Gives null when there is nothing in it, or its room was forgotten meanwhile. The copy on the
    * disk stays as long as the person has the recording nowhere else.
    */
-  finish(roomId: string, work: Promise<File>, copy: Pick<DiskCopy, 'remove'>): Promise<File | null>;
+  finish(roomId: string, work: Promise<File>, copy: KeptCopy): Promise<File | null>;
   /** The person has it elsewhere as well. */
   noteSaved(): void;
   discard(): void;
@@ -23,15 +25,17 @@ export type KeptRecording = {
   onChange(listener: () => void): () => void;
 };
 
+type KeptCopy = Pick<DiskCopy, 'isWhole' | 'remove'>;
+
 export function createKeptRecording(): KeptRecording {
   const changes = createListeners('kept recording');
   let current: KeptRecording['current'] = null;
   let isSaved = false;
-  let onDisk: Pick<DiskCopy, 'remove'> | null = null;
+  let onDisk: KeptCopy | null = null;
   /** The room of the one that is being finished. */
   let finishing: string | null = null;
 
-  function keep(next: KeptRecording['current'], copy: typeof onDisk): void {
+  function keep(next: KeptRecording['current'], copy: KeptCopy | null): void {
     onDisk?.remove();
     onDisk = copy;
     current = next;
@@ -48,6 +52,9 @@ export function createKeptRecording(): KeptRecording {
     },
     get isUnsaved() {
       return finishing !== null || (current !== null && !isSaved);
+    },
+    get mayBeLost() {
+      return finishing !== null || (current !== null && !isSaved && !onDisk?.isWhole);
     },
     async finish(roomId, work, copy) {
       finishing = roomId;

@@ -41,7 +41,9 @@ test('what was recorded before the program was killed is there at the next start
   const copy = start().begin(CALL, () => {});
   expect(records.keys()).toEqual([]);
   for (const words of ['one ', 'two ', 'three']) copy.add(new Blob([words]));
-  await expect.poll(pieces).toBe(3);
+  expect(copy.isWhole).toBe(false);
+  await expect.poll(() => copy.isWhole).toBe(true);
+  expect(await pieces()).toBe(3);
   expect(await start().findLeft()).toBeNull();
 
   kill();
@@ -53,6 +55,7 @@ test('what was recorded before the program was killed is there at the next start
     'audio/webm',
     'one two three',
   ]);
+  expect(left?.copy.isWhole).toBe(true);
   expect(await start().findLeft()).toBeNull();
   left?.copy.remove();
   await expect.poll(() => records.keys()).toEqual([]);
@@ -89,7 +92,7 @@ test('a full disk ends the copy once, and gets its space back', async () => {
   for (const words of ['one', 'two', 'three', 'four']) copy.add(new Blob([words]));
   await expect.poll(() => onFull).toHaveBeenCalledOnce();
   await expect.poll(() => records.keys()).toEqual([]);
-  expect([await pieces(), onFull.mock.calls.length]).toEqual([0, 1]);
+  expect([await pieces(), onFull.mock.calls.length, copy.isWhole]).toEqual([0, 1, false]);
 });
 
 test('the pieces go with their room', async () => {

@@ -9,6 +9,8 @@ import type { PersonStore } from '../../records/stores.ts';
 
 /** What lies on the disk of one recording, until the person has it elsewhere. */
 export type DiskCopy = {
+  /** Everything that was added lies there, and the next start of the program brings it back. */
+  readonly isWhole: boolean;
   /** Writes the next piece in its turn. */
   add(piece: Blob): void;
   remove(): void;
@@ -50,6 +52,8 @@ export function createRecordingDisk({ records, largeRecords, lockIfFree }: Recor
     const inTurn = createTurns();
     const nameOf = (piece: number) => `${id}.${piece}`;
     let isOver = false;
+    /** So many pieces are still on their way to the disk. */
+    let waiting = 0;
     let release = () => {};
 
     /** Other windows leave the recording alone as long as this one lives. Gives whether no other window has it. */
@@ -73,6 +77,7 @@ export function createRecordingDisk({ records, largeRecords, lockIfFree }: Recor
       }
       await pieces.write(new Map([[nameOf(count), text]]));
       count++;
+      waiting--;
     }
 
     async function clear(): Promise<void> {
@@ -90,7 +95,11 @@ export function createRecordingDisk({ records, largeRecords, lockIfFree }: Recor
     return {
       hold,
       copy: {
+        get isWhole() {
+          return count > 0 && waiting === 0 && !isOver;
+        },
         add(piece: Blob) {
+          waiting++;
           inTurn(() => write(piece)).catch((error) => {
             if (isOver) return;
             console.warn('A recording is no longer kept on the disk:', error);

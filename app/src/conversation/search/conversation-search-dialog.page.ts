@@ -13,7 +13,7 @@ test('what is found is reached and opened with the keys alone, and the next sear
   expect(dialog()).toBeNull();
 
   const room = createSpokenConversation([said(ANN, 'Who brings the tea?', 1), said(MAX, 'Tea and biscuits', 2)]);
-  room.keepPast([{ messages: [], since: 0, isKept: true, next: null }]);
+  room.keepPast([{ messages: [], since: 0, isKept: true, mayLackSome: false, next: null }]);
   const leadTo = vi.fn();
   const nameOf = (participant: string) => (participant === ANN ? 'Ann' : 'Max');
   const leave = follow({ title: 'Garden', participant: MAX, chat: room.searched, labels: () => nameOf, leadTo });

@@ -44,7 +44,7 @@ const yearOf = (texts: readonly string[], kept: number) =>
   texts.map((text, index) => {
     const since = (400 - index) * DAY;
     const next = index + 1 < texts.length ? index + 1 : null;
-    return { messages: [said(ANN, text, since)], since, isKept: index < kept, next };
+    return { messages: [said(ANN, text, since)], since, isKept: index < kept, mayLackSome: false, next };
   });
 
 test('one search goes through all that this device keeps, and then asks relays until something is found', async () => {
@@ -80,8 +80,8 @@ test('old messages are found by what they say now, also when their correction st
   const room = createSpokenConversation([said(ANN, 'x', 401 * DAY, { retracts: gone.id })]);
   const corrected = said(ANN, 'Who brings the coffee?', 350 * DAY, { replaces: tea.id });
   room.keepPast([
-    { messages: [corrected], since: 350 * DAY, isKept: true, next: 1 },
-    { messages: [tea, gone], since: 300 * DAY, isKept: true, next: null },
+    { messages: [corrected], since: 350 * DAY, isKept: true, mayLackSome: false, next: 1 },
+    { messages: [tea, gone], since: 300 * DAY, isKept: true, mayLackSome: false, next: null },
   ]);
   const search = searchConversation(room.searched, () => {});
   const found = async (query: string) => {
@@ -124,4 +124,24 @@ test('a person stops a search, changes it and tries it again', async () => {
   await settle();
   expect([textsOf(search.picture.hits), search.picture.state]).toEqual([['two'], 'paused']);
   warn.mockRestore();
+});
+
+test('a search does not say that nothing is there while a relay is away that may have it', async () => {
+  const room = createSpokenConversation();
+  const pages = yearOf(['one', 'two', 'three'], 0);
+  const without = pages.map((page, index) => ({ ...page, mayLackSome: index > 0 }));
+  room.keepPast(without);
+  const search = searchConversation(room.searched, () => {});
+  search.ask('needle');
+  await settle();
+  expect(search.picture).toMatchObject({ hits: [], state: 'failed', since: 400 * DAY });
+
+  // the relay that comes back has it between what the others gave
+  room.keepPast(yearOf(['one', 'needle', 'three'], 0));
+  search.goOn();
+  await settle();
+  expect([textsOf(search.picture.hits), search.picture.state]).toEqual([['needle'], 'paused']);
+  search.goOn();
+  await settle();
+  expect(search.picture.state).toBe('done');
 });

@@ -33,7 +33,7 @@ export type SearchPicture = {
  * - `paused`: there may be more further back
  * - `full`: more were found than are shown
  * - `done`: everything that this device and relays keep has been searched
- * - `failed`: older messages could not be had
+ * - `failed`: older messages could not be had, or not from all relays
  */
 export type SearchState = 'idle' | 'loading' | 'paused' | 'full' | 'done' | 'failed';
 
@@ -63,6 +63,8 @@ export function searchConversation(
   let past: readonly ChatMessage[] = [];
   /** Where the next page begins: undefined at the log, null when there is nothing older. */
   let next: Seconds | null | undefined;
+  /** Where the first page begins that may lack messages, because a relay was away. Trying again goes back to it. */
+  let gap: { readonly from: Seconds | null | undefined } | null = null;
   let isReading = false;
   /** Relays are asked until there are more hits than these. */
   let found = 0;
@@ -80,19 +82,21 @@ export function searchConversation(
     show({ hits: findMessages([...past.filter((message) => !held.has(keyOf(message))), ...messages], picture.query) });
   }
 
-  function take({ messages, since, next: from }: PastPage): void {
+  function take({ messages, since, mayLackSome, next: from }: PastPage): void {
+    if (mayLackSome) gap ??= { from: next };
     const isWanted = wantedFor(picture.query, [...past, ...messages, ...chat.messages()]);
     const known = new Set(past.map(keyOf));
     past = [...messages.filter((message) => isWanted(message) && !known.has(keyOf(message))), ...past];
     next = from;
-    picture = { ...picture, since };
+    if (!gap) picture = { ...picture, since };
     find();
   }
 
   function endOf(): SearchState | null {
     if (picture.query.trim() === '') return 'idle';
     if (picture.hits.length >= MOST_HITS) return 'full';
-    return next === null ? 'done' : null;
+    if (next !== null) return null;
+    return gap ? 'failed' : 'done';
   }
 
   async function goBack(): Promise<void> {
@@ -127,12 +131,17 @@ export function searchConversation(
     ask(query) {
       past = [];
       next = undefined;
+      gap = null;
       picture = { query, hits: [], state: 'idle', since: null };
       found = 0;
       find();
       void goBack();
     },
     goOn() {
+      if (picture.state === 'failed' && gap) {
+        next = gap.from;
+        gap = null;
+      }
       found = picture.hits.length;
       void goBack();
     },

@@ -7,6 +7,7 @@ import { signEvent } from '../../../../lib/nostr/event.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
 import type { DeviceStore } from '../../records/stores.ts';
+import { isCutOff } from '../cut-off.ts';
 import type { RoomStorage } from '../group-storage/room-storage.ts';
 import type { UploadHolds } from '../group-storage/upload-holds.ts';
 import type { WaitingFiles } from '../group-storage/waiting-files.ts';
@@ -23,6 +24,8 @@ export type AttachToRoomNeeds = {
   /** Holds the choice of a file server. */
   readonly store: DeviceStore;
   readonly clock: Clock;
+  /** The program's own relays. */
+  readonly defaultRelays: readonly string[];
   /** Those of the program. The first one is the default, and the others are offered when it refuses a file. */
   readonly fileServers: readonly string[];
   chooseServer(): Promise<void>;
@@ -43,18 +46,19 @@ export type GroupFiles = {
 
 export type AttachToRoom = {
   /** Where files of the room go now. */
-  destination(room: Pick<OpenRoom, 'transport' | 'home'>, storage: RoomStorage | null): FileDestination;
+  destination(room: Pick<OpenRoom, 'access' | 'transport' | 'home'>, storage: RoomStorage | null): FileDestination;
   attach(room: OpenRoom, group: GroupFiles, draft: AttachNeeds['draft']): AttachFlow;
 };
 
 /** Joins up what the files of a room's messages need of the page. */
 export function createAttachToRoom({ store, clock, fileServers, window, ...needs }: AttachToRoomNeeds): AttachToRoom {
-  const destination: AttachToRoom['destination'] = ({ transport, home }, storage) =>
+  const destination: AttachToRoom['destination'] = ({ access, transport, home }, storage) =>
     home && !home.room.node.existing
       ? { kind: 'off', reason: 'on-node' }
       : fileStoragePlan({
           store,
           roomUsesYarnel: Boolean(transport.ownRelay),
+          isCutOff: isCutOff(needs, access),
           deployerDefault: fileServers[0],
           roomStorage: storage?.nodes ? { nodes: storage.nodes } : null,
         });

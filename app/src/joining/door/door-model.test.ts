@@ -11,7 +11,7 @@ const atDoor: DoorState = {
   pairingRanOut: false,
   wasGuest: false,
   hasLeft: false,
-  isCutOff: false,
+  cutOff: null,
   before: null,
   name: null,
   asked: true,
@@ -72,9 +72,8 @@ test.each<[Partial<DoorState>, string]>([
 });
 
 test('a person whose program reaches this computer alone reads it before they are among others', () => {
-  expect(doorModel({ ...atDoor, isCutOff: true }).lead).toBe(
-    'You have been invited to this room. Your files and calls reach nobody here until you start Quendle with “npm start -- --online”.',
-  );
+  const { lead } = doorModel({ ...atDoor, cutOff: 'Your calls reach nobody here.' });
+  expect(lead).toBe('You have been invited to this room. Your calls reach nobody here.');
 });
 
 test('a link that did not open says why, and what can be done', () => {

@@ -17,8 +17,8 @@ export type DoorState = {
   /** They were in the room by name alone, before they signed in. */
   readonly wasGuest: boolean;
   readonly hasLeft: boolean;
-  /** The program was started for this computer alone, and the others in the room are on different ones. */
-  readonly isCutOff: boolean;
+  /** Says what of theirs does not reach the others in the room. Null where everything does. */
+  readonly cutOff: string | null;
   /** What the person is called in rooms, when they have said so before. */
   readonly name: string | null;
   /** False when the person goes straight in, as the one they were before. */
@@ -69,7 +69,6 @@ const BEING_ADDED = 'This device will be you in this room.';
 const ASK_FOR_LINK = 'Check your connection and try again. If that does not help, ask for a new link.';
 const MADE_ELSEWHERE =
   'You made this room on another device. It has to be open there, so that you can let this one in.';
-const CUT_OFF = 'Your files and calls reach nobody here until you start Quendle with “npm start -- --online”.';
 const PAIRING_RAN_OUT = 'This device’s pass for this room has run out. Ask your other device for a new one.';
 
 export function doorModel(state: DoorState): DoorModel {
@@ -102,7 +101,7 @@ export function doorModel(state: DoorState): DoorModel {
 
   return {
     title,
-    lead: waiting ? note : [welcome(state), state.isCutOff && CUT_OFF].filter(Boolean).join(' '),
+    lead: waiting ? note : [welcome(state), state.cutOff].filter(Boolean).join(' '),
     problem: waiting ? null : phase.problem,
     form: doorForm(state, waiting),
     retry: null,

@@ -39,7 +39,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     projectOf: () => null,
     pastIn: () => null,
     isMadeElsewhere: () => false,
-    isCutOff: () => false,
+    cutOff: () => null,
   };
   const show = createDoor({ ...needs, element, clock, visitor: () => visitor });
   const room = createRoomContext('link', 'Saturday workshop');

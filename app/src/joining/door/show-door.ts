@@ -20,8 +20,8 @@ export type DoorNeeds = {
   readonly pastIn: (access: RoomAccess) => DoorState['past'];
   /** Whether they made the room on another device, which alone can let this one in. */
   readonly isMadeElsewhere: (room: RoomContext) => boolean;
-  /** Whether the room lies on other computers, and the program was started for this one alone. */
-  readonly isCutOff: (access: RoomAccess) => boolean;
+  /** Says what of theirs does not reach the others in the room, or gives null. */
+  readonly cutOff: (access: RoomAccess | null) => string | null;
   readonly confirmInRoom: DialogQueue['confirmInRoom'];
   /** The name is what the person has just said, or null when the door did not ask for one. */
   readonly join: (
@@ -111,7 +111,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
       title,
       past: access && needs.pastIn(access),
       isMadeElsewhere: access === null && needs.isMadeElsewhere(room),
-      isCutOff: access !== null && needs.isCutOff(access),
+      cutOff: needs.cutOff(access),
       way,
       pairingRanOut,
       wasGuest,

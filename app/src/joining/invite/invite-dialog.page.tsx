@@ -50,7 +50,7 @@ test('the link is copied with one key, and stays selected where the browser refu
     `Open Quendle on your computer, press “Open an invite link” and paste this.\n${link}`,
   );
   const code = () => document.querySelector('.link-and-code')?.firstElementChild?.textContent;
-  expect(code()).toBe('For phones and browsers your group needs an address of its own.');
+  expect(code()).toMatch(/^For phones and browsers your group needs an address of its own\. .*docs\/own-address\.md/);
 
   write.mockRejectedValue(new DOMException('No permission', 'NotAllowedError'));
   const byHand = vi.spyOn(document, 'execCommand').mockReturnValue(false);

@@ -17,7 +17,15 @@ test('a notice says what the program wants to say and no more, hears of a press,
   await expect.poll(() => heard).toEqual(['show', 'click', 'close']);
 });
 
-test('where no program of the system shows notices, the engine is left to do it', async () => {
+test('where no program of the system shows notices, or none any more, the engine is left to do it', async () => {
+  const notice = { title: 'Choir', body: 'Hello', silent: true };
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/dev/null');
-  expect(await createNotices('/icon.png')({ title: 'Choir', body: 'Hello', silent: true }, () => {})).toBeNull();
+  expect(await createNotices('/icon.png')(notice, () => {})).toBeNull();
+
+  const { address, shown, stop } = await startNoticeService();
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address);
+  const show = createNotices('/icon.png');
+  expect(await show(notice, () => {})).not.toBeNull();
+  await stop();
+  expect([await show(notice, () => {}), shown.length]).toEqual([null, 1]);
 });

@@ -52,7 +52,10 @@ export function createNotices(icon: string, connect = connectSessionBus): ShowNo
       'suppress-sound': bus.variant('b', silent),
     };
     const notice = ['Quendle', 0, icon, title, text, actions, hints, USUAL_TIME];
-    const [id] = await bus.call(NOTICES, 'Notify', 'susssasa{sv}i', ...notice);
+    // the program that shows notices may have ended meanwhile
+    const answer = await bus.call(NOTICES, 'Notify', 'susssasa{sv}i', ...notice).catch(() => null);
+    if (!answer) return null;
+    const [id] = answer;
     shown.set(id, tell);
     tell('show');
     return () => void bus.call(NOTICES, 'CloseNotification', 'u', id).catch(() => {}); // it may have closed already

@@ -3,6 +3,7 @@ import type { Life } from '../../../../../../lib/flow/life.ts';
 import { FULL_FRAME } from '../../../camera/worker/auto-framer.ts';
 import { createFrameCopy } from '../../../camera/worker/frame-copy.ts';
 import { openCanvas, type Picture, paintPicture } from './cover-paint.ts';
+import { readScreen } from './read-screen.ts';
 
 export type PaintedShareNeeds = {
   readonly clock: Clock;
@@ -45,7 +46,7 @@ export function paintShare(life: Life, captured: MediaStream, needs: PaintedShar
   const sound = captured.getAudioTracks();
   const track = new MediaStreamTrackGenerator({ kind: 'video' });
   const writer = track.writable.getWriter();
-  const frames = new MediaStreamTrackProcessor({ track: screenOf(captured), maxBufferSize: 1 }).readable.getReader();
+  const frames = readScreen(screenOf(captured), clock);
   const copy = createFrameCopy((width, height) => new OffscreenCanvas(width, height));
   let frame: VideoFrame | null = null;
   let drawn: CanvasImageSource | null = null;
@@ -89,27 +90,27 @@ export function paintShare(life: Life, captured: MediaStream, needs: PaintedShar
     return canvas;
   }
 
-  async function follow(): Promise<void> {
-    for (let next = await frames.read(); !next.done; next = await frames.read()) {
-      const picture = isPainted ? await copy(next.value) : next.value;
-      frame?.close();
-      frame = next.value;
-      drawn = picture;
-      paint();
-      resolve();
-    }
-    frame?.close(); // it may have come after the end
+  async function take(next: VideoFrame): Promise<void> {
+    const picture = isPainted && life.current() ? await copy(next) : next;
+    frame?.close();
+    frame = next;
+    drawn = picture;
+    paint();
+    resolve();
   }
 
   life.onClose(every(clock, LOOK_EVERY_MS, paint));
   life.onClose(() => {
-    void frames.cancel();
     // the element that shows the track hears of its end
     writer.close().catch(() => {});
     frame?.close();
   });
+  life.onClose(frames.end);
   paint();
-  follow().then(() => life.close(), fail);
+  frames.follow(take).then(async () => {
+    await life.close();
+    frame?.close(); // it may have come after the end
+  }, fail);
   return { stream: new MediaStream([track, ...sound]), started, paint };
 }
 
