@@ -29,6 +29,7 @@ import {
   timeStageRedraws,
   timeTaskSteps,
 } from './log.ts';
+import { timeManyKeys } from './many-keys.ts';
 import { type MessageTime, timeMessages } from './message.ts';
 import { timePeople } from './people.ts';
 import { timePicker } from './picker.ts';
@@ -220,6 +221,18 @@ const switches = await timeSwitches(SAID, JOINS);
 line(`\nMedian of ${JOINS}`.padEnd(29), 'the next', 'the first', 'ratio');
 const inSwitches = (what: keyof SwitchTime) => switches.map((time) => time[what]);
 compare(`Into a room of ${SAID} messages`, 'ms', inSwitches('next'), inSwitches('first'));
+
+const KEYS = isSmoke ? 3 : 300;
+const rooms = await timeManyKeys(KEYS, SAID, READINGS);
+line(`\nMedian of ${READINGS}`.padEnd(29), `after ${KEYS} keys`, 'the first key', 'ratio');
+for (const [what, part] of [
+  [`Opening a room of ${SAID}`, 'opening'],
+  ['Going back to its beginning', 'back'],
+  ['Searching all of it', 'search'],
+] as const) {
+  const [many, one] = [rooms.map((time) => time.many[part]), rooms.map((time) => time.one[part])];
+  compare(what, 'ms', many, one);
+}
 
 const VISITED = isSmoke ? 2 : 15;
 const { before, after } = await weighVisits(VISITED, SAID);

@@ -19,12 +19,14 @@ export type ChatStreams = {
   readonly current: ChatStream;
   /** The current stream first, then the one that was left last. */
   readonly list: readonly ChatStream[];
-  /** Also those that were left long ago, or many keys ago. Only this device's archive is read for them. */
-  readonly kept: readonly ChatStream[];
-  /** The stream to which an event belongs. */
+  /** Those that were left long ago, or many keys ago, the last one first. Only this device's archive is read for them. */
+  readonly older: readonly ChatStream[];
+  /** When the oldest key of the list came into use, as far as this device can tell. What was said earlier lies in older ones. */
+  readonly askedSince: Seconds;
+  /** The stream of the list to which an event belongs. */
   of(event: NostrEvent): ChatStream | null;
-  /** The same for an event from this device's archive. */
-  ofKept(event: NostrEvent): ChatStream | null;
+  /** The stream of that id, also an older one. */
+  find(id: string): ChatStream | null;
   /** The filter for all messages of the conversation. */
   all(): Filter;
   /** Called when the room has changed its key. */
@@ -50,23 +52,32 @@ export function inShares(streams: readonly ChatStream[]): readonly (readonly Cha
   return together.length > 0 ? [...apart, together] : apart;
 }
 
+/** The id of the stream in which an event lies. */
+export const streamOf = (event: NostrEvent): string => tagValue(event, 'd')?.toLowerCase() ?? '';
+
 export function createChatStreams(clock: Clock, channel: string | undefined): ChatStreams {
   let streams: readonly ChatStream[] = [];
-  let kept: readonly ChatStream[] = [];
+  let older: readonly ChatStream[] = [];
+  /** By the ids of the room's keys. */
+  const keys = new Map<string, ChannelKeys>();
 
-  const forget = () => {
-    for (const { key } of kept) wipe(key);
-  };
+  function open({ id, key, leftAt = Number.POSITIVE_INFINITY, lost }: PresentScope): ChatStream {
+    const own = keys.get(id) ?? createChannelKeys({ id, key }, channel);
+    keys.set(id, own);
+    return {
+      epoch: id,
+      leftAt,
+      lost: lost === true,
+      get id() {
+        return own.derived.id;
+      },
+      get key() {
+        return own.derived.key;
+      },
+    };
+  }
 
-  const streamOf = ({ leftAt = Number.POSITIVE_INFINITY, lost, ...keys }: PresentScope): ChatStream => ({
-    ...deriveChannel(keys, channel),
-    epoch: keys.id,
-    leftAt,
-    lost: lost === true,
-  });
-
-  const find = (all: readonly ChatStream[], event: NostrEvent) =>
-    all.find(({ id }) => id === tagValue(event, 'd')?.toLowerCase()) ?? null;
+  const findIn = (some: readonly ChatStream[], wanted: string) => some.find(({ id }) => id === wanted) ?? null;
 
   return {
     get current() {
@@ -75,22 +86,47 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
     get list() {
       return streams;
     },
-    get kept() {
-      return kept;
+    get older() {
+      return older;
     },
-    of: (event) => find(streams, event),
-    ofKept: (event) => find(kept, event),
+    get askedSince() {
+      // a date ahead comes from a clock that was wrong
+      const before = Math.min(nowSeconds(clock), ...streams.map(({ leftAt }) => leftAt));
+      return Math.max(0, ...older.flatMap(({ lost, leftAt }) => (lost || leftAt >= before ? [] : leftAt)));
+    },
+    of: (event) => findIn(streams, streamOf(event)),
+    find: (id) => findIn(streams, id) ?? findIn(older, id),
     all: () => filterOf(streams),
     move(epoch, past) {
       const known = new Set(streams.map((stream) => stream.epoch));
-      forget();
       const since = nowSeconds(clock) - KEPT_SECONDS;
       const left = past.filter(({ id }) => id !== epoch.id).toSorted((a, b) => b.leftAt - a.leftAt);
+      // a member who was away for longer has not read all under the key that they had, and may have just written under it
       const isAsked = ({ id, leftAt, keptOnly }: PastScope) => known.has(id) || (!keptOnly && leftAt >= since);
-      const recent = left.filter(isAsked).slice(0, MOST_PAST);
-      streams = [epoch, ...recent].map(streamOf);
-      kept = [...streams, ...left.filter((each) => !recent.includes(each)).map(streamOf)];
+      const asked = new Set(left.filter(isAsked).slice(0, MOST_PAST));
+      streams = [epoch, ...asked].map(open);
+      older = left.filter((scope) => !asked.has(scope)).map(open);
     },
-    wipe: forget,
+    wipe() {
+      for (const each of keys.values()) each.wipe();
+    },
+  };
+}
+
+type ChannelKeys = { readonly derived: ScopeKey; wipe(): void };
+
+/** They are worked out when they are first needed: a room may have left hundreds of keys, and most are never read. */
+function createChannelKeys(epoch: ScopeKey, channel: string | undefined): ChannelKeys {
+  const { id, key } = { id: epoch.id, key: epoch.key.slice() };
+  let derived: ScopeKey | null = null;
+  return {
+    get derived() {
+      derived ??= deriveChannel({ id, key }, channel);
+      return derived;
+    },
+    wipe() {
+      wipe(key);
+      wipe(derived?.key);
+    },
   };
 }

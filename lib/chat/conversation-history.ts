@@ -3,11 +3,10 @@ import type { NostrEvent } from '../nostr/event.ts';
 import { createSlices } from '../nostr/slices.ts';
 import { KINDS } from '../room/kinds.ts';
 import { compareNewestFirst } from './archive-port.ts';
-import type { ChatStream } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import { WINDOW_MESSAGES } from './held-messages.ts';
+import { createKeptMessages } from './kept-messages.ts';
 import { createKnownSpans, type KeptPages, type KnownSpans } from './known-spans.ts';
-import { LATE_SECONDS } from './late-words.ts';
 import type { ChatMessage } from './message.ts';
 import type { EventSource, MessageIntake } from './message-intake.ts';
 import { createMissedMessages } from './missed-messages.ts';
@@ -56,6 +55,8 @@ export type ConversationHistoryNeeds = {
   show(event: NostrEvent, source: EventSource): ChatMessage | null;
   onChange(): void;
   onArrival(arrival: Arrival): void;
+  /** Called before an event is kept, with the id of the room's key that opens it. */
+  readonly keepsUnder?: ((epoch: string) => void) | undefined;
 };
 
 export function createConversationHistory(
@@ -76,9 +77,12 @@ export function createConversationHistory(
   });
   const missed = createMissedMessages(context, takeMissed);
   const known = createKnownSpans(context, needs.isUnreadOnly);
+  const kept = createKeptMessages(context);
   const news = createRelayNews(context, { missed, known, take, onAnswer, onMostAnswered });
   let pages: Promise<KeptPages>;
   let recalled: Promise<void>;
+  /** The keys under which the log has what was kept. */
+  let recalledUnder: ReadonlySet<string> = new Set();
   recall();
   const archivePatience = pause(clock, ARCHIVE_PATIENCE_MS);
 
@@ -103,14 +107,19 @@ export function createConversationHistory(
     return { id: d, events, page };
   }
 
-  /** Reads the newest events under each key that the room had. */
+  /** Reads the newest events under each key that the room had, and first those under the last ones. */
   function recall(isAll = false): void {
-    const { list, kept } = streams;
-    const recent = kept.filter((stream) => list.includes(stream) || stream.leftAt >= since);
-    const read = Promise.all(recent.map(({ id }) => readPage(id)));
+    const { list, older } = streams;
+    const read = Promise.all(list.map(({ id }) => readPage(id)));
+    const unread = older.filter(({ epoch }) => isAll || !recalledUnder.has(epoch));
+    recalledUnder = new Set([...list, ...older].map(({ epoch }) => epoch));
     // the dates stay as long as the log, and the events only until they are in it
     pages = read.then((each) => new Map(each.map(({ id, page }) => [id, page])));
-    recalled = read.then((each) => takeKept(each.flatMap(({ events }) => events)));
+    recalled = read.then(async (each) => {
+      const events = each.flatMap((stream) => stream.events);
+      await takeKept(events);
+      await takeKept(await kept.older(events, unread, { since, most: WINDOW_MESSAGES }));
+    });
     news.ask(pages, isAll);
   }
 
@@ -128,26 +137,14 @@ export function createConversationHistory(
     return events.some((event) => event.id === id);
   }
 
-  /** Newest first. */
-  async function readOlder(until: Seconds, most: number): Promise<readonly NostrEvent[]> {
-    const before = { created_at: until + 1, id: '' };
-    const read = ({ id }: ChatStream) => archive.read({ kind: KINDS.CHAT, d: id, before, limit: most });
-    const { list, kept } = streams;
-    const newest = (events: readonly NostrEvent[]) => events.toSorted(compareNewestFirst).slice(0, most);
-    let page = newest((await Promise.all(list.map(read))).flat());
-    // there may be hundreds of earlier keys, and most pages need none of them
-    for (const stream of kept.slice(list.length)) {
-      const since = page[most - 1]?.created_at ?? 0;
-      if (stream.lost || stream.leftAt + LATE_SECONDS >= since) page = newest([...page, ...(await read(stream))]);
-    }
-    return page;
-  }
+  /** Relays are asked about no time in which the room had only keys that nobody asks about any more. */
+  const withinAsked = (from: Seconds) => Math.max(from, streams.askedSince);
 
   const older = createOlderMessages(context, {
     intake,
     enoughToShow,
-    kept: readOlder,
-    checkLater: (from, to) => void missed.fetch(from, to),
+    kept: kept.newest,
+    checkLater: (from, to) => void missed.fetch(withinAsked(from), to),
   });
 
   return {
@@ -165,7 +162,11 @@ export function createConversationHistory(
       if (count > 0) needs.onChange();
       return count;
     },
-    readPast: createPastReader(context, { kept: readOlder, isWhole: known.isWhole, show: needs.show }),
+    readPast: createPastReader(context, {
+      kept: kept.newest,
+      isWhole: (from) => known.isWhole(withinAsked(from)),
+      show: needs.show,
+    }),
     keep(event, source, message) {
       const { id = '', epoch } = streams.of(event) ?? {};
       let looked: Promise<boolean> | null = null;
@@ -174,6 +175,7 @@ export function createConversationHistory(
         return looked;
       };
       if (message) needs.onArrival({ message, source, wasKept });
+      if (epoch) needs.keepsUnder?.(epoch);
       // events that arrive while the archive is read must not count as kept before
       void pages.then(async () => {
         if (looked) await looked;

@@ -8,7 +8,7 @@ import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
 import type { Expiry } from '../room/events/expiration.ts';
 import { laneOfRelays } from '../room/links/relay-lanes.ts';
 import { type ArchivePort, NO_ARCHIVE } from './archive-port.ts';
-import { createChatStreams } from './chat-streams.ts';
+import { createChatStreams, streamOf } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import { type Arrival, createConversationHistory } from './conversation-history.ts';
 import { type ConversationWriter, createConversationWriter, type Writer } from './conversation-writer.ts';
@@ -117,6 +117,8 @@ export type ConversationLogOptions = LateWordsNeeds & {
    * removed member could send them for made-up people.
    */
   readonly onReceipt?: ((receipt: DeliveryReceipt) => void) | undefined;
+  /** Called before a message is kept, with the id of the room's key that opens it. */
+  readonly keepsUnder?: ((epoch: string) => void) | undefined;
 };
 
 const WINDOW_SECONDS = 30 * 24 * 60 * 60;
@@ -190,6 +192,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     show,
     onChange: changed,
     onArrival: arrivals.tell,
+    keepsUnder: options.keepsUnder,
   });
 
   function take(event: NostrEvent, source: EventSource): void {
@@ -197,7 +200,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   }
 
   function read(event: NostrEvent, source: EventSource = 'relay', secondsAhead = LONGEST_WAIT_SECONDS) {
-    const stream = source === 'archive' ? streams.ofKept(event) : streams.of(event);
+    const stream = source === 'archive' ? streams.find(streamOf(event)) : streams.of(event);
     if (!stream) return null;
     const message = parseChatEvent(event, {
       roomId,

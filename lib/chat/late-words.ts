@@ -42,12 +42,12 @@ export function createLateWords(
   /** On this channel, members change settings for everybody. Present settings are repeated under each key. */
   const isControl = channel === CONTROL_CHANNEL;
 
-  /** Undefined for a key that this device has no more. Its messages were checked while the key was known. */
-  const keyOf = ({ stream }: Word) => streams.kept.find(({ id }) => id === stream);
+  /** Null for a key that this device has no more. Its messages were checked while the key was known. */
+  const keyOf = ({ stream = '' }: Word) => streams.find(stream);
 
   function isLate(word: Word): boolean {
     const key = keyOf(word);
-    return key !== undefined && (key.lost || word.sentAt > key.leftAt);
+    return key !== null && (key.lost || word.sentAt > key.leftAt);
   }
 
   return {

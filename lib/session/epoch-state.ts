@@ -1,7 +1,7 @@
 import { wipe } from '../crypto/bytes.ts';
 import type { Seconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
-import { type PastEpoch, type PastScope, recentPastEpochs } from '../room/epochs/past-epochs.ts';
+import { type PastEpoch, type PastScope, type PresentScope, recentPastEpochs } from '../room/epochs/past-epochs.ts';
 import { deriveEpoch, type EpochKey } from '../room/room-keys.ts';
 import { precedes, type RekeyLedger } from './rekey-ledger.ts';
 
@@ -51,6 +51,8 @@ export type EpochState = {
   past(): readonly PastScope[];
   /** Still earlier keys, whose secrets are gone. They only open what this device keeps. */
   older(): readonly PastScope[];
+  /** The key of that id. Null when this device has none. */
+  find(id: string): PresentScope | null;
   /** The valid earlier epochs that are worth keeping and handing on, as copies, newest first. */
   pastSecrets(now: Seconds): readonly PastEpoch[];
   wipe(): void;
@@ -77,9 +79,13 @@ type Held = { -readonly [Field in keyof HeldEpoch]: HeldEpoch[Field] } & {
 export function createEpochState(start: FirstEpoch, ledger: Pick<RekeyLedger, 'dateOf'>): EpochState {
   const epochs = new Map<number, Held[]>();
   const older = new Map<string, PastScope>();
-  const keepOlder = (scope: PastScope) => void older.set(scope.id, { ...scope, key: scope.key.slice() });
   start.left?.forEach(keepOlder);
   let current = put(start, null, Number.POSITIVE_INFINITY);
+
+  function keepOlder(scope: PastScope): void {
+    wipe(older.get(scope.id)?.key);
+    older.set(scope.id, { ...scope, key: scope.key.slice() });
+  }
 
   /** Adds an epoch with all that came before it. Returns the one that is held already, if there is one. */
   function put({ epoch, secret, past = [] }: GivenEpoch, after: Held | null, until: Seconds): Held {
@@ -109,7 +115,8 @@ export function createEpochState(start: FirstEpoch, ledger: Pick<RekeyLedger, 'd
       current.until = Number.POSITIVE_INFINITY;
     }
     const tooMany = [...epochs.keys()].filter((epoch) => epoch <= current.epoch - MOST_EPOCHS);
-    if (tooMany.length > 0) past().forEach(keepOlder);
+    const gone = tooMany.flatMap((epoch) => epochs.get(epoch) ?? []).map(({ id }) => id);
+    for (const scope of past()) if (gone.includes(scope.id)) keepOlder(scope);
     tooMany.forEach(forget);
     // of each earlier number, the epoch counts from which the room continued
     for (let held: Held | null = current; held && epochs.has(held.epoch); held = held.after) {
@@ -150,6 +157,11 @@ export function createEpochState(start: FirstEpoch, ledger: Pick<RekeyLedger, 'd
     ),
   ];
 
+  function stillOlder(): readonly PastScope[] {
+    const held = new Set([...epochs.values()].flat().map(({ id }) => id));
+    return [...older.values()].filter(({ id }) => !held.has(id));
+  }
+
   return {
     get current() {
       return current;
@@ -173,9 +185,10 @@ export function createEpochState(start: FirstEpoch, ledger: Pick<RekeyLedger, 'd
       return held && held !== current ? leftAt(held) : null;
     },
     past,
-    older() {
-      const held = new Set([...epochs.values()].flat().map(({ id }) => id));
-      return [...older.values()].filter(({ id }) => !held.has(id));
+    older: stillOlder,
+    find(id) {
+      if (id === current.id) return { id, key: current.key };
+      return [...past(), ...stillOlder()].find((scope) => scope.id === id) ?? null;
     },
     pastSecrets: (now) =>
       recentPastEpochs(

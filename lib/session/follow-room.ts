@@ -100,6 +100,8 @@ export function followRoom(
   });
   const presence = watchPresence(context, { ...needs.presence, transport, policy, membership, people, devices });
   let logs: RoomLogs | null = null;
+  /** The ids of the keys under which this device has kept something on this visit. */
+  const inUse = new Set<string>();
   let isListening = false;
   let keyId = keys.current.id;
   /** Whether this device had the room's present key before any event that arrives now. */
@@ -141,6 +143,13 @@ export function followRoom(
     );
   const isRemoved = (person: string) => membership.removed.has(person);
 
+  function keepsUnder(id: string): void {
+    const scope = inUse.has(id) || archive === NO_ARCHIVE ? null : keys.find(id);
+    if (!scope) return;
+    inUse.add(id);
+    on.keyInUse?.(scope);
+  }
+
   function moved(): void {
     if (keyId !== keys.current.id) {
       keyId = keys.current.id;
@@ -155,7 +164,9 @@ export function followRoom(
     if (isListening) presence.follow(present());
     presence.sweep();
     needs.onMoved();
-    on.epoch?.(epochToKeep(known, nowSeconds(clock)));
+    const { left, ...kept } = epochToKeep(known, nowSeconds(clock));
+    // a device without an archive keeps nothing that the earlier keys could open
+    on.epoch?.(archive === NO_ARCHIVE ? kept : { ...kept, left });
     people.moved();
   }
 
@@ -211,6 +222,7 @@ export function followRoom(
           const pass = policy?.quiet ? undefined : { device, credential };
           people.saw({ participant, at: sentAt, name, pass }, isCurrent && !policy?.quiet);
         },
+        keepsUnder,
         onReceipt({ participant, device, credential, createdAt }) {
           people.saw({ participant, at: createdAt, pass: { device, credential } }, true);
         },

@@ -34,7 +34,7 @@ function withFirstKey(kept: KeptEpoch, secret: Uint8Array): KeptEpoch {
   const { id, key } = deriveEpoch({ epoch: 0, secret });
   const { past, left = [] } = kept;
   if (left.some((scope) => scope.id === id)) return kept;
-  const leftAt = Math.min(Number.MAX_SAFE_INTEGER, ...[...past, ...left].map((each) => each.leftAt));
+  const leftAt = Math.min(...[...past, ...left].map((each) => each.leftAt));
   return { ...kept, left: [...left, { id, key, leftAt }] };
 }
 

@@ -84,6 +84,18 @@ test.each([
   expect(asked.filter(({ kinds, '#d': d }) => kinds?.includes(1460) && d?.includes(roomId))).toEqual([]);
 });
 
+test('a member who was away for two months finds what was said meanwhile between older messages of their own device', async () => {
+  const { world, ann, ben } = await createRoom();
+  await ben.says('Winter');
+  await ben.goes();
+  await changesKey(world, ann);
+  await ann.says('Spring');
+  await world.clock.sleep(60 * DAY_MS);
+  await ann.says('Summer');
+  const { read } = await findsAll(world, ben);
+  expect(read).toEqual(['Winter', 'Spring', 'Summer']);
+});
+
 test('what was said under the first key comes back where an earlier version forgot it', async () => {
   const { world, ann, ben } = await createRoom();
   await ben.says('Winter');

@@ -143,8 +143,7 @@ export async function createRoomAgent(needs: RoomAgentNeeds): Promise<RoomAgent>
       },
     },
     on: {
-      // an agent keeps no messages that earlier keys could open
-      epoch({ left: _, ...kept }) {
+      epoch(kept) {
         const isNew = kept.epoch !== (state.kept?.epoch ?? 0);
         const epochAt = isNew ? (session.leftAt(kept.epoch - 1) ?? nowSeconds(clock)) : state.epochAt;
         save({ kept, epochAt });

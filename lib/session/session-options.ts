@@ -4,7 +4,7 @@ import type { EventSigner, NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import type { RoomPolicy, RozudovProof } from '../room/access/room-policy.ts';
 import type { AskingDevice } from '../room/epochs/introduction.ts';
-import type { PastEpoch, PastScope } from '../room/epochs/past-epochs.ts';
+import type { PastEpoch, PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
 import type { RoomInvitation } from '../room/invitations/invitation.ts';
 import type { ProtocolGuard } from '../room/timers/protocol-timers.ts';
 import type { ReadStillImage } from '../room/wire/roster-profile.ts';
@@ -126,6 +126,11 @@ export type PersonElsewhere = { readonly credential: NostrEvent; readonly identi
 export type SessionEvents = {
   /** The room has a new key, or other members. Keep the value for the next visit. */
   readonly epoch?: ((kept: KeptEpoch) => void) | undefined;
+  /**
+   * This device is about to keep its first message under a key of the room. It can read the message on later visits only if the
+   * caller keeps that key, too.
+   */
+  readonly keyInUse?: ((key: PresentScope) => void) | undefined;
   /** Another person was seen in the room, or a member has another name. Keep the value for the next visit. */
   readonly people?: ((kept: KeptPeople) => void) | undefined;
   /** This person was removed: the room is over for them. */

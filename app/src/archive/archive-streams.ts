@@ -20,6 +20,8 @@ export type RoomArchives = {
   of(roomId: string, records: PersonStore): ArchivePort;
   /** What it keeps of the room's conversations under the keys of that id. */
   conversationsUnder(roomId: string, epoch: string): readonly ArchiveStream[];
+  /** The ids of all keys under which it keeps conversations of the room. */
+  keysInUse(roomId: string): ReadonlySet<string>;
   /**
    * Gives all events of a room that moves, but for those that its node may not have either, and those under `oldKeys`, named by
    * their ids. Fails rather than leave anything else out.
@@ -98,6 +100,8 @@ export function createRoomArchives(archive: RoomArchive, store: DeviceStore, clo
     },
     conversationsUnder: (roomId, epoch) =>
       streamsOf(roomId).filter(({ kind, d, epoch: own = d }) => kind === KINDS.CHAT && own === epoch),
+    keysInUse: (roomId) =>
+      new Set(streamsOf(roomId).flatMap(({ kind, d, epoch = d }) => (kind === KINDS.CHAT ? epoch : []))),
     async everythingOf(roomId, oldKeys = []) {
       const streams = streamsOf(roomId).flatMap(({ kind, d, epoch = d }) =>
         oldKeys.includes(epoch) ? [] : { kind, d },

@@ -1,14 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import {
-  ArchiveChangedError,
-  ArchiveStorageError,
-  type ArchiveStream,
-  type KeptEvent,
-} from '../../../lib/chat/archive-port.ts';
+import { ArchiveChangedError, ArchiveStorageError, type ArchiveStream } from '../../../lib/chat/archive-port.ts';
 import { eventId, type NostrEvent } from '../../../lib/nostr/event.ts';
 import { KINDS } from '../../../lib/room/kinds.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
-import { selectNewest } from './kept-events.ts';
+import { createMemoryStreams } from './memory-streams-fixture.ts';
 import { createRoomArchive } from './room-archive.ts';
 import type { StoredStreams } from './stored-streams.ts';
 
@@ -28,26 +23,10 @@ const texts = (events: readonly NostrEvent[]) => events.map(({ content }) => con
 const changed = async () => Promise.reject(new ArchiveChangedError());
 const broken = async () => Promise.reject(new ArchiveStorageError('The disk is gone.'));
 
-/** Streams without a disk. A test puts what fails in the place of single steps. */
+/** A test puts what fails in the place of single steps. */
 function memoryStreams() {
-  const kept = new Map<string, Map<string, KeptEvent>>();
-  const of = ({ kind, d }: ArchiveStream) => {
-    const name = `${kind}:${d}`;
-    const events = kept.get(name) ?? new Map<string, KeptEvent>();
-    kept.set(name, events);
-    return events;
-  };
-  return {
-    add: vi.fn<StoredStreams['add']>(async (stream, events) => {
-      for (const each of events) of(stream).set(each.event.id, each);
-    }),
-    read: async (stream, wanted) => ({ events: selectNewest([...of(stream).values()], wanted), gap: null }),
-    takeIn: async () => true,
-    async *all(stream) {
-      yield [...of(stream).values()];
-    },
-    forget: async (stream) => of(stream).clear(),
-  } satisfies StoredStreams;
+  const streams = createMemoryStreams();
+  return { ...streams, add: vi.fn<StoredStreams['add']>(streams.add) };
 }
 
 function start(changes: Partial<StoredStreams> = {}) {

@@ -1,3 +1,4 @@
+import { streamOf } from '../../../lib/chat/chat-streams.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { createSecondHand } from '../../../lib/flow/second-hand.ts';
@@ -87,10 +88,8 @@ export function openWindow({ clock, relay }: World, options: Options = {}) {
     random: () => 0.5,
     archives: {
       of: () => archive,
-      conversationsUnder: (_roomId: string, epoch: string) =>
-        [...archive.kept.values()].flatMap(({ event: { kind, tags } }) =>
-          kind === KINDS.CHAT && tags.some(([name, d]) => name === 'd' && d === epoch) ? { kind, d: epoch } : [],
-        ),
+      keysInUse: () =>
+        new Set([...archive.kept.values()].flatMap(({ event }) => (event.kind === KINDS.CHAT ? streamOf(event) : []))),
       everythingOf: async () => [...archive.kept.values()].flatMap(({ event, quiet }) => (quiet ? [] : event)),
     },
     seconds: createSecondHand(clock),

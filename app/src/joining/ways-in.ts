@@ -8,7 +8,7 @@ import { createApprovedRooms } from '../records/approved-rooms.ts';
 import { nameInRoomSince } from '../records/name-in-room.ts';
 import { guestInChat } from '../records/participant-key.ts';
 import { saidName } from '../records/person-name.ts';
-import { listRoomRecords, roomStores } from '../records/saved-room.ts';
+import { isInList, listRoomRecords, roomStores } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
 import { createRoomEnded } from '../room/endings/room-ended.ts';
 import { createAskOwner } from './asking/ask-owner.ts';
@@ -93,6 +93,7 @@ export function createWaysIn(
     },
     followKeys: createKeyFollower({
       stage,
+      isListed: (roomId) => isInList(page.storage, person, roomId),
       store,
       clock,
       approved,

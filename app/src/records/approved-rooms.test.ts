@@ -3,9 +3,10 @@ import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
-import { deriveRoom, generateRoomSecret } from '../../../lib/room/room-keys.ts';
+import { deriveEpoch, deriveRoom, generateRoomSecret } from '../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createApprovedRooms } from './approved-rooms.ts';
+import { readMessageKeys } from './message-keys.ts';
 import { personInMemory } from './records-fixture.ts';
 import type { RotatedRoomAccess } from './rotated-rooms.ts';
 
@@ -13,7 +14,8 @@ const ann = publicKeyOf(new Uint8Array(32).fill(3));
 
 test('a member who missed a key has to be let in again, and still reads what they could read before', async () => {
   const clock = createFakeClock();
-  const rooms = createApprovedRooms({ store: personInMemory(), clock, lock: (_name, work) => work() });
+  const store = personInMemory();
+  const rooms = createApprovedRooms({ store, clock, lock: (_name, work) => work() });
   const secret = generateRoomSecret();
   const { roomId } = deriveRoom(secret);
   const { invitation } = createRoomInvitation();
@@ -40,6 +42,12 @@ test('a member who missed a key has to be let in again, and still reads what the
   expect(epoch.past[0]?.secret).toEqual(first.epochSecret);
   const grant = async () => rooms.epochToGrant(roomId, ann, invitation, 3);
   await expect(grant(), 'only the owner lets others in').rejects.toThrow();
+
+  await clock.sleep(40 * 86_400_000);
+  const later = rooms.approvalOf(ann, await letIn(5));
+  expect(later.epoch.past.map((past) => past.epoch)).toEqual([3]);
+  const { id, key } = deriveEpoch({ epoch: 1, secret: first.epochSecret });
+  expect(readMessageKeys(store, roomId)).toContainEqual(expect.objectContaining({ id, key }));
 });
 
 test('an owner who replaced the key while the date lay ahead can let people in and remove them once it is right', async () => {

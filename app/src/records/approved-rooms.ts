@@ -3,13 +3,16 @@ import { type Clock, nowSeconds } from '../../../lib/flow/clock.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
 import type { ApprovedEpoch, OwnerApprovedAdmission } from '../../../lib/room/invitations/grant.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
+import { deriveEpoch } from '../../../lib/room/room-keys.ts';
 import type { NamedPerson } from '../../../lib/session/people-view.ts';
 import type { KeptEpoch } from '../../../lib/session/session-options.ts';
+import { forgetMessageKeys, keepMessageKeys } from './message-keys.ts';
 import {
   checkRotatedRoomOwner,
   correctRotatedDate,
   hasRotatedRoom,
   keepRotatedRoomAccess,
+  participantsOf,
   type RotatedRoomAccess,
   readRotatedRoomAccess,
   retireRotatedAccess,
@@ -80,13 +83,17 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
           before && before.epoch < epoch.epoch
             ? [{ epoch: before.epoch, secret: before.epochSecret, leftAt: nowSeconds(clock) }]
             : [];
+        const past = [...left, ...(before?.past ?? [])];
+        // the access loses those that were left a month ago
+        const scopes = past.map(({ leftAt, ...each }) => ({ ...deriveEpoch(each), leftAt }));
+        keepMessageKeys(store, roomId, scopes, () => true);
         keep(roomId, participant, {
           link,
           roomSecret: secret,
           epoch: epoch.epoch,
           epochSecret: epoch.secret,
           rotatedAt: epoch.rotatedAt,
-          past: [...left, ...(before?.past ?? [])],
+          past,
         });
       });
       const access = readRotatedRoomAccess(store, roomId, participant);
@@ -114,8 +121,12 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
         const access = read(roomId, participant);
         if (access) keep(roomId, participant, { ...access, needsApproval: true });
       }),
+    /** The person was removed: with their access go all keys to what was said, unless another person here needs them. */
     removed: (roomId: string, participant: string) =>
-      change(roomId, () => retireRotatedAccess(store, roomId, participant)),
+      change(roomId, () => {
+        if (participantsOf(store, roomId).every((each) => each === participant)) forgetMessageKeys(store, roomId);
+        retireRotatedAccess(store, roomId, participant);
+      }),
     /** The key that the owner hands to a device. Throws when the room is elsewhere than the record says. */
     async epochToGrant(
       roomId: string,

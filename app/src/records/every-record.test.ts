@@ -50,7 +50,7 @@ import { beginForgetting, endForgetting } from './forgotten-rooms.ts';
 import { noteChatAsGuest, noteInvited } from './invited-people.ts';
 import { keepAdmission, keepAdmissionInWindow, writeInvitationOwner } from './kept-admissions.ts';
 import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
-import { keepLeftKeys } from './left-keys.ts';
+import { keepMessageKeys } from './message-keys.ts';
 import { closureStore, saveNodePairing } from './node-pairing.ts';
 import { nodeDeviceKey } from './node-rooms.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
@@ -133,14 +133,15 @@ async function use(store: PersonStore, personSk: Uint8Array, secret: Uint8Array)
   keepPairedCredential(store, roomId, event);
   keepOwnCredential(store, roomId, event, key(7));
   writeRoomEpochRecord(store, roomId, { epoch: 1, secret: key(8), past: [], removed: [], members: [] }, NOW);
-  keepLeftKeys(store, roomId, [{ id: roomId, key: key(9), leftAt: NOW }], () => true);
+  const left = [ANN, BEN].map((id) => ({ id, key: key(9), leftAt: NOW }));
+  keepMessageKeys(store, roomId, left, () => true);
   const devices = [{ device: person, participant: person, credential: event, seen: NOW }];
   keepRoomPeople(store, roomId, { epoch: 1, keyId: BEN, people: [], devices });
   const access = { link: ownerLink, roomSecret: secret, epoch: 1, epochSecret: key(8), rotatedAt: NOW, past: [] };
   keepRotatedRoomAccess(store, roomId, person, access, NOW);
 
-  const left = gatherMaterial(store, roomId, NOW, () => []);
-  if (left) createDeletionMaterials(store).keep(left);
+  const material = gatherMaterial(store, roomId, NOW, () => []);
+  if (material) createDeletionMaterials(store).keep(material);
 
   setNotificationScope(store, person, { kind: 'room', id: roomId }, 'mentions');
   setMute(store, roomId, person, NOW + 3600);

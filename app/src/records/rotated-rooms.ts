@@ -188,7 +188,8 @@ export const rotatedPastEpochs = (
 
 const keyOf = (roomId: string, participant: string) => `${ROTATED}${roomId}.${participant}`;
 
-function participantsOf(store: PersonStore, roomId: string): readonly string[] {
+/** The people who have access with this store. */
+export function participantsOf(store: PersonStore, roomId: string): readonly string[] {
   const prefix = keyOf(roomId, '');
   return store
     .keys()

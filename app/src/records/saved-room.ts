@@ -180,6 +180,10 @@ export const roomStores = (
   { records, pubkey }: { readonly records: PersonStore; readonly pubkey: string | null },
 ): readonly PersonStore[] => (pubkey === null ? [records] : [records, createPersonStore(storage, pubkey)]);
 
+/** Whether the room stands in a person's list, also when its record cannot be read. */
+export const isInList = (storage: KeyValueStore, person: Parameters<typeof roomStores>[1], roomId: string): boolean =>
+  roomStores(storage, person).some((records) => unlessSealed(() => records.get(recordOfRoom(roomId)), '') !== null);
+
 /** The holders of each room on this device: accounts, and null for the list that all people here share. */
 export function roomHolders(storage: KeyValueStore): ReadonlyMap<string, readonly (string | null)[]> {
   const holders = new Map<string, (string | null)[]>();

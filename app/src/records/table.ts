@@ -267,10 +267,10 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.own-credential.': { of: 'person', room: true, mayBeReplaced: true, why: 'pass from the person’s signer' },
   'quendle.own-seal.': { of: 'person', room: true, why: 'opens the copies of room keys that are meant for the pass' },
   'quendle.room-epoch.v2.': { of: 'person', room: true, why: 'the room’s present key, and those before it' },
-  'quendle.left-keys.v1.': {
+  'quendle.message-keys.v1.': {
     of: 'person',
     room: true,
-    why: 'opens what was said in the room before its key changed, as far as this device keeps it',
+    why: 'one key of the room, under which this device keeps messages: the person can read them however often it changes',
   },
   'quendle.room-people.v1.': {
     of: 'person',

@@ -47,6 +47,7 @@ export function createSpokenConversation(messages: readonly ChatMessage[] = []) 
     onPeople: () => () => {},
     connection,
     log: {
+      stream: 'garden',
       messages: () => held,
       enoughToShow: Promise.resolve(),
       onChange(listener) {

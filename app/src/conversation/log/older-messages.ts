@@ -3,7 +3,7 @@ import type { Clock } from '../../../../lib/flow/clock.ts';
 
 export type OlderMessagesNeeds = {
   readonly viewport: HTMLElement;
-  readonly conversation: Pick<ConversationLog, 'hasOlder' | 'loadOlder'>;
+  readonly conversation: Pick<ConversationLog, 'stream' | 'hasOlder' | 'loadOlder'>;
   readonly clock: Clock;
 };
 
@@ -12,17 +12,19 @@ const NEAR_THE_TOP_PX = 64;
 const HAND_MOVED_MS = 1200;
 const HAND_MOVES = ['wheel', 'touchmove', 'pointerdown', 'keydown'] as const;
 
-/** Asks for older messages when the person comes near the top, and until there are some when the first ones leave room. */
+/**
+ * Asks for older messages when the person comes near the top. When the first ones leave room, it also does so by itself, once
+ * under each key of the room.
+ */
 export function loadOlderOnDemand({ viewport, conversation, clock }: OlderMessagesNeeds) {
   const end = new AbortController();
   const listening = { passive: true, signal: end.signal };
   let movedAt = Number.NEGATIVE_INFINITY;
-  let hasFilled = false;
-
-  const warn = (error: unknown) => console.warn('Older messages could not be loaded:', error);
+  let filledUnder: string | null = null;
 
   function load(): void {
-    if (conversation.hasOlder) conversation.loadOlder().catch(warn);
+    if (!conversation.hasOlder) return;
+    conversation.loadOlder().catch((error) => console.warn('Older messages could not be loaded:', error));
   }
 
   function check(): void {
@@ -48,12 +50,10 @@ export function loadOlderOnDemand({ viewport, conversation, clock }: OlderMessag
     /** After a drawing. */
     fill(): void {
       const hasRoom = viewport.clientHeight > 0 && viewport.scrollHeight <= viewport.clientHeight;
-      if (hasFilled || !hasRoom || !conversation.hasOlder) return;
-      hasFilled = true;
       // a device that lacks the room's present key finds nothing yet
-      conversation.loadOlder().then((count) => {
-        hasFilled = count > 0;
-      }, warn);
+      if (!hasRoom || filledUnder === conversation.stream) return;
+      filledUnder = conversation.stream;
+      load();
     },
     close: () => end.abort(),
   };

@@ -38,7 +38,7 @@ export type LogSubject = {
     Conversation,
     'me' | 'people' | 'photoOf' | 'addressOf' | 'onPeople' | 'connection' | 'intro'
   > & {
-    readonly log: Pick<ConversationLog, 'messages' | 'onChange' | 'enoughToShow' | 'hasOlder' | 'loadOlder'>;
+    readonly log: Pick<ConversationLog, 'stream' | 'messages' | 'onChange' | 'enoughToShow' | 'hasOlder' | 'loadOlder'>;
   };
   readonly delivery: Pick<ConversationDelivery, 'members' | 'isQuiet' | 'stateOf' | 'delivered' | 'onChange'>;
   readonly notes: Pick<RoomNotes, 'all' | 'onChange'>;

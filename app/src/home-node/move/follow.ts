@@ -5,7 +5,7 @@ import { hostOf, type NodeRoomDescriptor } from '../../../../lib/home-node/descr
 import { shortNodeRoomLink } from '../../../../lib/home-node/link.ts';
 import { openNodeRoomRelay } from '../../../../lib/home-node/room-relay.ts';
 import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
-import { oldKeys } from '../../records/left-keys.ts';
+import { oldKeys } from '../../records/message-keys.ts';
 import { readNodePairing } from '../../records/node-pairing.ts';
 import { type NodeRoomRecord, saveNodeRoom, wipeNodeRoom } from '../../records/node-rooms.ts';
 import { rememberRoom } from '../../records/saved-rooms.ts';

@@ -20,7 +20,7 @@ test('a room that was ended leaves the screen, also when nothing can be written 
     throw new Error('The disk is full.');
   };
   const approved = createApprovedRooms({ store, clock, lock: async (_name, work) => work() });
-  const archives = { conversationsUnder: () => [] };
+  const archives = { keysInUse: () => new Set<string>() };
   const awaitEnd = () => () => {};
   const ended = createRoomEnded({
     person: { records: store, pubkey: null },
@@ -29,7 +29,17 @@ test('a room that was ended leaves the screen, also when nothing can be written 
     showStatus,
     destructs: createListeners(),
   });
-  const follow = createKeyFollower({ stage, showStatus, store, clock, approved, archives, ended, awaitEnd });
+  const follow = createKeyFollower({
+    isListed: () => true,
+    stage,
+    showStatus,
+    store,
+    clock,
+    approved,
+    archives,
+    ended,
+    awaitEnd,
+  });
   const room = createRoomContext('link', 'Choir');
   room.load({ roomId } as RoomAccess);
   stage.show(room);

@@ -65,6 +65,7 @@ export const createKeyFollower =
       on: {
         people: keys.seen,
         epoch: (kept) => orSay(keys.moved(kept)),
+        keyInUse: keys.inUse,
         waiting(isWaiting, why) {
           if (approval && isWaiting && why !== 'exposed') {
             orSay(needs.approved.missed(roomId, approval.participant));

@@ -7,7 +7,7 @@ import { followRoom } from '../../../../lib/session/follow-room.ts';
 import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
 import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { RoomContext } from '../../open/room-context.ts';
-import { readLeftKeys } from '../../records/left-keys.ts';
+import { readMessageKeys } from '../../records/message-keys.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
 export type KeptChatNeeds = {
@@ -37,7 +37,7 @@ export function openKeptChat(
       room: {
         secret,
         policy: policy ?? undefined,
-        epoch: epoch ? { ...epoch, left: readLeftKeys(store, roomId) } : undefined,
+        epoch: epoch ? { ...epoch, left: readMessageKeys(store, roomId) } : undefined,
       },
       participant,
       device: null,

@@ -80,7 +80,7 @@ export type RoomWatchNeeds = Omit<AppearanceNeeds, 'onChange'> & {
   readonly on: WatchEvents;
 };
 
-export type WatchEvents = Pick<SessionEvents, 'epoch' | 'people' | 'removed' | 'closed'> & {
+export type WatchEvents = Pick<SessionEvents, 'epoch' | 'keyInUse' | 'people' | 'removed' | 'closed'> & {
   /** Called when there may be something else to show. */
   readonly change: () => void;
   /** Called when the room has moved to a key that this device does not hold. */

@@ -59,12 +59,14 @@ async function setUp() {
     const room = saved();
     if (!room) throw new Error('The room is not saved');
     const page = {
+      storage: createMemoryStore(),
       store: deviceInMemory(),
       clock,
       random: () => 0,
       relays: { pool },
       archives: {
         conversationsUnder: () => [],
+        keysInUse: () => new Set<string>(),
         everythingOf: async () => [],
         of: () => NO_ARCHIVE,
         forgetRoom: async () => {},
@@ -76,7 +78,7 @@ async function setUp() {
       lock: async <T>(_name: string, work: () => Promise<T>) => work(),
     };
     const account = createAccountContext(createAccountMemory(deviceInMemory(), createMemoryStore()));
-    const person = { records: store, account, name: () => null };
+    const person = { records: store, pubkey: null, account, name: () => null };
     return watchSavedRoom(room, person, page, {
       participant: () => '',
       changed() {},

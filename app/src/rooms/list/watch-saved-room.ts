@@ -20,7 +20,7 @@ import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../
 import { watchedSince } from '../../records/late-messages.ts';
 import { guestBefore } from '../../records/participant-key.ts';
 import { hasRotatedRoom, isAccessReplaced } from '../../records/rotated-rooms.ts';
-import type { SavedRoom } from '../../records/saved-room.ts';
+import { isInList, type SavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { RoomEnd } from '../../room/endings/room-ended.ts';
 import { keptAppearance } from '../room-appearance.ts';
@@ -28,7 +28,7 @@ import { awaitEnd } from './await-end.ts';
 import { confirmArrivals } from './confirm-arrivals.ts';
 import { createRoomWatch, type RoomWatch, type WatchingDevice } from './room-watch.ts';
 
-export type WatchingPage = Pick<Page, 'store' | 'clock' | 'random' | 'lock' | 'keeperDesk' | 'archives'> & {
+export type WatchingPage = Pick<Page, 'storage' | 'store' | 'clock' | 'random' | 'lock' | 'keeperDesk' | 'archives'> & {
   readonly relays: Pick<Page['relays'], 'pool'>;
   readonly nodes: Pick<Page['nodes'], 'open'>;
 };
@@ -65,7 +65,7 @@ export type SavedRoomWatch = {
 /** Looks into a saved room, and keeps what it learns for the next visit. Null when this device would have to be let in. */
 export function watchSavedRoom(
   saved: SavedRoom,
-  person: Pick<Person, 'records' | 'name' | 'account'>,
+  person: Pick<Person, 'records' | 'pubkey' | 'name' | 'account'>,
   page: WatchingPage,
   needs: SavedRoomWatchNeeds,
 ): SavedRoomWatch | null {
@@ -83,7 +83,8 @@ export function watchSavedRoom(
   if (!admission || (!admission.approved && hasRotatedRoom(store, roomId))) return null;
 
   const { roomSecret } = admission;
-  const keys = createKeptKeys({ store, clock, approved, archives }, roomId, admission.approved);
+  const isListed = () => isInList(page.storage, person, roomId);
+  const keys = createKeptKeys({ isListed, store, clock, approved, archives }, roomId, admission.approved);
   const device = deviceIn(store, roomId, participant, nowSeconds(clock));
   // the owner of a room with an approved key hands it out by hand
   const authoritySk =
@@ -129,6 +130,7 @@ export function watchSavedRoom(
     on: {
       change: needs.changed,
       epoch: (kept) => orWarn(keys.moved(kept)),
+      keyInUse: keys.inUse,
       people: keys.seen,
       removed: () => orWarn(keys.removed()),
       closed: ({ destruct = false }) => ended({ roomId, how: 'byKeeper', at: nowSeconds(clock), destruct }),

@@ -26,6 +26,7 @@ import { createRoomContext, type JoinedRoom, type RoomAccess } from '../../open/
 import { createRoomStage } from '../../open/room-stage.ts';
 import { roomDeviceKey } from '../../records/device-records.ts';
 import { invitationOwner, keepAdmission, writeInvitationOwner } from '../../records/kept-admissions.ts';
+import { keepMessageKeys } from '../../records/message-keys.ts';
 import { isRoomAlive, isRoomOver, loadSavedRoom } from '../../records/saved-room.ts';
 import { markRoomJoined, rememberRoom } from '../../records/saved-rooms.ts';
 import { createDeviceStore, createPersonStore, type PersonStore } from '../../records/stores.ts';
@@ -332,6 +333,8 @@ export function createDevice(world: World, personas: readonly Uint8Array[], disk
       markRoomJoined(records, roomId, now(), pubkey);
       archive.add(roomId);
       roomDeviceKey(records, roomId, now());
+      const firstKey = { id: roomId, key: deriveRoom(secret).roomKey, leftAt: now() };
+      keepMessageKeys(records, roomId, [firstKey], () => true);
       const context = createRoomContext(link, 'Choir');
       context.load({ roomId, secret: secret.slice(), endsAt } as RoomAccess);
       context.enter({ session: { participant: pubkey, chat: null } } as unknown as JoinedRoom);
