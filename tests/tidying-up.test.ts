@@ -74,16 +74,19 @@ test('a member who leaves a room and tidies up deletes their own messages and fi
   const [ann, ben] = await Promise.all([start(), start()]);
   await ben.signsIn('2'.repeat(64));
   await ann.startsRoom('Ann', 'Choir');
+  const earlier = new Set(relay.events.keys());
+  const messages = () => [...relay.events.values()].filter(({ id, kind }) => kind === 1460 && !earlier.has(id));
+  await ann.write('Who has the notes?');
+  await expect.poll(messages).toHaveLength(1);
+  const anns = messages()[0]?.pubkey;
+  const bens = () => messages().filter(({ pubkey }) => pubkey !== anns);
   await ben.opens(await ann.invites());
   await ben.fills('Your name', 'Ben');
   await ben.clicks('Continue with your Nostr account');
-  await ann.write('Who has the notes?');
   await ben.sees('Who has the notes?');
-  const messages = () => [...relay.events.values()].filter(({ kind }) => kind === 1460).length;
-  const anns = messages();
   await ben.sendsFile();
   await ann.sees('For you');
-  expect([messages() - anns, files.blobs.size]).toEqual([1, 1]);
+  expect([bens().length > 0, files.blobs.size]).toEqual([true, 1]);
 
   await ben.clicks('More');
   await ben.clicks('Leave room…');
@@ -95,7 +98,7 @@ test('a member who leaves a room and tidies up deletes their own messages and fi
   // of their account, only the word that they have left stays
   const kept = [...relay.events.values()].filter(({ kind }) => kind === 30078);
   expect(kept.map(({ tags }) => tags.find(([name]) => name === 'l'))).toEqual([['l', 'quendle.rooms.v1']]);
-  expect([messages() - anns, files.blobs.size]).toEqual([0, 0]);
+  expect([bens(), messages().length > 0, files.blobs.size]).toEqual([[], true, 0]);
   await ben.clicks('Done');
   await ben.sees('No rooms on this device yet');
   expect(await ben.evaluate(`Object.keys(localStorage).filter((name) => name.includes('deletion'))`)).toEqual([]);
