@@ -92,7 +92,8 @@ export function createEpochSync(
       dateOf: ledger.dateOf,
       epoch: () => state.current.epoch,
       onRekey: take,
-      onKept: collect,
+      // earlier versions kept repetitions as they came
+      onKept: (event) => void collect(firstRekey(event)),
     },
   );
   const stopHearing = needs.transport.onConnection?.(reconnected);
@@ -242,7 +243,10 @@ export function createEpochSync(
     // one device of the authority may not know yet whom another one has removed, and members may hand on only a part of the way
     if (epoch < (rekeys ? from : Math.max(from, expected, ledger.newest))) return;
     membership.remove(removed);
-    for (const event of rekeys ?? []) if (note(event)) needs.archive.keep(event);
+    for (const event of rekeys ?? []) {
+      const rekey = firstRekey(event);
+      if (note(rekey)) needs.archive.keep(rekey);
+    }
     const now = nowSeconds(clock);
     const held = secret ? state.hold({ epoch, secret, past: passed, now }) : state.current;
     // the rekeys in a member's answer say who belongs to the room

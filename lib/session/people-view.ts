@@ -115,11 +115,14 @@ export function everybodyIn(
   return [...people.values()];
 }
 
+/** A device with an earlier version repeats an old name as if it were new, so it counts only where no other has one. */
 function newestName(entries: readonly Entry[]): string | null {
+  const named = entries.filter(({ name }) => name);
+  const said = named.filter(({ nameSaid }) => nameSaid);
   let newest = { name: null as string | null, at: Number.NEGATIVE_INFINITY };
-  for (const { name, nameAt, updatedAt } of entries) {
+  for (const { name = null, nameAt, updatedAt } of said.length > 0 ? said : named) {
     const at = nameAt ?? updatedAt * 1000;
-    if (name && at >= newest.at) newest = { name, at };
+    if (at >= newest.at) newest = { name, at };
   }
   return newest.name;
 }

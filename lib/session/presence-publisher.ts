@@ -89,6 +89,7 @@ export function createPresencePublisher(context: SessionContext, needs: Publishe
     callProfile: 2,
     recordingProfile: 4,
     wirrelKey,
+    nameSaid: true,
     updatedAt: nowSeconds(clock),
     ...(agent && agentEntry(agent, participant, nowSeconds(clock))),
     ...said,

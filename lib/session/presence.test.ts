@@ -259,3 +259,31 @@ test('a name that a person has said on one device stays when another one comes w
   expect(namesIn(ben)).toEqual(['Ben', 'Ann Miller']);
   for (const session of [ben, laptop]) await session.leave();
 });
+
+test('a name that a person has said stays when a computer with an earlier version comes with the name before, as if it were new', async () => {
+  const world = createWorld();
+  const identity = localIdentity(generateDeviceKeys().secretKey);
+  const nameAt = world.clock.nowMs() - 60_000;
+  const [ben, desk] = [openSession(world, 'Ben'), openSession(world, 'Ann Miller', { person: { identity, nameAt } })];
+  for (const session of [ben, desk]) await session.join();
+  await world.clock.pass(3000);
+
+  const { secretKey: deviceSk, pubkey: device } = generateDeviceKeys();
+  const now = nowSeconds(world.clock);
+  const terms = { identity, devicePubkey: device, roomId, now, expiresAt: now + 600 };
+  const laptop = {
+    participant: identity.pubkey,
+    device,
+    credential: await createDeviceCredential(terms),
+    sid: '0a1b2c3d',
+    updatedAt: now,
+    name: 'Ann',
+    nameAt: now * 1000,
+    tracks: [],
+    claims: new Map(),
+  };
+  await world.relay.connect().publish(sealRosterEntry(laptop, { epoch: deriveEpoch({ secret, epoch: 0 }), deviceSk }));
+  await world.clock.pass(3000);
+  expect(ben.participants()).toMatchObject([{ name: 'Ben' }, { name: 'Ann Miller', devices: { length: 2 } }]);
+  expect(namesIn(desk)).toEqual(['Ann Miller', 'Ben']);
+});

@@ -77,7 +77,7 @@ export function createRoomPeople(context: SessionContext, needs: PeopleNeeds): R
   /** The person may have said another name on another device since. It stays when that one goes. */
   function takeNewestName(): void {
     const own = publisher.entry();
-    const said = devices.present().filter((entry) => entry.participant === participant && entry.name);
+    const said = devices.present().filter((entry) => entry.participant === participant && entry.name && entry.nameSaid);
     const [newest] = said.sort((a, b) => (b.nameAt ?? 0) - (a.nameAt ?? 0));
     if (!newest?.name || newest.name === own.name || (newest.nameAt ?? 0) <= (own.nameAt ?? 0)) return;
     publisher.update({ name: newest.name, nameAt: newest.nameAt });

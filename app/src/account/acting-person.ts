@@ -14,9 +14,9 @@ import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
 import type { PeoplePictures } from '../pictures/people-pictures.ts';
 import { type InRoom, nameInRoom } from '../records/name-in-room.ts';
-import { parkOlderName, personName, savePersonName } from '../records/person-name.ts';
+import { lendName, parkOlderName, personName, savePersonName } from '../records/person-name.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
-import { createDeviceStore } from '../records/stores.ts';
+import { createDeviceStore, type PersonStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
 import { type Account, type AccountContext, createAccountContext } from './account-context.ts';
 import { type AccountActions, type AccountModel, drawAccount } from './account-view.tsx';
@@ -192,6 +192,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     const own = records.current();
     const pubkey = () => account.remembered?.pubkey ?? null;
     const name = (room?: InRoom) => (room ? nameInRoom(own, pubkey(), room) : personName(own, pubkey()));
+    lend(own, pubkey());
     return {
       ...createLife(),
       pubkey: pubkey(),
@@ -206,6 +207,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
         const account = byNameAlone ? null : pubkey();
         if (account !== null) parkOlderName(own, account);
         savePersonName(own, account, next, isFound ? 0 : clock.nowMs());
+        lend(own, pubkey());
         draw();
       },
       atDoor(roomId) {
@@ -224,6 +226,15 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
         };
       },
     };
+  }
+
+  /** A full disk must not keep the person from beginning. */
+  function lend(own: PersonStore, pubkey: string | null): void {
+    try {
+      lendName(own, pubkey);
+    } catch (error) {
+      console.warn('Earlier versions would not find the person’s name:', error);
+    }
   }
 
   function shown(): AccountModel {

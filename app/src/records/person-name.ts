@@ -9,9 +9,11 @@ const GUEST = 'quendle.name';
 const ACCOUNT = 'quendle.name-of.';
 /** The account of the guest who was called so. Nobody else who signs in gets the name. */
 const TAKEN_BY = 'quendle.name-taken';
+/** The account whose name stands in the guest's place, for earlier versions. */
+const LENT_BY = 'quendle.name-lent';
 
 /** What tells how a guest is called. */
-export const GUEST_NAME = [GUEST, TAKEN_BY];
+export const GUEST_NAME = [GUEST, TAKEN_BY, LENT_BY];
 
 type SaidName = {
   /** Null for an account that was here and has said none. */
@@ -27,9 +29,16 @@ const saidBy = (store: PersonStore, account: string) => readRecord(store, ACCOUN
 
 const isFree = (store: PersonStore) => store.get(TAKEN_BY) === null;
 
+function guestName(store: PersonStore): string | null {
+  const name = sanitiseDisplayName(store.get(GUEST));
+  const lender = store.get(LENT_BY);
+  // an earlier version may have written another name there since
+  return lender !== null && saidBy(store, lender)?.name === name ? null : name;
+}
+
 /** What was said here for that account, or for guests when it is null. */
 export const saidName = (store: PersonStore, account: string | null): string | null =>
-  account === null ? sanitiseDisplayName(store.get(GUEST)) : (saidBy(store, account)?.name ?? null);
+  account === null ? guestName(store) : (saidBy(store, account)?.name ?? null);
 
 /** When the name of that account was said, in milliseconds. 0 where that is not known. */
 export const nameSaidAt = (store: PersonStore, account: string): number => saidBy(store, account)?.at ?? 0;
@@ -45,10 +54,12 @@ export function savePersonName(store: PersonStore, account: string | null, text:
   const name = sanitiseDisplayName(text);
   if (!name) return null;
   if (account !== null) {
+    if (store.get(LENT_BY) === account && guestName(store) === null) store.set(GUEST, name);
     writeRecord(store, ACCOUNT + account, { name, at });
     return name;
   }
   if (name !== saidName(store, null)) store.remove(TAKEN_BY);
+  store.remove(LENT_BY);
   store.set(GUEST, name);
   return name;
 }
@@ -76,4 +87,26 @@ export function parkOlderName(store: PersonStore, account: string): void {
 export function leaveName(store: PersonStore, account: string): void {
   parkOlderName(store, account);
   if (saidBy(store, account) === null) writeRecord(store, ACCOUNT + account, { name: null, at: 0 });
+}
+
+/**
+ * Earlier versions look for everybody's name in the guest's place. Where no guest has said one, the name of the account that is here stands
+ * there, too: a person who goes back to such a version keeps it, and another one that they say there comes along when they return.
+ */
+export function lendName(store: PersonStore, account: string | null): void {
+  const lender = store.get(LENT_BY);
+  if (account !== null && lender === account) {
+    const saidThere = guestName(store);
+    if (saidThere !== null) savePersonName(store, account, saidThere);
+    return;
+  }
+  if (lender !== null) {
+    if (guestName(store) === null) store.remove(GUEST);
+    store.remove(LENT_BY);
+  }
+  if (account === null || guestName(store) !== null) return;
+  const name = saidName(store, account);
+  if (name === null) return;
+  store.set(LENT_BY, account);
+  store.set(GUEST, name);
 }

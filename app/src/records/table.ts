@@ -137,6 +137,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.name': { of: 'person', mayBeReplaced: true, why: 'what a guest is called in rooms' },
   'quendle.name-of.': { of: 'person', mayBeReplaced: true, why: 'what an account is called in rooms' },
   'quendle.name-taken': { of: 'person', mayBeReplaced: true, why: 'which account the guest with the name has' },
+  'quendle.name-lent': {
+    of: 'person',
+    mayBeReplaced: true,
+    why: 'whose name earlier versions find as that of a guest',
+  },
   'quendle.participant.v1': { of: 'person', why: 'the key of a person who goes into rooms by name alone' },
   'quendle.room-participant.v1.': { of: 'person', room: true, why: 'a visitor’s key, where it is not their usual one' },
   'quendle.own-room-profile.v1.': {

@@ -25,6 +25,8 @@ export type RosterEntry = {
   readonly name?: string | undefined;
   /** Milliseconds. */
   readonly nameAt?: number | undefined;
+  /** `nameAt` is when the person said the name. Earlier versions give the time at which the device came in. */
+  readonly nameSaid?: true | undefined;
   readonly profile?: RosterProfile | undefined;
   /** Milliseconds. */
   readonly profileAt?: number | undefined;
@@ -92,6 +94,7 @@ export function readRosterEntry(value: unknown, { now, readImage }: EntryReading
     claims: readClaims(value.claims, now + AHEAD_SECONDS),
     name: sanitiseDisplayName(value.name) ?? undefined,
     nameAt: momentOf(value.nameAt),
+    nameSaid: flag(value.nameSaid),
     profile: profile || undefined,
     profileAt,
     call: readCallRecord(value.call) ?? undefined,

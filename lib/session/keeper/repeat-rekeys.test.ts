@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
+import { createMemoryArchive } from '../../../testing/memory-archive.ts';
 import { createMemoryRelay } from '../../../testing/memory-relay.ts';
 import { seededRandom } from '../../../testing/moody-relay.ts';
 import { seeds } from '../../../testing/seeds.ts';
 import { nowSeconds } from '../../flow/clock.ts';
 import { isEphemeralKind, type NostrEvent } from '../../nostr/event.ts';
 import { generateDeviceKeys, localIdentity } from '../../room/credentials/local-identity.ts';
+import { firstRekey } from '../../room/epochs/repeated-rekey.ts';
 import { KINDS } from '../../room/kinds.ts';
 import { createPerson, type Person } from '../person-fixture.ts';
 import { expirationOf } from '../rekey-ledger.ts';
@@ -81,6 +83,33 @@ test('a change of key is repeated before the node forgets it, and is the same ch
   expect(ben.here().chat.stream).toBe(stream);
   expect(news).toHaveBeenCalledTimes(1);
   expect(conflict).not.toHaveBeenCalled();
+});
+
+test('a keeper’s computer on which an earlier version has kept a repetition knows it for the same change, and repeats that', async () => {
+  const world = roomOnNode();
+  const { relay, daysPass, computer, member, ann } = world;
+  const archive = createMemoryArchive();
+  const conflict = vi.fn();
+  const [desktop, cem] = [computer('desktop'), member('Cem')];
+  for (const each of [desktop, cem]) await each.comes();
+  await removes(desktop, cem, world);
+  const [rekey] = relay.events.filter(isRekey);
+  await daysPass(16);
+  for (const event of relay.events.filter(isRekey)) archive.keep(event);
+  await desktop.goes();
+
+  const room = { isOnNode: true, authoritySk };
+  const laptop = createPerson(world, 'laptop', {
+    room,
+    person: { identity: ann },
+    device: { archive },
+    on: { conflict },
+  });
+  await laptop.comes();
+  await daysPass(16);
+  expect(conflict).not.toHaveBeenCalled();
+  const changes = relay.events.filter(isRekey).map((event) => firstRekey(event).id);
+  expect(new Set(changes)).toEqual(new Set([rekey?.id]));
 });
 
 test.each(SEEDS)(

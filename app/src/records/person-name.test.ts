@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { lendName, personName, savePersonName } from './person-name.ts';
+import { createSharedStore } from './stores.ts';
+
+const ADA = 'a1'.repeat(32);
+
+/** Where versions up to 0.1.207 keep one name, for whoever is at the computer. */
+const OLDER = 'quendle.name';
+
+test('a person who goes back to an earlier version has their name there, and returns with the one that they say there', () => {
+  const store = createSharedStore(createMemoryStore());
+  const names = () => [personName(store, ADA), personName(store, null)];
+  savePersonName(store, ADA, 'Ada');
+  lendName(store, ADA);
+  savePersonName(store, ADA, 'Ada Lovelace');
+  lendName(store, ADA);
+  expect([store.get(OLDER), ...names()]).toEqual(['Ada Lovelace', 'Ada Lovelace', null]);
+
+  store.set(OLDER, 'Countess');
+  lendName(store, ADA);
+  expect(names()).toEqual(['Countess', null]);
+  // she signs out
+  lendName(store, null);
+  expect(store.get(OLDER)).toBeNull();
+});
+
+test('a guest who has said a name in an earlier version keeps it, and the account that was there before keeps its own', () => {
+  const store = createSharedStore(createMemoryStore());
+  savePersonName(store, ADA, 'Ada');
+  lendName(store, ADA);
+  store.set(OLDER, 'Gus');
+  for (const account of [null, ADA]) lendName(store, account);
+  expect([personName(store, ADA), personName(store, null)]).toEqual(['Ada', 'Gus']);
+});
