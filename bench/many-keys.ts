@@ -2,7 +2,7 @@ import { startTestShell, TEST_ORIGIN } from '../testing/test-shell.ts';
 import { buildPage } from './build-page.ts';
 
 /** Milliseconds until a room is open, searched, and read back to its beginning. */
-export type KeysTime = Record<'opening' | 'search' | 'back', number>;
+type KeysTime = Record<'opening' | 'search' | 'back', number>;
 
 /** By turns, a room that has changed its key so many times, and one that never has. Both hold the same number of messages. */
 export async function timeManyKeys(

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import { seedKeys } from '../../testing/seeded-keys.ts';
 import { seeds } from '../../testing/seeds.ts';
 import { authoritySk, createWorld } from '../session/session-fixture.ts';
 import { createLaptop, newIdentity } from './assignment-log-fixture.ts';
@@ -22,10 +23,7 @@ afterEach(() => void vi.restoreAllMocks());
 /** Ann offers cards to Ben on two computers. Pages close, lines break, and all of them are off for weeks. */
 async function play(seed: number): Promise<void> {
   const random = seededRandom(seed);
-  vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
-    if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
-    return bytes;
-  });
+  seedKeys(random);
   const pick = <T>(all: readonly T[]) => all[Math.floor(random() * all.length)] as T;
   const world = createWorld();
   const { clock } = world;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import { countUuids, seedKeys } from '../../testing/seeded-keys.ts';
 import { seeds } from '../../testing/seeds.ts';
 import type { BoardCommand } from './commands.ts';
 import { createWorld, type Device } from './serve-board-fixture.ts';
@@ -26,16 +27,6 @@ const AFTER_CLEANING_UP = 40;
 // warnings about relays that are away, and programs that have ended
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
-
-/** Makes keys by chance: which change counts depends on ids. */
-function seedKeys(random: () => number): void {
-  vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
-    if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
-    return bytes;
-  });
-  let place = 0;
-  vi.spyOn(crypto, 'randomUUID').mockImplementation(() => `0-0-0-0-${`${place++}`.padStart(28, '0')}`);
-}
 
 /** Something that a person does, and how to find out later whether it is there. */
 type Edit = {
@@ -97,6 +88,7 @@ test.each(SEEDS)(
   async (seed) => {
     const random = seededRandom(seed);
     seedKeys(seededRandom(-1 - seed));
+    countUuids();
     const world = createWorld(random);
     const { clock, relays } = world;
     const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;

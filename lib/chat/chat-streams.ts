@@ -116,8 +116,8 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
 type ChannelKeys = { readonly derived: ScopeKey; wipe(): void };
 
 /** They are worked out when they are first needed: a room may have left hundreds of keys, and most are never read. */
-function createChannelKeys(epoch: ScopeKey, channel: string | undefined): ChannelKeys {
-  const { id, key } = { id: epoch.id, key: epoch.key.slice() };
+function createChannelKeys({ id, key: given }: ScopeKey, channel: string | undefined): ChannelKeys {
+  const key = given.slice();
   let derived: ScopeKey | null = null;
   return {
     get derived() {

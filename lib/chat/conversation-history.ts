@@ -137,7 +137,7 @@ export function createConversationHistory(
     return events.some((event) => event.id === id);
   }
 
-  /** Relays are asked about no time in which the room had only keys that nobody asks about any more. */
+  /** Leaves out the time in which the room had only keys for which relays are no longer asked. */
   const withinAsked = (from: Seconds) => Math.max(from, streams.askedSince);
 
   const older = createOlderMessages(context, {

@@ -7,7 +7,7 @@ import type { ConversationContext } from './conversation-context.ts';
 import { LATE_SECONDS } from './late-words.ts';
 
 /** Reads what this device's archive has of a conversation, under all keys that the room ever had. */
-export type KeptMessages = {
+type KeptMessages = {
   /** The newest events up to that second, newest first. */
   newest(until: Seconds, most: number): Promise<readonly NostrEvent[]>;
   /**

@@ -200,7 +200,7 @@ export async function signContactCard(
     tags: [['expiration', String(now + lifeSeconds)]],
     content: JSON.stringify(body),
   };
-  // as `signAsAccount` does, but the person reads which field it is. The signature is checked as a reader checks it
+  // not by `signAsAccount`, since the person reads which field the signer has changed. The signature is checked with the whole card
   const signed = await sign(template);
   for (const field of ['kind', 'pubkey', 'created_at', 'tags', 'content'] as const) {
     if (JSON.stringify(signed[field]) === JSON.stringify(template[field])) continue;

@@ -24,7 +24,7 @@ export type BlobDescriptor = {
 
 export type UploadOptions = {
   readonly fetch: typeof fetch;
-  /** Whose key signs is the caller's choice, and the caller checks that it was that one. */
+  /** The caller chooses whose key signs, and checks that it did. */
   readonly sign: (authorisation: UnsignedEvent) => Promise<NostrEvent>;
   /** Unix seconds. */
   readonly now: number;

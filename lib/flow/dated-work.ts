@@ -1,7 +1,7 @@
 import { type Clock, nowSeconds, type Seconds } from './clock.ts';
 
 /** Work that waits until the time of day has come to its date. */
-export type DatedWork = {
+type DatedWork = {
   has(name: string): boolean;
   /** Leaves the work out when it waits already, or as much as may wait does. It never runs before this returns. */
   add(name: string, date: Seconds, run: () => void): void;

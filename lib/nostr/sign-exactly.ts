@@ -13,8 +13,8 @@ type Refusal = string | ((given: NostrEvent | null) => string);
  * Asks a signer for this event. Rejects with the refusal when it gives another one: signers may change fields, and a person may have
  * switched their extension to another account. Only the signer's time may differ.
  *
- * Everything that is published or sent in an account's name is signed through here. A key that this program holds itself signs with
- * `signEvent` in `event.ts`, and changes nothing.
+ * Everything that is published in an account's name is signed through here, but for contact cards, which say what the signer has changed. A
+ * key that this program holds itself signs with `signEvent` in `event.ts`, and changes nothing.
  */
 export async function signAsAccount(
   signer: EventSigner,

@@ -5,6 +5,7 @@ import { createFakeClock, settleQuickly } from '../../testing/fake-clock.ts';
 import { createMemoryArchive, type MemoryArchive } from '../../testing/memory-archive.ts';
 import { createMemoryRelay } from '../../testing/memory-relay.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import { seedKeys } from '../../testing/seeded-keys.ts';
 import { seeds } from '../../testing/seeds.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { KINDS } from '../room/kinds.ts';
@@ -32,13 +33,6 @@ const isRekey = ({ kind }: NostrEvent) => kind === KINDS.ROOM_REKEY;
 // warnings about answers that the connection lost
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.clearAllMocks().restoreAllMocks());
-
-/** Also makes the keys repeatable, because the order of two rekeys may depend on their ids. */
-const seedKeys = (random: () => number) =>
-  vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
-    if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
-    return bytes;
-  });
 
 /** She belongs to the room until she is removed. Then she returns under new names, as often as she likes. */
 async function createMallory(world: World, random: () => number) {

@@ -318,7 +318,7 @@ test('a member who admits a guest cannot lock them out with a key number that th
   expect(ann.reads()).toEqual(['Ben: Hello']);
 });
 
-test('a new device of the keeper knows that it lacks the room’s present key while nobody is there who has it', async () => {
+test('a new device of the keeper knows that it lacks the room’s present key while no member is there who has it', async () => {
   const { world, ann, others } = await createRoom('Ben');
   const [ben] = others;
   await ann.here().rekey({ removed: [ben.pubkey] });

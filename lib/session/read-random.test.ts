@@ -4,6 +4,7 @@ import { createFakeClock, settleQuickly } from '../../testing/fake-clock.ts';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import { createMemoryRelay } from '../../testing/memory-relay.ts';
 import { seededRandom } from '../../testing/moody-relay.ts';
+import { seedKeys } from '../../testing/seeded-keys.ts';
 import { seeds } from '../../testing/seeds.ts';
 import type { ChatMessage } from '../chat/message.ts';
 import { createPerson } from './person-fixture.ts';
@@ -22,11 +23,7 @@ test.each(seeds('0', 20))(
   'whatever becomes of a room’s keys, each device finds all that it has ever shown (%i)',
   async (seed) => {
     const random = seededRandom(seed);
-    const own = seededRandom(-1 - seed);
-    vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
-      if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = own() * 256;
-      return bytes;
-    });
+    seedKeys(seededRandom(-1 - seed));
     const world = { clock: createFakeClock(undefined, settleQuickly), relay: createMemoryRelay() };
     const { clock } = world;
     const people = ['Laptop', 'Phone', 'Ben', 'Cem'].map((name, index) => {

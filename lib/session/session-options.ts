@@ -81,7 +81,7 @@ export type SessionDevice = {
 export type SessionPerson = (PersonHere | PersonElsewhere) & {
   /** The name that the other members see. */
   readonly name?: string | undefined;
-  /** When they chose it, in milliseconds. Without it, they do so now: a name that they have chosen on another device since gives way. */
+  /** When they chose it, in milliseconds. Without it, that is now, and a name from another device of theirs gives way. */
   readonly nameAt?: number | undefined;
   /** For rooms that admit only people with a proof. */
   readonly proof?: RozudovProof | undefined;
@@ -158,7 +158,7 @@ export type KeptEpoch = {
   readonly past: readonly PastEpoch[];
   readonly removed: readonly string[];
   readonly members: readonly string[];
-  /** All keys that the room has left, however long ago. They open what this device keeps, and nobody else gets them. */
+  /** All keys that the room has left, however long ago. They open what this device keeps, and go to no other one. */
   readonly left?: readonly PastScope[] | undefined;
 };
 

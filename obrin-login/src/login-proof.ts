@@ -129,7 +129,7 @@ export async function createLoginAuthEvent(
 ): Promise<NostrEvent> {
   checkAppName(appName);
   const challenge = readChallenge(given);
-  // checked as the page checks it that the person signs in to. It is never published
+  // checked below as the page does to which the person signs in. It is never published, so `signAsAccount` has no part in it
   const proof = await signer.signEvent(proofTemplate({ challenge, origin, appName }, nowSeconds(clock)), signal);
   return requireValidAuthEvent(proof, { challenge, origin, appName, pubkey: signer.pubkey, nowMs: clock.nowMs() });
 }

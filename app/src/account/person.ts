@@ -19,7 +19,7 @@ export interface Person extends Life {
   reconnect(): Promise<boolean>;
   /** Gives null when they gave up. */
   signIn(): Promise<Account | null>;
-  /** What they are called in rooms. In one where they are by name alone, or for another device's person, they have another name. */
+  /** What they are called in rooms. As a guest, and for the person of a device that has paired this one, they have another name there. */
   name(room?: InRoom): string | null;
   /** Null changes nothing. */
   rename(name: string | null, how?: Renaming): void;
@@ -28,9 +28,9 @@ export interface Person extends Life {
 }
 
 type Renaming = {
-  /** The name is meant for rooms where nobody is to know their account. */
+  /** The name is for rooms in which they hide their account. */
   readonly byNameAlone?: boolean;
-  /** They have not said it on this device: one that they say on another gets before it. */
+  /** The program has found the name in a room. One that they say on any of their devices takes its place. */
   readonly isFound?: boolean;
 };
 

@@ -72,7 +72,7 @@ test('a person can sign out though their boards cannot be read', async () => {
   log.mockRestore();
 });
 
-test('people who share a computer are each called as they said, and nobody like the person before', async () => {
+test('people who share a computer are each called as they said, and none of them like the person before', async () => {
   const { account, records, signIn, signOut } = start();
   const acting = () => account.remembered?.pubkey ?? null;
   const name = () => personName(records.current(), acting());

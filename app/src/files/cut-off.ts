@@ -10,7 +10,7 @@ type PlaceOfRoom = Pick<RoomAccess, 'relays' | 'node'> | null;
 export const isCutOff = ({ defaultRelays }: Pick<Page, 'defaultRelays'>, room: PlaceOfRoom): boolean =>
   areOnThisComputer(defaultRelays) && areElsewhere(room?.relays ?? []);
 
-/** Says what of this person's reaches nobody in the room, and what helps. Null where everything does. */
+/** Says that this person's files or calls do not reach the others in the room, and what helps. Null where both do. */
 export function cutOffText(page: CutOffPage, room: PlaceOfRoom): string | null {
   if (!isCutOff(page, room)) return null;
   const plan = fileStoragePlan({

@@ -35,7 +35,7 @@ export type KeptRoom = {
 export type NodeDoor = {
   /** `refuse` tells them so. `warning` is for the keeper who decides. */
   ask(guest: NodeAsk, refuse: () => Promise<void>, warning?: string): Promise<boolean>;
-  /** Whoever was let in may come, or cannot, for a reason that the person should read. */
+  /** A guest who was let in may come, or cannot, for a reason that the keeper should read. */
   settled(guest: NodeAsk, problem: string | null): void;
 };
 
@@ -184,7 +184,7 @@ export function keepNodeRoom(needs: NodeKeeperNeeds): NodeKeeper {
 
   /**
    * A room of which the account knows a removal that this computer has not read has another key by now. This computer then waits for it,
-   * and lets nobody in: they would be alone together.
+   * and lets no guest in: under the old key, the two would be alone.
    */
   function compareWithRoom(): void {
     // members of a room that has moved here hand on its key

@@ -106,7 +106,7 @@ test('after a month without a word from the account, the laptop asks about a mem
   expect([asking(laptop), ben.phase()?.at]).toEqual([[], 'joined']);
 });
 
-test('the laptop lets nobody in while only the desktop knows the room’s key, and a removed member not even then', async () => {
+test('the laptop lets no member in until it has the room’s key from the desktop, and a removed member not even then', async () => {
   const { clock, laptop, desktop, ben, cem, link } = await backWithoutSigner((keeper, gone) =>
     keeper.removes(gone.pubkey),
   );

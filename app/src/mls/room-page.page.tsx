@@ -115,7 +115,7 @@ test('a member reads whose change may have split the group, whom it may have los
   expect(hintFor(split, false)).toContain('remove them and invite them again');
 });
 
-test('nobody is told to ask an admin where this device was the only one, and a group with one says so before', () => {
+test('a member is not told to ask an admin where this device was the only one, and a group with one admin says so before', () => {
   const phase = { type: 'NeedsRecovery', reason: 'Gap' } as const;
   const { hint } = show([BEN, MALLORY], {}, { phase, hasOtherAdmin: false });
   expect(hint).toContain('create a new group');

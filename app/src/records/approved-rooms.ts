@@ -12,7 +12,7 @@ import {
   correctRotatedDate,
   hasRotatedRoom,
   keepRotatedRoomAccess,
-  participantsOf,
+  peopleWithAccess,
   type RotatedRoomAccess,
   readRotatedRoomAccess,
   retireRotatedAccess,
@@ -124,7 +124,7 @@ export function createApprovedRooms({ store, clock, lock }: ApprovedRoomsNeeds) 
     /** The person was removed: with their access go all keys to what was said, unless another person here needs them. */
     removed: (roomId: string, participant: string) =>
       change(roomId, () => {
-        if (participantsOf(store, roomId).every((each) => each === participant)) forgetMessageKeys(store, roomId);
+        if (peopleWithAccess(store, roomId).every((each) => each === participant)) forgetMessageKeys(store, roomId);
         retireRotatedAccess(store, roomId, participant);
       }),
     /** The key that the owner hands to a device. Throws when the room is elsewhere than the record says. */

@@ -1,5 +1,5 @@
 import { isFiniteNumber, isHexKey, isRecord } from '../../../lib/check.ts';
-import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
+import { fromHex, toHex, wipe } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
@@ -75,16 +75,18 @@ function noteOld(store: PersonStore, roomId: string, key: DeviceKey, oldAt: Seco
 }
 
 /**
- * This device's key in the room. It stays the same until the room was not opened for a month. Times are whole seconds. `device` is given by
- * whoever is in the room: in another window, somebody may have gone in with another account since.
+ * This device's key in the room. It stays the same until the room was not opened for a month. Times are whole seconds. A caller with an open
+ * session names its `device`: another window may have gone in with another account since, and so with another key.
  */
 export function roomDeviceKey(store: PersonStore, roomId: string, now: Seconds, device?: string): Uint8Array {
   dropUnusedKeys(store, now);
   const kept = readRecord(store, DEVICE + roomId, readDeviceKey);
   const secretKey = kept ? fromHex(kept.sk) : newSecretKey();
   writeRecord(store, DEVICE + roomId, { ...kept, sk: toHex(secretKey), at: now, oldAt: undefined });
-  const others = device === undefined ? [] : Object.values(kept?.others ?? {}).map(fromHex);
-  return others.find((sk) => publicKeyOf(sk) === device) ?? secretKey;
+  const others = device === undefined ? [] : otherDeviceKeys(store, roomId);
+  const wanted = others.find((sk) => publicKeyOf(sk) === device) ?? secretKey;
+  for (const sk of [secretKey, ...others]) if (sk !== wanted) wipe(sk);
+  return wanted;
 }
 
 /** This device's key in the room, for a caller who only looks into it: this makes no key, and none lasts longer for it. */

@@ -7,8 +7,8 @@ import { readAllRecords, readRecord, unlessSealed, writeRecord } from './records
 import type { PersonStore } from './stores.ts';
 
 /**
- * The keys of a room under which this device keeps messages, so that a person can always read again what they have read. Nobody
- * else gets them: the secrets that are handed on stand in `epoch-records.ts`, and go after a month.
+ * The keys of a room under which this device keeps messages, so that a person can always read again what they have read. It hands
+ * on only the secrets in `epoch-records.ts`, which go after a month.
  *
  * Each key has a record of its own, which is there before the first message under it. So two windows that learn of different
  * keys at the same moment take none from each other, and it does not matter where a program ends.
@@ -19,7 +19,7 @@ const KEYS = 'quendle.message-keys.v1.';
 /** The name must not have the id in hex, which would look like a person's key there. */
 const nameOf = (roomId: string, id: string) => `${KEYS}${roomId}.${toBase64url(fromHex(id))}`;
 
-/** Those that cannot be opened hide no others, and keep nobody out of the room. */
+/** A key that cannot be opened hides no others, and does not keep the person out of the room. */
 export const readMessageKeys = (store: PersonStore, roomId: string): readonly PastScope[] =>
   readAllRecords(store, `${KEYS}${roomId}.`, readScope).flatMap(({ value }) => value ?? []);
 

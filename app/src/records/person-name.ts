@@ -7,7 +7,7 @@ import type { PersonStore } from './stores.ts';
 const GUEST = 'quendle.name';
 /** The beginning of the record with what an account is called, and since when. */
 const ACCOUNT = 'quendle.name-of.';
-/** The account of the guest who was called so. Nobody else who signs in gets the name. */
+/** The account with which the guest of that name has signed in. No other account gets the name. */
 const TAKEN_BY = 'quendle.name-taken';
 /** The account whose name stands in the guest's place, for earlier versions. */
 const LENT_BY = 'quendle.name-lent';

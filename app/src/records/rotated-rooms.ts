@@ -49,14 +49,14 @@ const OTHER_KEY = 'This invitation does not match the latest room key this devic
 
 /** Whether the room's first key was replaced, as far as this device knows. True also when its access is over. */
 export const hasRotatedRoom = (store: PersonStore, roomId: string): boolean =>
-  store.get(ROTATED + roomId) !== null || participantsOf(store, roomId).length > 0;
+  store.get(ROTATED + roomId) !== null || peopleWithAccess(store, roomId).length > 0;
 
 /**
  * Whether a member who is in the room has to leave it, since its key was replaced meanwhile. `approved` is the key of a member
  * whom the owner let in by hand: their access follows the room from key to key, and ends with its record.
  */
 export const isAccessReplaced = (store: PersonStore, roomId: string, approved: string | undefined): boolean =>
-  approved === undefined ? hasRotatedRoom(store, roomId) : !participantsOf(store, roomId).includes(approved);
+  approved === undefined ? hasRotatedRoom(store, roomId) : !peopleWithAccess(store, roomId).includes(approved);
 
 /** Calls `changed` with a room when another window of the program has changed the access to it. */
 export function onRotatedRoom(
@@ -141,7 +141,7 @@ function write(store: PersonStore, roomId: string, participant: string, access: 
  * before that time came, so it is set to the present one. All others have the date from the owner.
  */
 export function correctRotatedDate(store: PersonStore, roomId: string, now: number): void {
-  const kept = participantsOf(store, roomId).flatMap((participant) => {
+  const kept = peopleWithAccess(store, roomId).flatMap((participant) => {
     const access = readRotatedRoomAccess(store, roomId, participant);
     return access ? [{ participant, access }] : [];
   });
@@ -163,7 +163,7 @@ export function retireRotatedAccess(store: PersonStore, roomId: string, particip
 
 /** Forgets the keys of all people who were in the room with this store, also where it is unknown whose room it was. */
 export function retireRotatedRoom(store: PersonStore, roomId: string): void {
-  for (const participant of participantsOf(store, roomId)) {
+  for (const participant of peopleWithAccess(store, roomId)) {
     try {
       retireRotatedAccess(store, roomId, participant);
     } catch (error) {
@@ -189,7 +189,7 @@ export const rotatedPastEpochs = (
 const keyOf = (roomId: string, participant: string) => `${ROTATED}${roomId}.${participant}`;
 
 /** The people who have access with this store. */
-export function participantsOf(store: PersonStore, roomId: string): readonly string[] {
+export function peopleWithAccess(store: PersonStore, roomId: string): readonly string[] {
   const prefix = keyOf(roomId, '');
   return store
     .keys()
@@ -199,7 +199,7 @@ export function participantsOf(store: PersonStore, roomId: string): readonly str
 
 /** The access of all people who use these records. Throws when one is damaged. */
 export const rotatedAccesses = (store: PersonStore, roomId: string): readonly RotatedRoomAccess[] =>
-  participantsOf(store, roomId).flatMap((participant) => readRotatedRoomAccess(store, roomId, participant) ?? []);
+  peopleWithAccess(store, roomId).flatMap((participant) => readRotatedRoomAccess(store, roomId, participant) ?? []);
 
 /** The owner of the room to which the link leads. Null when it leads elsewhere. */
 function ownerOf(link: string, roomId: string): string | null {

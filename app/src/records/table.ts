@@ -267,7 +267,7 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
     of: 'person',
     why: 'deletes elsewhere what the person left in a room that is gone here',
   },
-  'quendle.device.': { of: 'person', room: true, why: 'the key with which this device speaks in the room' },
+  'quendle.device.': { of: 'person', room: true, why: 'the device’s key in the room, and those for other accounts' },
   'quendle.credential.': { of: 'person', room: true, why: 'the pass for the room from another device of the person' },
   'quendle.own-credential.': { of: 'person', room: true, mayBeReplaced: true, why: 'pass from the person’s signer' },
   'quendle.own-seal.': { of: 'person', room: true, why: 'opens the copies of room keys that are meant for the pass' },

@@ -155,7 +155,7 @@ test.each([
   },
 );
 
-test('whoever is removed takes nothing along that was said before, whatever clocks say and however long ago it was', async () => {
+test('members lose nothing that was said before another one was removed, whatever clocks say and however long ago it was', async () => {
   const { clock, computers } = createWorld(5);
   const [ann, ben, ...others] = computers as [Computer, Computer, ...Computer[]];
   for (const each of computers) await each.starts();

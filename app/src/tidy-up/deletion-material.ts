@@ -50,7 +50,7 @@ export type RoomVisit = {
 
 /** One person's material for deletion, by room. */
 export interface DeletionMaterials {
-  /** The room is being left, or forgotten, or ends. */
+  /** The room is being left, or forgotten, or ends, or the person goes in with another account. */
   keep(material: DeletionMaterial): void;
   /** Together with what was kept before. Keeps nothing. */
   joined(material: DeletionMaterial): DeletionMaterial;

@@ -183,7 +183,7 @@ export type MainRules = {
   answer(request: PageRequest): Promise<Reply | 'network'>;
   /** Whether the main window may go to an address of the program's own origin; any of them when absent. */
   shows?(url: string): boolean;
-  /** An expression that is false in a page that has not begun. One that fails before it has begun answers, and is of no use. */
+  /** An expression that is false in a page that has not begun. Such a page may answer all the same, and be of no use to the person. */
   readonly hasBegun: string;
   readonly updates: WayOut;
   /** A request or a message over the bridge. What it gives or resolves to is the page's answer. */

@@ -55,7 +55,7 @@ const chain = times(MANY, (clock) => ({
   length: 1,
   origin: clock ? Y.createID(7, clock - 1) : null,
 }));
-/** A write under each of many ids, wherever on the first ones it belongs. */
+/** A write under each of many ids. `originOf` gives on what it builds. */
 const underManyIds = (first: number, originOf: (index: number) => Y.ID | null) =>
   times(MANY, (index) => ({ client: first + index, clock: 0, length: 1, origin: originOf(index) }));
 

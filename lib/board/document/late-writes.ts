@@ -2,7 +2,7 @@ import * as Y from 'yjs';
 import { putInOrder } from './writes-in-order.ts';
 
 /*
- * Where several wrote to one entry without knowing of each other, the library compares each write with all later ones. A member with a
+ * Where several members wrote to one entry without knowing of each other, the library compares each write with all later ones. A member with a
  * program of her own could have every device do so for hours with a single change. Which value stands in the end can be told without looking
  * at the rest: of all writes that build on the same one, that with the highest id counts, and what builds on that. So a write that is far
  * behind is only judged at first, and all of them get their places together at the end of the change. The document is then the very same as

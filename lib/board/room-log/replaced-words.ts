@@ -11,7 +11,7 @@ import { isMendingId } from '../encoding/person-client-id.ts';
 /** Stands for a map that was made there, such as a new comment. What lies in it follows. */
 const MAP = Symbol('map');
 
-export type ReplacedWord = { readonly path: readonly string[]; readonly value: unknown };
+type ReplacedWord = { readonly path: readonly string[]; readonly value: unknown };
 
 /**
  * Reads a transaction before the library forgets what was replaced. `isUnheard` tells whether only this device has what was written under

@@ -47,7 +47,7 @@ export async function openPlosketDatabase(): Promise<PlosketDatabase> {
     })) as IDBPDatabase;
     const seal = seals.get(database) ?? openSeal(database);
     seals.set(database, seal);
-    // the next one who asks tries again: the disk may have space by then
+    // the next caller tries again: the disk may have space by then
     seal.catch(() => seals.delete(database));
     return { database, seal: await seal };
   }

@@ -70,7 +70,7 @@ test('a person who has woken their phone and presses is asked anew, although the
   await unheard;
   expect([choir.asks.mayAsk(), garden.askAgain.mock.calls.length]).toEqual([true, 1]);
   const asking = choir.decrypt();
-  // an answer to the first question frees nobody to ask beside the second one
+  // an answer to the first question lets no board ask beside the second one
   answers[0]?.resolve('late');
   await clock.pass(0);
   expect(garden.asks.mayAsk()).toBe(false);

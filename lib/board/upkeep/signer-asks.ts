@@ -40,7 +40,7 @@ const asked = new WeakMap<BoardPerson, Question>();
  */
 const SHOWN_WITHIN_MS = 10_000;
 
-export type SignerAsksNeeds = {
+type SignerAsksNeeds = {
   readonly person: BoardPerson;
   readonly clock: Pick<Clock, 'steadyMs'>;
   isVisible(): boolean;

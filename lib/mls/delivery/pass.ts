@@ -219,7 +219,7 @@ export async function runPass(needs: PassNeeds): Promise<RoundResult> {
       known = epoch;
       if (!(await readSlot()) && !(await send())) return;
     }
-    // one member could go on for ever, and nobody else would get a word out: not even after a change of their own
+    // one member could fill the slot for ever, and the others would get no word out: not even after a change of their own
     if (await send()) await send();
   }
 

@@ -142,7 +142,7 @@ test('a member who was removed cannot keep a device from sending, however full i
   expect(ben.heard).toEqual(['one', 'two']);
 });
 
-test('a member who fills the place for changes keeps nobody from writing, not even one who has signed a change', async () => {
+test('a member who fills the place for changes keeps no other one from writing, not even after a change of their own', async () => {
   const { ann, others, box } = await createGroup(2);
   const [ben] = others;
   if (!ben) throw new Error('He is not there.');

@@ -87,7 +87,7 @@ async function play(random: () => number): Promise<void> {
   }
 }
 
-test(`each member is told whom a change has led elsewhere, and nobody else is named (seed ${SEED})`, async () => {
+test(`each member is told whom a change has led elsewhere, and of no other one (seed ${SEED})`, async () => {
   const random = seededRandom(SEED);
   for (let run = 0; run < RUNS; run++) await play(random);
 });

@@ -20,7 +20,7 @@ export type RoomView = {
   readonly missedGuests: readonly string[];
   /** Null while this device is not in the group. */
   readonly adminRoles: AdminRoles | null;
-  /** Whether another device is an admin. Without one, nobody could let this device in again. */
+  /** Whether another device is an admin. Without one, no member could let this device in again. */
   readonly hasOtherAdmin: boolean;
   readonly join: MlsRoomRecord['join'] | null;
   /** Whether the invitation has run out by which this device has joined, or wants to. */

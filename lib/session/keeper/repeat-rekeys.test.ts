@@ -24,7 +24,7 @@ const FORTNIGHT = 14;
 
 const isRekey = ({ kind }: NostrEvent) => kind === KINDS.ROOM_REKEY;
 
-// warnings about answers that nobody was there to give
+// devices warn when no other one was there to answer
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 

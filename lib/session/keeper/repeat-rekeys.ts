@@ -5,7 +5,7 @@ import { LONGEST_ROOM_SECONDS } from '../../room/events/expiration.ts';
 import type { RekeyLedger } from '../rekey-ledger.ts';
 import type { SessionContext } from '../session-context.ts';
 
-export type RekeyRepeatsNeeds = {
+type RekeyRepeatsNeeds = {
   readonly ledger: Pick<RekeyLedger, 'lasting' | 'newest'>;
   readonly authoritySk: Uint8Array;
   readonly endsAt: Seconds | undefined;

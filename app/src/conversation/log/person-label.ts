@@ -16,7 +16,7 @@ const YOU = lookOf('You').seen;
  * People choose their names freely: where two names look the same, or one pretends to be another, the key stands beside it. The
  * reader’s own key as a guest is not told apart from them. People without a name here are called as the reader knows them.
  *
- * The name of a silent person stays free. Otherwise a guest who looks in once under a member’s name would give that member a key
+ * The name of a silent person stays free. Otherwise a guest who looks in once under a member’s name would put a key beside that name
  * for good, and so would members who were here as guests before they signed in.
  */
 export function labelPeople(
@@ -64,31 +64,39 @@ type PeopleOfRoom = {
   readonly seenPeople?: RoomSession['seenPeople'] | undefined;
 };
 
-/** The labels made last, by a room’s messages. Calls are drawn several times a second. */
-const made = new WeakMap<
-  readonly ChatMessage[],
-  {
-    readonly here: readonly NamedPerson[];
-    readonly seen: readonly NamedPerson[] | undefined;
-    readonly guest: Oneself['guest'];
-    readonly label: PersonLabel;
-  }
->();
+type Everybody = (
+  here: readonly NamedPerson[],
+  messages: readonly ChatMessage[],
+  seen: readonly NamedPerson[] | undefined,
+) => readonly KnownPerson[];
+
+type MadeLabels = {
+  readonly here: readonly NamedPerson[];
+  readonly seen: readonly NamedPerson[] | undefined;
+  readonly guest: Oneself['guest'];
+  readonly label: PersonLabel;
+};
+
+/** Gives the same labels until the room has other people or messages: calls and lists are drawn again and again. */
+function createLabels(everybody: Everybody) {
+  /** The labels made last, by a room’s messages. */
+  const made = new WeakMap<readonly ChatMessage[], MadeLabels>();
+  return ({ participants, chat, reader, known, seenPeople }: PeopleOfRoom): PersonLabel => {
+    const [here, messages, seen] = [participants(), chat.messages(), seenPeople?.()];
+    const guest = reader?.guest ?? null;
+    const before = made.get(messages);
+    if (before?.here === here && before.seen === seen && before.guest === guest) return before.label;
+    const label = labelPeople(everybody(here, messages, seen), reader, known);
+    made.set(messages, { here, seen, guest, label });
+    return label;
+  };
+}
 
 /** How people are called in a room and on its calls. A newcomer may bear the name of a member who has written and is away. */
-export function labelsInRoom({ participants, chat, reader, known, seenPeople }: PeopleOfRoom): PersonLabel {
-  const [here, messages, seen] = [participants(), chat.messages(), seenPeople?.()];
-  const guest = reader?.guest ?? null;
-  const before = made.get(messages);
-  if (before?.here === here && before.seen === seen && before.guest === guest) return before.label;
-  const label = labelPeople(everybodyIn(here, messages, seen), reader, known);
-  made.set(messages, { here, seen, guest, label });
-  return label;
-}
+export const labelsInRoom = createLabels(everybodyIn);
 
 /**
  * How people are called where the reader decides whom to remove, let in or answer in private. Silent people may have the room’s key
- * as well, so there everybody who bears the same name is told apart.
+ * as well, so there all people who bear the same name are told apart.
  */
-export const labelsToDecide = ({ participants, chat, reader, known, seenPeople }: PeopleOfRoom): PersonLabel =>
-  labelPeople(everybodyIn([...(seenPeople?.() ?? []), ...participants()], chat.messages()), reader, known);
+export const labelsToDecide = createLabels((here, messages, seen = []) => everybodyIn([...seen, ...here], messages));

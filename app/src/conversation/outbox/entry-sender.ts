@@ -180,8 +180,8 @@ export function createEntrySender(entries: EntryList, { clock, ...needs }: Sende
   }
 
   /**
-   * Makes a message anew whose conversation has another key now. Two others wait for the person: one that was written for their own relay
-   * alone, when that is no longer the way, and a restored one that the conversation does not read as theirs.
+   * Makes a message anew whose conversation has another key now. It waits for the person when it was written for their own relay alone, and
+   * that is no longer the way, or when the conversation does not read a restored one as theirs.
    */
   async function moveOn(entry: Entry): Promise<void> {
     entry.hasGivenUp = !entry.mayBeOut;

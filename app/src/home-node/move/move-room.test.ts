@@ -91,7 +91,7 @@ test('a removed member stays behind, and a member who missed the removal follows
 test('a guest who is there and would not get the room’s next key has to ask before they follow', async () => {
   const { ann, join } = await roomOnRelay();
   const [ben, cem] = [await join(BEN), await join(CEM)];
-  // as long as a removed member has the key, who may be this one
+  // a removed member still has the key, and could be this guest
   vi.spyOn(ann.room().session, 'nextMembers').mockReturnValue([ann.pubkey, ben.pubkey].toSorted());
   await ann.movesRoom();
   for (const each of [ben, cem]) await each.settles();

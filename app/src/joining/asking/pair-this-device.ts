@@ -16,6 +16,7 @@ import {
 } from '../../records/device-records.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
+import { deviceKeyOf } from '../enter/change-device-key.ts';
 import type { Pairing } from '../link/pairing-link.ts';
 import { UselessLinkError } from '../link/useless-link.ts';
 
@@ -71,7 +72,10 @@ export function createPairThisDevice(needs: PairDeviceNeeds): PairThisDevice {
     confirmed.add(pairing);
     const { code, person } = pairing;
     const transport = openPool(relays);
-    const deviceSk = roomDeviceKey(store, roomId, nowSeconds(clock));
+    const now = nowSeconds(clock);
+    const speaker = acting() ?? person;
+    // links of earlier versions do not name their person
+    const deviceSk = speaker ? deviceKeyOf(store, roomId, speaker, now) : roomDeviceKey(store, roomId, now);
     room.show({ at: 'opening', pairingDigits: pairingDigits(code, roomId, publicKeyOf(deviceSk)) });
     const { roomKey } = deriveRoom(secret);
     const terms = { roomId, roomKey, endsAt: endsAt ?? undefined, transport, clock, code, person, deviceSk, signal };

@@ -17,7 +17,7 @@ export type DoorState = {
   /** They were in the room by name alone, before they signed in. */
   readonly wasGuest: boolean;
   readonly hasLeft: boolean;
-  /** Says what of theirs does not reach the others in the room. Null where everything does. */
+  /** Says that their files or calls do not reach the others in the room. Null where both do. */
   readonly cutOff: string | null;
   /** What the person is called in rooms, when they have said so before. */
   readonly name: string | null;

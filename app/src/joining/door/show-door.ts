@@ -20,7 +20,7 @@ export type DoorNeeds = {
   readonly pastIn: (access: RoomAccess) => DoorState['past'];
   /** Whether they made the room on another device, which alone can let this one in. */
   readonly isMadeElsewhere: (room: RoomContext) => boolean;
-  /** Says what of theirs does not reach the others in the room, or gives null. */
+  /** Says that their files or calls do not reach the others in the room, or gives null. */
   readonly cutOff: (access: RoomAccess | null) => string | null;
   readonly confirmInRoom: DialogQueue['confirmInRoom'];
   /** The name is what the person has just said, or null when the door did not ask for one. */

@@ -86,7 +86,7 @@ function start() {
   };
 }
 
-test('what a person has not sent yet is there again after somebody else was in the room from this computer', async () => {
+test('what a person has not sent yet is there again after another person was in the room from this computer', async () => {
   const { clock, open } = start();
   const { records, person, room, startsRoom, enters } = open();
   await person.account.replace(accountOf(5));
@@ -104,7 +104,7 @@ test('what a person has not sent yet is there again after somebody else was in t
   expect(draft().restore()).toEqual(words);
 });
 
-test('a guest who signs in after the room has changed its key gets the new one, though nobody is there', async () => {
+test('a guest who signs in after the room has changed its key gets the new one, though no other member is there', async () => {
   const { clock, open } = start();
   const [ann, ben, cem] = [open(), open(), open()];
   const link = await ann.startsRoom();
@@ -119,7 +119,7 @@ test('a guest who signs in after the room has changed its key gets the new one, 
   expect([epoch, isBehind]).toEqual([1, false]);
 });
 
-test('a guest in one window keeps their key while somebody is in the room with an account in another window', async () => {
+test('a guest in one window keeps their key while a person with an account is in the room in another window', async () => {
   const { open } = start();
   const device = createMemoryStore();
   const [guest, other] = [open(device), open(device)];

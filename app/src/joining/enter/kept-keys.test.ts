@@ -52,7 +52,7 @@ test('a key that the room has left stays for as long as something is kept under 
   const [one, other] = [opens(), opens()];
   await one.moved(keptAt(4, 1, 2));
   expect(ids()).toEqual([scopeOf(1).id]);
-  // this one has not heard of the change
+  // the other window has not heard of the change
   const { id, key } = scopeOf(2);
   other.inUse({ id, key });
   await other.moved(keptAt(3));

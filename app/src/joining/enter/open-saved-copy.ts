@@ -28,8 +28,8 @@ type ReadableRoom = {
 };
 
 /**
- * A member can read what this device has kept of it, also while they cannot go back in by themselves. Each gives how
- * the room stands then, or null where it may have gone on without them, or is another person's.
+ * A member can read what this device has kept of a room, also while they cannot go back in by themselves. Each gives how the room
+ * stands then, or null where it may have gone on without them, or is another person's.
  */
 export function createSavedCopies(needs: SavedCopyNeeds) {
   const { store, clock, archives, known } = needs;

@@ -33,6 +33,7 @@ async function setUp() {
     phone,
     ann: publicKeyOf(annSk),
     roomId: access.roomId,
+    link: `https://rooms.example/j/#${encodeShareFragment(access)}`,
     /** Opens the desk's pairing link on the phone. */
     async pairs() {
       const code = newPairingCode();
@@ -174,4 +175,18 @@ test('a paired device is heard as its person again after a guest could not go in
   await clock.pass(3000);
   const people = desk.room().session.participants();
   expect(people.map(({ participant }) => participant)).toContain(ann);
+});
+
+test('members cannot tell by the device that a guest has paired it with another one since', async () => {
+  const { clock, phone, ann, link, pairs, participant } = await setUp();
+  phone.ways.open(link);
+  await clock.pass(3000);
+  if (phone.stage.shown?.phase.at === 'door') await phone.ways.join(phone.stage.shown, { byNameAlone: true });
+  await clock.pass(3000);
+  const { device: guest } = phone.room().session;
+  expect(participant()).not.toBe(ann);
+  phone.stage.show(null);
+  await clock.pass(3000);
+  await pairs();
+  expect([participant(), phone.room().session.device === guest]).toEqual([ann, false]);
 });

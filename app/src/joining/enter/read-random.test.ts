@@ -4,6 +4,7 @@ import { createPerson } from '../../../../lib/session/person-fixture.ts';
 import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seedKeys } from '../../../../testing/seeded-keys.ts';
 import { seeds } from '../../../../testing/seeds.ts';
 import { createDevice, type Device } from './device-fixture.ts';
 
@@ -22,11 +23,7 @@ test.each(seeds('0', 15))(
   'whatever two windows learn of a room’s keys, and wherever they end, the device finds all that it has ever shown (%i)',
   async (seed) => {
     const random = seededRandom(seed);
-    const own = seededRandom(-1 - seed);
-    vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
-      if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = own() * 256;
-      return bytes;
-    });
+    seedKeys(seededRandom(-1 - seed));
     const world = { clock: createFakeClock(undefined, settleQuickly), relay: createMemoryRelay() };
     const { clock } = world;
     const oneOf = <T>(some: readonly T[]) => some[Math.floor(random() * some.length)] as T;

@@ -267,7 +267,7 @@ test('members are not asked again about a guest who was let in and did not come,
   stage.show(null);
 });
 
-test('where nobody is asked at the door, a guest has the newer keys at once only until the first removal', async () => {
+test('where members are not asked at the door, a guest has the newer keys at once only until the first removal', async () => {
   const { stage, removed, session, records, asks } = openRoomThatAsks();
   setAsks(records, session.roomId, false);
   const [ben, cem] = [localIdentity(newSecretKey()), localIdentity(newSecretKey())];

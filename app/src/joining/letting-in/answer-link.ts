@@ -45,7 +45,7 @@ export function answerLink(room: OpenRoom, access: RoomAccess, needs: AnswerLink
     ? { approvedEpoch: () => approved.epochToGrant(roomId, participant, invitation, session.epoch) }
     : { epoch: () => session.epoch };
   const requests = new Set<string>();
-  /** Those of guests about whom the person has decided. */
+  /** The requests of guests about whom the person has decided. */
   const decided = new Set<string>();
   const isHere = (account: string) => session.participants().some((each) => each.participant === account);
   let isOpen = true;

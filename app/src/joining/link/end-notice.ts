@@ -47,7 +47,7 @@ export function createEndNotices({ rooms, clock, ended, openPool }: EndNoticeNee
       const { roomId, invitation } = access;
       if (!invitation) return () => {};
       const transport = openPool(access);
-      // not the member who may have made the link
+      // the room's owner, and not the member who may have made the link
       const authority = invitationAuthority(invitation);
       const filter = {
         kinds: [KINDS.INVITATION_RETIREMENT],

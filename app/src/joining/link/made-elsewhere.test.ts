@@ -7,7 +7,7 @@ import { rememberRoom } from '../../records/saved-rooms.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 import { isMadeElsewhere } from './made-elsewhere.ts';
 
-test('the maker of a room that asks is told so on another device, and nobody else is', async () => {
+test('the maker of a room that asks is told so on another device, and no guest is', async () => {
   const world = { clock: createFakeClock(), relay: createMemoryRelay() };
   const [desk, laptop, guest] = [openWindow(world), openWindow(world), openWindow(world)];
   const isTold = ({ records }: typeof desk, link: string) => isMadeElsewhere(records, listRoomRecords(records), link);

@@ -38,7 +38,7 @@ export type KeptCopiesNeeds = {
 };
 
 const SECONDS_A_DAY = 86_400;
-/** Relays are asked for copies that were no older when this device last read there. A new device begins today. */
+/** Relays are asked for copies that were no older when this device last read there, or are no older now when it is new. */
 export const INBOX_SECONDS = 32 * SECONDS_A_DAY;
 /** After a longer time, a copy is opened once more when another relay gives it too. */
 const LONGEST_AWAY_SECONDS = 366 * SECONDS_A_DAY;

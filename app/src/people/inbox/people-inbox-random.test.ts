@@ -4,6 +4,7 @@ import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seedKeys } from '../../../../testing/seeded-keys.ts';
 import { seeds } from '../../../../testing/seeds.ts';
 import {
   createInboxRelay,
@@ -42,11 +43,7 @@ function fairShare(threads: readonly (readonly unknown[])[]): number {
 
 async function play(seed: number): Promise<void> {
   const random = seededRandom(seed);
-  vi.spyOn(crypto, 'getRandomValues').mockImplementation((array) => {
-    const bytes = array as Uint8Array;
-    for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
-    return array;
-  });
+  seedKeys(random);
   const below = (most: number) => Math.floor(random() * most);
   const pick = <T>(all: readonly T[]) => all[below(all.length)] as T;
   const clock = createFakeClock(undefined, settle);

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seedKeys } from '../../../../testing/seeded-keys.ts';
 import { seeds } from '../../../../testing/seeds.ts';
 import { createInboxRelay } from '../../people/inbox/inbox-fixture.ts';
 import { createLine, createProjectPerson, projectWith } from './projects-fixture.ts';
@@ -18,11 +19,7 @@ afterEach(() => void vi.restoreAllMocks());
 /** Three people with two computers each, of which some are away now and then. */
 async function play(seed: number): Promise<void> {
   const random = seededRandom(seed);
-  vi.spyOn(crypto, 'getRandomValues').mockImplementation((array) => {
-    const bytes = array as Uint8Array;
-    for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
-    return array;
-  });
+  seedKeys(random);
   // the same seed has to give the same ids, by which simultaneous changes are ordered
   const digits = () => Math.floor(random() * 1e9);
   vi.spyOn(crypto, 'randomUUID').mockImplementation(() => `${digits()}-${digits()}-0-0-${digits()}`);

@@ -24,7 +24,7 @@ type RoomCardProps = {
   readonly lock: string | null;
   /** What a quiet room does for its people, and what not. */
   readonly quiet: string | null;
-  /** What goes with this device, if no other one has it. */
+  /** What the maker of the room would lose with this device. */
   readonly onlyHere: string | null;
 };
 

@@ -7,8 +7,8 @@ type KeptRoom = Pick<OpenRoom, 'access' | 'session'> & { readonly person: Pick<O
 const ALONE = 'You look after this room from this device. If you lose it, nobody can remove people or end the room';
 
 /**
- * What the maker of a room loses with this device, where no other one has the room's keys. The account brings them only where the link lets
- * everybody in. Null for all others.
+ * What the maker of a room loses with this device, where no other device has the room's keys: the account brings them only where the link
+ * lets everybody in. Null for all other members.
  */
 export function onlyKeeperLine({ access, session, person }: KeptRoom): string | null {
   const { roomId, authority, invitation, policy, node } = access ?? {};

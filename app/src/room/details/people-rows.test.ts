@@ -67,7 +67,7 @@ test('a keeper hears before a removal who may be the same person, also after a r
   await ben.comes();
   expect(warnings()).toEqual([]);
 
-  // in a room that asks, somebody has let each of the two in
+  // in a room that asks, a member has let each of the two in
   ann.here().letIn(guest.pubkey);
   await guest.comes();
   await guest.goes();
@@ -86,7 +86,7 @@ test('a keeper hears before a removal who may be the same person, also after a r
   expect(warnings()).toEqual([otherNames]);
 });
 
-test('a guest who looked in under a member’s name gives that member a key only where somebody decides about them', async () => {
+test('a guest who looked in under a member’s name puts a key beside that name only where the reader decides about people', async () => {
   const world = createWorld();
   const ann = createPerson(world, 'Ann', { room: { authoritySk } });
   const [guest, ben] = [createPerson(world, 'Ben'), createPerson(world, 'Ben')];

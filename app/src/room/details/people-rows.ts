@@ -23,8 +23,8 @@ type Room = Pick<RoomSession, 'participant' | 'participants' | 'keepsRoom' | 'ne
 };
 
 /**
- * The names of those who were in the room before its shared key was replaced, and have not come along. Nobody tells them under
- * the old key: whoever stole it reads along. `guest` is the reader, too.
+ * The names of members who were in the room before its shared key was replaced, and have not come along. They are told nothing under
+ * the old key, since a thief may have it. `guest` is the reader, too.
  */
 export function leftBehind(
   room: Room & Pick<RoomSession, 'isRemoved'>,

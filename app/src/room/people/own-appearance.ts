@@ -23,7 +23,7 @@ export function followOwnName(room: OpenRoom): void {
   const { session, person } = room;
   const { participant, participants, chat, seenPeople } = session;
   let shown = person.name(session);
-  /** By a device of theirs that is away now. */
+  /** The name that another device of theirs has told, which is away now. */
   const toldBefore = () =>
     everybodyIn([], chat.messages(), seenPeople()).find((each) => each.participant === participant)?.name;
   function look(): void {

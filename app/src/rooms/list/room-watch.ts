@@ -16,6 +16,7 @@ import { followRoom } from '../../../../lib/session/follow-room.ts';
 import { keepWatchedRoom, type WatchingKeeper } from '../../../../lib/session/keeper/keep-watched-room.ts';
 import { type NamedPerson, type Participant, peopleHere, secondsOnCall } from '../../../../lib/session/people-view.ts';
 import type { RoomChannel } from '../../../../lib/session/room-channel.ts';
+import type { DeviceKeys } from '../../../../lib/session/seal-secrets.ts';
 import type { BlockList, KnownRoom, SessionEvents } from '../../../../lib/session/session-options.ts';
 import { createUnreadList, type UnreadMessage } from '../../conversation/unread.ts';
 import type { ReadUpTo } from '../../records/late-messages.ts';
@@ -87,9 +88,7 @@ export type WatchEvents = Pick<SessionEvents, 'epoch' | 'keyInUse' | 'people' | 
   readonly unreachable?: (() => void) | undefined;
 };
 
-export type WatchingDevice = {
-  readonly deviceSk: Uint8Array;
-  readonly sealSks: () => readonly Uint8Array[];
+export type WatchingDevice = Omit<DeviceKeys, 'authoritySk'> & {
   /** The device's pass for the room. With a valid one, the watch can confirm what has arrived: `chat.receipts`. */
   readonly credential: NostrEvent | null;
 };

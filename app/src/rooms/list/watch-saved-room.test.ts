@@ -18,7 +18,7 @@ import { authoritySk, createWorld, roomId, secret } from '../../../../lib/sessio
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createAccountContext } from '../../account/account-context.ts';
 import { createAccountMemory } from '../../account/remembered-account.ts';
-import { keepOwnCredential, roomDeviceKey } from '../../records/device-records.ts';
+import { changeDeviceKey, keepOwnCredential, roomDeviceKey } from '../../records/device-records.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keepAdmission } from '../../records/kept-admissions.ts';
 import { deviceInMemory, personInMemory } from '../../records/records-fixture.ts';
@@ -114,6 +114,20 @@ test('what a watch learns is there on the next visit, and senders hear that thei
   await clock.pass(1000);
   expect(resaved).toHaveBeenCalledOnce();
   expect(ended).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ roomId, how: 'byKeeper', destruct: false }));
+  watched?.close();
+});
+
+test('the list follows a room whose members know this device only by the key of a guest who has signed in since', async () => {
+  const { clock, store, ann, ben, watch, open } = await setUp();
+  open();
+  const account = 'c'.repeat(64);
+  changeDeviceKey(store, roomId, { from: ben.pubkey, to: account });
+  markRoomJoined(store, roomId, nowSeconds(clock), account);
+  const watched = watch();
+  await ann.here().rekey({ removed: ['d'.repeat(64)] });
+  await ann.says('Under another key');
+  await clock.pass(60_000);
+  expect(watched?.watch.unread({ readAt: 0, readIds: [] })).toHaveLength(1);
   watched?.close();
 });
 

@@ -16,7 +16,13 @@ import { keeperKey } from '../../joining/link/keeper-key.ts';
 import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
 import type { Page } from '../../open/page.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
-import { keptDeviceKey, ownCredential, ownSealKeys, pairedCredential } from '../../records/device-records.ts';
+import {
+  keptDeviceKey,
+  otherDeviceKeys,
+  ownCredential,
+  ownSealKeys,
+  pairedCredential,
+} from '../../records/device-records.ts';
 import { watchedSince } from '../../records/late-messages.ts';
 import { guestBefore } from '../../records/participant-key.ts';
 import { hasRotatedRoom, isAccessReplaced } from '../../records/rotated-rooms.ts';
@@ -176,7 +182,8 @@ export function watchSavedRoom(
       watch.close();
       transport.close();
       const { inviterSk, delegate } = admission;
-      for (const key of [roomSecret, authoritySk, inviterSk, delegate?.delegateSk, device?.deviceSk]) wipe(key);
+      const ofDevice = device ? [device.deviceSk, ...(device.otherSks ?? [])] : [];
+      for (const key of [roomSecret, authoritySk, inviterSk, delegate?.delegateSk, ...ofDevice]) wipe(key);
     },
   };
 }
@@ -188,6 +195,7 @@ function deviceIn(store: PersonStore, roomId: string, participant: string, now: 
   return (
     deviceSk && {
       deviceSk,
+      otherSks: otherDeviceKeys(store, roomId),
       sealSks: () => ownSealKeys(store, roomId),
       credential: passes.find((pass) => pass?.pubkey === participant) ?? null,
     }

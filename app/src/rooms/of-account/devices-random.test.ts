@@ -4,6 +4,7 @@ import { roomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { generateRoomSecret } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { countUuids, seedKeys } from '../../../../testing/seeded-keys.ts';
 import { seeds } from '../../../../testing/seeds.ts';
 import { createDevice, createRelay, type Device, makeRoom, type Relay, type Room } from './devices-fixture.ts';
 
@@ -18,21 +19,12 @@ const WEEK_MS = 7 * DAY_MS;
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
-/** Makes keys repeatable: which of two events counts may depend on their ids. */
-function seedKeys(random: () => number): void {
-  vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
-    if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = random() * 256;
-    return bytes;
-  });
-  let place = 0;
-  vi.spyOn(crypto, 'randomUUID').mockImplementation(() => `0-0-0-0-${`${place++}`.padStart(28, '0')}`);
-}
-
 test.each(SEEDS)(
   'whatever happened on the way, all devices of an account have the same rooms, names and rights in the end (%i)',
   async (seed) => {
     const random = seededRandom(seed);
     seedKeys(seededRandom(-1 - seed));
+    countUuids();
     const clock = createFakeClock(undefined, settleQuickly);
     const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;
     const relays = [createRelay(clock, random), createRelay(clock, random)];

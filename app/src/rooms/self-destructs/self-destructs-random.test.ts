@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
+import { seedKeys } from '../../../../testing/seeded-keys.ts';
 import { seeds } from '../../../../testing/seeds.ts';
 import { createDevice, createWorld, type Device, makeRoom, type Room } from './destruct-fixture.ts';
 
@@ -31,11 +32,7 @@ test.each(SEEDS)(
   'a room that lives loses nothing that its people want to keep, and one that destroys itself is gone everywhere (%i)',
   async (seed) => {
     const random = seededRandom(seed);
-    const chance = seededRandom(-1 - seed);
-    vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
-      if (bytes instanceof Uint8Array) for (let at = 0; at < bytes.length; at++) bytes[at] = chance() * 256;
-      return bytes;
-    });
+    seedKeys(seededRandom(-1 - seed));
     const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;
     const world = createWorld();
     const { clock } = world;

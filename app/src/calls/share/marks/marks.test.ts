@@ -93,7 +93,7 @@ test('what a member draws on a screen before its owner has named it in the room 
   heard.tell();
   expect(sent).toMatchObject([{ op: 'stroke', shareId: 'named', points }]);
 
-  // nobody expects a line that is long gone
+  // the others would be surprised by a line that was drawn long ago
   tracks = [];
   drawLine();
   await clock.pass(6000);

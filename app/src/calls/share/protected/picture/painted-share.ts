@@ -50,7 +50,7 @@ export function paintShare(life: Life, captured: MediaStream, needs: PaintedShar
   const copy = createFrameCopy((width, height) => new OffscreenCanvas(width, height));
   let frame: VideoFrame | null = null;
   let drawn: CanvasImageSource | null = null;
-  /** Whether the next frame will be drawn as well, and not just go on. */
+  /** Whether frames are drawn at present, and not just passed on. */
   let isPainted = false;
   let sent = { frame: null as VideoFrame | null, look: '', at: Number.NEGATIVE_INFINITY };
 

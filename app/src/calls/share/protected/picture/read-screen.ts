@@ -1,7 +1,7 @@
 import { type Clock, pause } from '../../../../../../lib/flow/clock.ts';
 
 /** The frames of a captured screen. */
-export type ScreenFrames = {
+type ScreenFrames = {
   /** Resolves when there are no more. `take` has to close each, and gets the next one when it is done. */
   follow(take: (frame: VideoFrame) => Promise<void> | void): Promise<void>;
   /** Ends the reading, after one more frame. */
