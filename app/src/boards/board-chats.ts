@@ -7,6 +7,7 @@ import { createListeners } from '../../../lib/flow/listeners.ts';
 import { readLink } from '../../../lib/home-node/any-link.ts';
 import { linkInChat } from '../../../lib/links/own-links.ts';
 import type { Composer } from '../conversation/composer/composer.ts';
+import { sayWithKey } from '../conversation/send/say-with-key.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { isRoomOver, type SavedRoom } from '../records/saved-room.ts';
 import { roomTitle } from '../records/saved-rooms.ts';
@@ -109,7 +110,7 @@ export function createBoardChats(needs: BoardChatsNeeds): BoardChats {
         throw new Error(`Open ${name} and join the chat before sharing this board.`);
       }
       const { shareWithChat } = await import('./share-with-chat.ts');
-      await shareWithChat(room.session, board, room.page.webOrigin);
+      await sayWithKey(room.session, () => shareWithChat(room.session, board, room.page.webOrigin));
     },
     async agentRoom(roomId) {
       if (!isEligible(roomId)) throw new Error('This board’s linked chat is no longer available');

@@ -1,5 +1,6 @@
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import type { CALL_LABELS } from '../../../lib/menu-commands.ts';
+import { setApart } from '../../../lib/ui/set-apart.ts';
 import type { OutgoingRing } from './ring/outgoing-ring.ts';
 
 /** What the room's call button does when it is pressed. */
@@ -26,7 +27,8 @@ export const CALL_BUTTONS: Readonly<Record<CallAction, CallButton>> = {
 };
 
 /** Who is on a call that this device is not on. */
-export function callOnText(names: readonly string[]): string {
+export function callOnText(people: readonly string[]): string {
+  const names = people.map(setApart);
   const [first, second, ...more] = names;
   if (more.length > 1) return `Call on · ${first}, ${second} and ${more.length} more`;
   return `Call on · ${more.length > 0 ? `${first}, ${second} and ${more[0]}` : names.join(' and ')}`;
@@ -38,7 +40,7 @@ const MOST_NAMES = 3;
 export function onCallWithText(names: readonly string[]): string {
   if (names.length === 0) return 'On the call. Just you.';
   const more = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : '';
-  return `On the call with ${names.slice(0, MOST_NAMES).join(', ')}${more}.`;
+  return `On the call with ${names.slice(0, MOST_NAMES).map(setApart).join(', ')}${more}.`;
 }
 
 const CALLED: Readonly<Record<OutgoingRing, (name: string) => string>> = {
@@ -48,7 +50,7 @@ const CALLED: Readonly<Record<OutgoingRing, (name: string) => string>> = {
 };
 
 /** Says in a private chat how the call to the other person stands. */
-export const calledText = (name: string, ring: OutgoingRing): string => CALLED[ring](name);
+export const calledText = (name: string, ring: OutgoingRing): string => CALLED[ring](setApart(name));
 
 export function callDuration(start: Seconds, now: Seconds): string {
   const elapsed = Math.max(0, now - start);

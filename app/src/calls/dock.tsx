@@ -94,7 +94,9 @@ type DockProps = {
 
 const Dock = ({ title, time, recorded, people, micOn, fold, toggleMic, back, leave }: DockProps) => (
   <>
-    <h3 id="callDockText">On a call in {title}</h3>
+    <h3 id="callDockText">
+      On a call in <bdi>{title}</bdi>
+    </h3>
     <p id="callDockTime" class="hint">
       {time}
     </p>

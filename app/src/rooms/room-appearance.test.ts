@@ -2,14 +2,18 @@ import { expect, test } from 'vitest';
 import { watchRoomName } from '../../../lib/chat/room-name.ts';
 import { randomBytes } from '../../../lib/crypto/bytes.ts';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
+import { messageOf } from '../../../lib/message-of.ts';
 import { roomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
+import { createPerson } from '../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld, openSession, roomId } from '../../../lib/session/session-fixture.ts';
+import { KEY_MISSING } from '../conversation/notes/lock-lines.ts';
 import { roomOnRelay } from '../home-node/people-on-node-fixture.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { createRoomContext, type RoomAccess } from '../open/room-context.ts';
 import { personInMemory } from '../records/records-fixture.ts';
 import { loadSavedRoom, writeSavedRoom } from '../records/saved-room.ts';
+import { createSayToRoom } from '../room/facts/say-to-room.ts';
 import { followOpenRoomAppearance } from './room-appearance.ts';
 
 test('a room is called what its people call it, on screen, in the list and on the next visit', async () => {
@@ -64,6 +68,37 @@ test('a name given by a member who was removed falls, and the room is called as 
   await ann.rekey({ removed: [mallory.participant] });
   await clock.pass(1000);
   expect(names()).toEqual(['Choir', 'Choir', 'Choir']);
+});
+
+test('a device that lacks the room’s present key says so when its member changes the room, and changes it once the key is there', async () => {
+  const world = createWorld();
+  const { clock } = world;
+  const ann = createPerson(world, 'Ann', { room: { authoritySk } });
+  const ben = createPerson(world, 'Ben');
+  for (const person of [ann, ben]) await person.comes();
+  await ann.here().rekey({ scheduled: true });
+  for (const person of [ann, ben]) await person.goes();
+  const laptop = createPerson(world, 'Ann', { room: { authoritySk } });
+  await laptop.comes();
+
+  const session = laptop.here();
+  const around = { session, person: { records: personInMemory() }, page: { clock, random: () => 0 } };
+  const room = Object.assign(createRoomContext('link', 'Old'), around) as unknown as OpenRoom;
+  const appearance = followOpenRoomAppearance(room, () => {});
+  const changes: readonly (() => Promise<unknown>)[] = [
+    () => appearance.rename('Choir'),
+    () => appearance.replaceLogo(null),
+    () => createSayToRoom(room)({ op: 'hand', up: true }),
+  ];
+  const tryAll = () => Promise.all(changes.map((change) => change().then(() => 'done', messageOf)));
+  const refused = tryAll();
+  await clock.pass(10_000);
+  expect(await refused).toEqual(changes.map(() => KEY_MISSING));
+
+  const outcome = tryAll();
+  await ben.comes();
+  await clock.pass(10_000);
+  expect([await outcome, room.title]).toEqual([changes.map(() => 'done'), 'Choir']);
 });
 
 test('the name that a person gives a private chat is theirs alone; until then it is called like the other person', async () => {

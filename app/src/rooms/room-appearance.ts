@@ -5,6 +5,7 @@ import { type RoomName, watchRoomName } from '../../../lib/chat/room-name.ts';
 import type { ChangingRoom } from '../../../lib/chat/watch-room-changes.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { StillImage } from '../../../lib/room/wire/roster-profile.ts';
+import { sayWithKey } from '../conversation/send/say-with-key.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { keepRoomLogo, keepRoomName, keptRoomLogo, keptRoomName } from '../records/kept-appearance.ts';
 import { loadSavedRoom, type SavedRoom } from '../records/saved-room.ts';
@@ -93,6 +94,7 @@ export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): 
   const chatName = nameChat(room);
   const isPrivateChat = chatName !== null;
   const appearance = followAppearance(session, { clock, random, kept, isPrivateChat, onChange: show });
+  const { rename, replaceLogo } = appearance;
   room.onClose(appearance.close);
 
   function show(): void {
@@ -110,7 +112,8 @@ export function followOpenRoomAppearance(room: OpenRoom, onChange: () => void): 
   }
   return Object.assign(appearance, {
     chatName,
-    rename: chatName ? async (name: string) => chatName.choose(name) : appearance.rename,
+    rename: async (name: string) => (chatName ? chatName.choose(name) : sayWithKey(session, () => rename(name))),
+    replaceLogo: (image: StillImage | null) => sayWithKey(session, () => replaceLogo(image)),
   });
 }
 

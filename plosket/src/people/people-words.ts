@@ -1,6 +1,7 @@
 import { npubEncode } from 'nostr-tools/nip19';
 import type { BoardPeople, PersonOnBoard } from '../../../lib/board/people/people.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
+import { setApart } from '../../../lib/ui/set-apart.ts';
 import { formatDueDate, localDateText } from '../words/dates.ts';
 import { shortKey } from '../words/people.ts';
 import { oneRelayText } from './change-words.ts';
@@ -83,7 +84,8 @@ type Change = {
 type Removal = Change & { readonly person: string; readonly name: string; readonly hasFiles: boolean };
 
 export function removePersonQuestion(removal: Removal): Question {
-  const { person, name, board, hasFiles, hasOneRelay, mayLackPeople } = removal;
+  const { person, board, hasFiles, hasOneRelay, mayLackPeople } = removal;
+  const name = setApart(removal.name);
   const files = `${name} can still open files that were already on ${boardName(board)}, for as long as the file servers keep them.`;
   return {
     title: `Remove ${name}?`,
@@ -142,7 +144,7 @@ export const modeQuestion = (mode: Mode, { mayLackPeople }: Pick<Change, 'mayLac
   })[mode];
 
 export const approveQuestion = (name: string, person: string): Question => ({
-  title: `Approve ${name}?`,
+  title: `Approve ${setApart(name)}?`,
   paragraphs: ['This person can read and edit the board once their device receives your approval.'],
   key: npubEncode(person),
   keep: 'Not now',
@@ -150,7 +152,7 @@ export const approveQuestion = (name: string, person: string): Question => ({
 });
 
 export const declineQuestion = (name: string, person: string): Question => ({
-  title: `Decline ${name}?`,
+  title: `Decline ${setApart(name)}?`,
   paragraphs: ['Their device is told the request was declined.'],
   key: npubEncode(person),
   keep: 'Not now',

@@ -12,7 +12,9 @@ export type CallChatBar = {
 /** What is left of the call while the chat fills a phone. */
 export const ChatBar = ({ title, micOn, toggleMic, leave, back }: CallChatBar) => (
   <div id="callChatBar">
-    <p>On a call in {title}</p>
+    <p>
+      On a call in <bdi>{title}</bdi>
+    </p>
     <button
       class="call-button"
       type="button"

@@ -47,7 +47,7 @@ const Ring = ({ caller, name, photo, room, join, dismiss }: Caller & CallNoticeA
   >
     <RoomAvatar roomId={caller} title={name} logo={photo} />
     <h2>
-      {name} is calling
+      <bdi>{name}</bdi> is calling
       {room && (
         <span class="hint" dir="auto">
           {room}

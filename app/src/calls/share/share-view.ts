@@ -1,4 +1,5 @@
 import type { Participant } from '../../../../lib/session/people-view.ts';
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import type { CallTile, SharedScreen } from '../call-tiles.ts';
 
 /** A shared screen as it is now, for a window that shows it alone. */
@@ -32,7 +33,7 @@ export function shareViewNow(opened: SharedScreen, surroundings: ShareSurroundin
   return {
     shareId,
     status,
-    title: `${isOwn ? 'Your screen' : `${name}’s screen`} · ${roomTitle}`,
+    title: `${isOwn ? 'Your screen' : `${setApart(name)}’s screen`} · ${setApart(roomTitle)}`,
     picture: status === 'live' && screen ? screen.picture.video.srcObject : null,
     owner: { name, camera: camera?.video.srcObject ?? null, isSpeaking: owner?.isSpeaking ?? false },
   };

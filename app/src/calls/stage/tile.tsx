@@ -79,9 +79,7 @@ const CalledTile = ({ tile: { id, name, photo }, ring, place }: CalledTileProps)
   <article class="participant called" style={at(place)} data-participant={id} data-ringing={ring === 'ringing'}>
     <RoomAvatar roomId={id} title={name} logo={photo} sign={initialsOf(name)} />
     <h3>
-      <span role="status" dir="auto">
-        {calledText(name, ring)}
-      </span>
+      <span role="status">{calledText(name, ring)}</span>
     </h3>
   </article>
 );
@@ -107,7 +105,13 @@ type ScreenTileProps = {
 /** What somebody shows of their screen. */
 export function ScreenTile({ screen, place, children, expand }: ScreenTileProps) {
   const { name, isOwn, isMirror, aspect, picture } = screen;
-  const title = isOwn ? 'Your screen' : `${name}’s screen`;
+  const title = isOwn ? (
+    'Your screen'
+  ) : (
+    <>
+      <bdi>{name}</bdi>’s screen
+    </>
+  );
   return (
     <article class="participant shared-screen" style={at(place && aroundScreen(place, aspect))}>
       <h3>
@@ -120,12 +124,10 @@ export function ScreenTile({ screen, place, children, expand }: ScreenTileProps)
             onClick={expand}
           >
             <Icon name="expand" />
-            <span dir="auto">{title} · Expand</span>
+            <span>{title} · Expand</span>
           </button>
         ) : (
-          <span class="name" dir="auto">
-            {title}
-          </span>
+          <span class="name">{title}</span>
         )}
       </h3>
       {/* biome-ignore lint/a11y: its button does the same */}

@@ -1,3 +1,4 @@
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import type { JoinRequest } from '../../open/join-request.ts';
 import type { RoomPhase } from '../../open/room-context.ts';
 import { FOLLOW_UP } from '../asking/join-request-model.ts';
@@ -72,9 +73,10 @@ const MADE_ELSEWHERE =
 const PAIRING_RAN_OUT = 'This device’s pass for this room has run out. Ask your other device for a new one.';
 
 export function doorModel(state: DoorState): DoorModel {
-  const { phase, title, isMadeElsewhere, asked, slow } = state;
+  const { phase, isMadeElsewhere, asked, slow } = state;
+  const title = setApart(state.title);
   if (phase.at === 'failed') {
-    const goBack = state.before && `Back to ${state.before}`;
+    const goBack = state.before && `Back to ${setApart(state.before)}`;
     const failed = { title: `${title} did not open`, form: null, goBack, stop: 'Go back to your rooms' };
     if (phase.isFinal) return { ...failed, lead: asSentence(phase.problem), problem: null, retry: null, isFinal: true };
     return {

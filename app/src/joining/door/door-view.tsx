@@ -52,9 +52,7 @@ export function drawDoor(element: HTMLElement, room: DoorRoom, model: DoorModel,
       </nav>
       <div class={form || retry || request || awaited || isFinal ? 'door-card' : 'door-card opening'}>
         <RoomAvatar id="arrivalAvatar" roomId={room.roomId} title={room.title} logo={room.project?.image ?? null} />
-        <h1 id="arrivalTitle" dir="auto">
-          {title}
-        </h1>
+        <h1 id="arrivalTitle">{title}</h1>
         {room.project && (
           <p id="arrivalProject" class="hint" dir="auto">
             {room.project.name} · {room.project.projectName}

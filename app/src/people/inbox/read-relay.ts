@@ -55,6 +55,11 @@ const AWAY_MS = 2_000;
 const OVERLAP_SECONDS = 2 * 86_400 + 3_600;
 /** A relay may have got an old copy late. */
 const WHOLE_AFTER_SECONDS = 86_400;
+/**
+ * A reader finds a copy that reaches the relay late only if it is no older than this then. They may look once more on the same day, when
+ * they do not ask for old copies, and what they ask for on the next day counts from that look.
+ */
+export const OLDEST_LATE_SECONDS = INBOX_SECONDS - WHOLE_AFTER_SECONDS;
 
 /** Reads the account's inbox on one relay: what comes in and, page by page, what it holds. */
 export function createRelayReader(needs: RelayReaderNeeds): RelayReader {

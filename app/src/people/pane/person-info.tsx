@@ -36,7 +36,7 @@ export function PersonInfo({ pubkey, name, picture, isRequest, chat, rooms, invi
       <div class="sheet-head">
         <button class="link-button with-icon" type="button" onClick={close}>
           <Icon name="back" />
-          Back to {name}
+          Back to <bdi>{name}</bdi>
         </button>
       </div>
       <div class="sheet-body">
@@ -103,8 +103,8 @@ export function PersonInfo({ pubkey, name, picture, isRequest, chat, rooms, invi
             <span class="row-icon">
               <Icon name="block" />
             </span>
-            <span class="row-title" dir="auto">
-              Block {name}
+            <span class="row-title">
+              Block <bdi>{name}</bdi>
             </span>
             <span class="row-line">
               They can’t invite you or ask to join your rooms on this device. They aren’t told.

@@ -69,7 +69,11 @@ export function ThreadIntro({ subject }: { readonly subject: ThreadSubject }) {
           )}
         </div>
       )}
-      {invite && <p>Calls ring only if {name} uses Quendle.</p>}
+      {invite && (
+        <p>
+          Calls ring only if <bdi>{name}</bdi> uses Quendle.
+        </p>
+      )}
     </>
   );
 }

@@ -1,8 +1,10 @@
 import { expect, it, test, vi } from 'vitest';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
-import { ann, ben, createWritingAnn, never, ONE, OWN, TWO } from './write-fixture.ts';
+import { createInboxRelay, createMemoryRecords, createPhone, openInbox } from '../inbox/inbox-fixture.ts';
+import { ann, BEN, ben, createWritingAnn, never, ONE, OWN, TWO } from './write-fixture.ts';
 
-const YEAR = 365 * 86_400_000;
+const DAY = 86_400_000;
+const YEAR = 365 * DAY;
 const refuse = () => Promise.reject(new Error('blocked: not from here'));
 
 function begin() {
@@ -219,6 +221,50 @@ test('what is sealed and has not arrived can be sent again after a start: the ve
   expect(world.asked).toHaveLength(4);
   expect(world.unconfirmedRecords.kept.size).toBe(0);
 });
+
+test.each([
+  [28, true],
+  [30, false],
+  [31, false],
+])(
+  'a message that waited for %i days can be sent again only if its reader still finds it: %s',
+  async (days, isOffered) => {
+    const { clock, world, composer, phases, end } = begin();
+    const inbox = createInboxRelay(clock, ONE);
+    const records = createMemoryRecords();
+    const phone = createPhone(clock, BEN);
+    async function benLooks(): Promise<readonly string[]> {
+      const shown = openInbox([inbox], { account: ben, clock, records, signer: () => phone.signer });
+      await clock.pass(60_000);
+      const texts = shown.threads.flatMap(({ messages }) => messages.map(({ text }) => text));
+      await shown.close();
+      return texts;
+    }
+
+    world.random = () => 0.999; // dated as far back as it may be
+    world.relay = refuse;
+    composer.send(ben, 'Hello');
+    await clock.pass(0);
+    const [{ id } = { id: '' }] = composer.writtenTo(ben);
+    await clock.sleep(days * DAY);
+    await benLooks();
+
+    world.relay = async (url, event) => void (url === ONE && inbox.take(event));
+    expect(phases()).toEqual(isOffered ? ['unconfirmed'] : []);
+    composer.retry(id); // it may have stood on screen since yesterday
+    await clock.pass(0);
+    expect([phases(), inbox.events.size]).toEqual(isOffered ? [['sent'], 1] : [[], 0]);
+    await end();
+    const next = world.start();
+    await clock.pass(0);
+    expect(next.composer.writtenTo(ben)).toEqual([]);
+    // what Ben is given within a day of his last look does not reach far back
+    await clock.sleep(DAY * 0.9);
+    await benLooks();
+    await clock.sleep(DAY * 0.2);
+    expect(await benLooks()).toEqual(isOffered ? ['Hello'] : []);
+  },
+);
 
 test.each<[string, Partial<Record<'theirs' | 'mine', string[] | null>>, string, boolean]>([
   ['they have no inbox', { theirs: [] }, 'This person needs usable inbox relays', true],

@@ -78,7 +78,8 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
   };
 
   const draftFor = (peer: string) => texts.get(peer) ?? '';
-  const writtenTo = (peer: string) => [...messages.values()].filter((message) => message.peer === peer);
+  const writtenTo = (peer: string) =>
+    [...messages.values()].filter((message) => message.peer === peer && !message.isTooLate);
 
   function keepDraft(peer: string): void {
     if (early) {
@@ -184,7 +185,8 @@ export function createMessageComposer(life: Life, needs: ComposerNeeds): Message
     },
     retry(id) {
       const message = messages.get(id);
-      if (message) void bring(message);
+      if (message?.isTooLate) listeners.tell();
+      else if (message) void bring(message);
     },
     takeBack(id) {
       const message = messages.get(id);

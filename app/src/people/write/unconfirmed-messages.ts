@@ -4,6 +4,7 @@ import { type Rumor, readRumor } from '../../../../lib/gift-wrap/layers.ts';
 import { readEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
+import { OLDEST_LATE_SECONDS } from '../inbox/read-relay.ts';
 import type { SealedMessage } from './seal-message.ts';
 
 /** A sealed message of which a copy has not arrived. Sending it again must send the same events: others know them by their ids. */
@@ -20,16 +21,18 @@ export interface UnconfirmedMessages {
   remove(rumor: Rumor): Promise<void>;
 }
 
-/** So far back people read their inboxes. */
-const KEPT_SECONDS = 32 * 24 * 60 * 60;
 const MOST_KEPT = 128;
+
+/** Whether its readers would still find both copies, which are dated back by up to two days. */
+export const wouldBeFound = ({ theirs, mine }: SealedMessage, now: Seconds): boolean =>
+  Math.min(theirs.created_at, mine.created_at) > now - OLDEST_LATE_SECONDS;
 
 export const createUnconfirmedMessages = (records: LargeRecords, account: string): UnconfirmedMessages => ({
   async read(now) {
     const kept = await records.all();
     const messages = [...kept.values()]
       .flatMap((text) => readMessage(text, account, now) ?? [])
-      .filter(({ rumor }) => rumor.created_at > now - KEPT_SECONDS)
+      .filter((message) => wouldBeFound(message, now))
       .sort((a, b) => a.rumor.created_at - b.rumor.created_at)
       .slice(-MOST_KEPT);
     const ids = new Set(messages.map(({ rumor }) => rumor.id));

@@ -75,6 +75,7 @@ export function createWritingAnn(clock: Clock) {
   const listeners = new Set<(pubkey: string) => void>();
   const locks = createLocks();
   const world = {
+    random: Math.random,
     /** What the signer was asked for. */
     asked: [] as string[],
     /** Everything that it answers goes through here. */
@@ -113,7 +114,7 @@ export function createWritingAnn(clock: Clock) {
       const { die, ...tab } = locks.openTab();
       const needs: ComposerNeeds = {
         clock,
-        random: Math.random,
+        random: () => world.random(),
         isPublicRelay: () => true,
         signer: {
           pubkey: ann,

@@ -7,7 +7,7 @@ import type { SendStatus } from '../inbox/kept-copies.ts';
 import type { PeopleInbox } from '../inbox/people-inbox.ts';
 import { type CopyDelivery, createCopyDelivery, type DeliveryNeeds } from './deliver-copy.ts';
 import { createSealing, NotSentError, type SealedMessage } from './seal-message.ts';
-import type { UnconfirmedMessage, UnconfirmedMessages } from './unconfirmed-messages.ts';
+import { type UnconfirmedMessage, type UnconfirmedMessages, wouldBeFound } from './unconfirmed-messages.ts';
 
 /** How far a message has come. */
 export type WrittenPhase =
@@ -64,6 +64,8 @@ export interface MessageOnItsWay {
   readonly shown: WrittenMessage;
   /** The message is sealed: it changes no more, and this device keeps it until it has arrived. */
   readonly isSealed: boolean;
+  /** Its readers would not find it any more, so it is not sent again. */
+  readonly isTooLate: boolean;
   /** Goes on from where it stopped. Gives false when its owner has ended. */
   send(): Promise<boolean>;
   /** It has arrived, and the relays on which its readers read are certain. */
@@ -186,6 +188,9 @@ export function createMessageOnItsWay(
     rumor,
     get isSealed() {
       return copies !== null;
+    },
+    get isTooLate() {
+      return copies !== null && !wouldBeFound(copies.sealed, nowSeconds(clock));
     },
     get shown() {
       const { id, text, sentAt } = message;

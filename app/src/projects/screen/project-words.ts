@@ -1,3 +1,4 @@
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import { labelPeople, type PersonLabel } from '../../conversation/log/person-label.ts';
 import type { KnownPeople } from '../../people/known-people.ts';
 import type { ProjectsSnapshot } from '../directory/project-directory.ts';
@@ -22,7 +23,7 @@ export const labelMembers = (
 
 /** Under the name of a project. */
 export function projectLine({ definition, owner }: ProjectView, account: string, nameOf: PersonLabel): string {
-  const whose = owner === account ? 'Your project' : `Shared by ${nameOf(owner)}`;
+  const whose = owner === account ? 'Your project' : `Shared by ${setApart(nameOf(owner))}`;
   if (!definition) return whose;
   const agents = definition.members.filter(({ kind }) => kind === 'agent').length;
   const people = counted(definition.members.length - agents, 'person', 'people');

@@ -1,6 +1,7 @@
 import type { Life } from '../../../../lib/flow/life.ts';
 import type { SecondHand } from '../../../../lib/flow/second-hand.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import type { ChannelCheck, ChannelChecks } from './channel-checks.ts';
@@ -96,7 +97,12 @@ function verifyIn(sheet: Sheet, { checks, peer, name, checkedAs, seconds, onComp
       none: () => button('Start word check', () => checks.start(peer)),
     };
     return (
-      <SheetPage id="verifyTitle" title={`Is this really ${name}?`} close={sheet.close} buttons={buttons[at]()}>
+      <SheetPage
+        id="verifyTitle"
+        title={`Is this really ${setApart(name)}?`}
+        close={sheet.close}
+        buttons={buttons[at]()}
+      >
         {checkedAs !== null && (
           <p class="notice" role="alert">
             You checked a different key for “{checkedAs}” before. Compare the words and recognise the person before

@@ -1,5 +1,6 @@
 import type { ControlOperation } from '../../../../lib/chat/control-message.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import { channelName } from '../conversations/conversation-list.ts';
 import type { Catalogue } from './agent-hosts.ts';
@@ -17,7 +18,8 @@ export type HostActions = {
   readonly isAdmin: boolean;
   readonly keeper: string | null;
   requestMute(person: Named): Promise<string>;
-  remove(person: Named): Promise<string>;
+  /** `warnings`: what the person has to know before they decide. */
+  remove(person: Named, warnings: readonly string[]): Promise<string>;
   closeRoomForEverybody(): Promise<string>;
   /** Opens a channel with the name as it was typed. */
   openNewChannel(name: string): Promise<string>;
@@ -46,8 +48,8 @@ export function createHostActions(room: OpenRoom, { keeper, sayToRoom }: RoomCon
       return keeper.keeper;
     },
     requestMute: ({ participant, name }) => ask({ op: 'mute', participant }, `Asked ${name} to mute.`),
-    async remove({ participant, name }) {
-      if (!(await confirm(removal(name)))) return '';
+    async remove({ participant, name }, warnings) {
+      if (!(await confirm(removal(name, warnings)))) return '';
       const later = isKeeperHere()
         ? ''
         : ' It is not in the room just now; it will act when it is back, if that is within a day.';
@@ -70,10 +72,12 @@ export function createHostActions(room: OpenRoom, { keeper, sayToRoom }: RoomCon
   };
 }
 
-const removal = (name: string): Question => ({
-  title: `Remove ${name}?`,
-  message:
+const removal = (name: string, warnings: readonly string[]): Question => ({
+  title: `Remove ${setApart(name)}?`,
+  message: [
     'The room will move to a new key that this person is not given. What they already read stays theirs. If they still have the invite link they can come back under a new name; replace the link as well when that matters.',
+    ...warnings,
+  ].join(' '),
   confirmLabel: 'Remove from room',
 });
 

@@ -3,6 +3,7 @@ import { encodeControlMessage } from '../../../../lib/chat/control-message.ts';
 import { createLife } from '../../../../lib/flow/life.ts';
 import { createPerson, type Person } from '../../../../lib/session/person-fixture.ts';
 import { authority, authoritySk, createWorld } from '../../../../lib/session/session-fixture.ts';
+import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { agentsIntro } from './agents-list.tsx';
@@ -30,19 +31,23 @@ async function meet() {
   /** Opens the room. */
   async function look(who: Person) {
     const said: string[] = [];
+    const asked: string[] = [];
     const silence = vi.fn(() => ['microphone', 'camera']);
     const room = {
       ...createLife(),
       session: who.here(),
       access: { authority },
-      page: { clock: world.clock, dialogs: { confirmInRoom: async () => true } },
+      page: {
+        clock: world.clock,
+        dialogs: { confirmInRoom: async (_: unknown, { message }: Question) => asked.push(message) },
+      },
       say: ({ text }: Status) => void said.push(text),
     } as unknown as OpenRoom;
     const control = followRoomControl(room);
     const notes: string[] = [];
     control.read({ readers: {}, silence, note: (text) => void notes.push(text) });
     await world.clock.pass(1000);
-    return { control, actions: createHostActions(room, control), said, notes, silence };
+    return { control, actions: createHostActions(room, control), said, asked, notes, silence };
   }
   return { world, kim, ada, max, says, look };
 }
@@ -75,9 +80,10 @@ test('a member can have the room’s keeper write to them while they are away, a
 
 test('an admin asks the keeper for what only that can do, and hears when it is away', async () => {
   const { world, kim, ada, look } = await meet();
-  const { actions } = await look(ada);
+  const { actions, asked } = await look(ada);
   const max = { participant: 'a1'.repeat(32), name: 'Max' };
-  expect(await actions.remove(max)).toBe('Asked the keeper to remove Max.');
+  expect(await actions.remove(max, ['Another Max stays.'])).toBe('Asked the keeper to remove Max.');
+  expect(asked).toEqual([expect.stringMatching(/ Another Max stays\.$/)]);
   await world.clock.pass(1000);
   await expect(actions.openNewChannel('Minutes')).rejects.toThrow('is used by the room itself');
   await actions.openNewChannel(' Design');
@@ -89,7 +95,7 @@ test('an admin asks the keeper for what only that can do, and hears when it is a
   ]);
   await kim.goes();
   await expect(actions.closeRoomForEverybody()).rejects.toThrow('The keeper is not in the room just now');
-  expect(await actions.remove(max)).toContain('it will act when it is back');
+  expect(await actions.remove(max, [])).toContain('it will act when it is back');
 });
 
 test('only the member who offers agents can say which ones', async () => {

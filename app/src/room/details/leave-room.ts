@@ -1,4 +1,5 @@
 import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 
 export type WaysOut = {
@@ -14,7 +15,9 @@ export const WHAT_LEAVING_DOES = 'You stop getting its messages. You can come ba
 export async function leaveRoom(room: OpenRoom, { leave, tidyUp }: WaysOut): Promise<void> {
   const { page, session, title, access } = room;
   const question = {
-    title: isPrivateChat(access?.policy, session.participant) ? 'Leave this private chat?' : `Leave ${title}?`,
+    title: isPrivateChat(access?.policy, session.participant)
+      ? 'Leave this private chat?'
+      : `Leave ${setApart(title)}?`,
     message: WHAT_LEAVING_DOES,
     confirmLabel: 'Leave',
     danger: true,

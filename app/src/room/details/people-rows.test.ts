@@ -86,6 +86,30 @@ test('a keeper hears before a removal who may be the same person, also after a r
   expect(warnings()).toEqual([otherNames]);
 });
 
+test('an admin can ask the keeper to remove each member but the keeper, and hears the same before', async () => {
+  const world = createWorld();
+  const [kim, ada, max, earlier] = ['Kim', 'Ada', 'Max', 'Max'].map((name) => createPerson(world, name)) as [
+    Person,
+    Person,
+    Person,
+    Person,
+  ];
+  for (const person of [kim, ada, max, earlier]) await person.comes();
+  await earlier.goes();
+  const offered = (isAdmin: boolean) => {
+    const rows = peopleRows(ada.here(), { isAdmin, keeper: kim.pubkey });
+    const theirs = rows.filter(({ canBeManaged }) => canBeManaged);
+    return theirs.map((row) => [row.participant, row.isHere, warningsBeforeRemoval(row, rows)]);
+  };
+  const warningOf = ({ pubkey }: Person) =>
+    `Max (${shortNpub(pubkey)}) stays in the room. If that is the same person, remove them as well.`;
+  expect(offered(true)).toEqual([
+    [max.pubkey, true, [warningOf(earlier)]],
+    [earlier.pubkey, false, [warningOf(max)]],
+  ]);
+  expect(offered(false)).toEqual([]);
+});
+
 test('a guest who looked in under a member’s name puts a key beside that name only where the reader decides about people', async () => {
   const world = createWorld();
   const ann = createPerson(world, 'Ann', { room: { authoritySk } });

@@ -1,6 +1,7 @@
 import { lookOf } from '../../../../lib/room/name-look.ts';
 import type { NamedPerson } from '../../../../lib/session/people-view.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import { labelsToDecide } from '../../conversation/log/person-label.ts';
 import { worksFor } from '../../conversation/log/works-for.ts';
 import type { HostActions } from '../control/host-actions.ts';
@@ -9,10 +10,11 @@ export type PersonRow = {
   readonly participant: string;
   readonly name: string;
   readonly isSelf: boolean;
+  readonly isHere: boolean;
   /** Such as "You". */
   readonly notes: readonly string[];
   readonly canBeRemoved: boolean;
-  /** This person may ask the room's keeper for it. */
+  /** The reader may ask the room's keeper for it. */
   readonly canBeManaged: boolean;
 };
 
@@ -71,24 +73,27 @@ export function peopleRows(
         participant,
         name: nameOf(participant),
         isSelf: participant === own,
+        isHere: person !== undefined,
         notes: notes.filter((note) => typeof note === 'string'),
         canBeRemoved: keepsRoom && participant !== own,
-        canBeManaged: isAdmin && !keepsRoom && participant !== own && person !== undefined,
+        canBeManaged: isAdmin && !keepsRoom && participant !== own && participant !== keeper,
       };
     })
     .sort((a, b) => place(a.participant) - place(b.participant) || a.name.localeCompare(b.name));
 }
 
 /**
- * What a keeper has to know before they remove a person. A guest who has signed in since is on the list twice. The entry that stays gets the
- * room's next key, and by it the removed person reads on.
+ * What a keeper or an admin has to know before they remove a person. A guest who has signed in since is on the list twice. The entry
+ * that stays gets the room's next key, and by it the removed person reads on.
  */
 export function warningsBeforeRemoval({ participant, name }: PersonRow, rows: readonly PersonRow[]): readonly string[] {
   const { seen } = lookOf(name);
-  const others = rows.filter((row) => row.canBeRemoved && row.participant !== participant);
+  const others = rows.filter((row) => (row.canBeRemoved || row.canBeManaged) && row.participant !== participant);
   const namesakes = others.filter((row) => seen && lookOf(row.name).seen === seen);
   return [
-    ...namesakes.map((row) => `${row.name} stays in the room. If that is the same person, remove them as well.`),
+    ...namesakes.map(
+      (row) => `${setApart(row.name)} stays in the room. If that is the same person, remove them as well.`,
+    ),
     ...(others.length > namesakes.length ? [OTHER_NAMES] : []),
   ];
 }

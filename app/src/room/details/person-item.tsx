@@ -4,7 +4,6 @@ import { PersonAvatar } from '../../account/profile/person-avatar.tsx';
 import { CheckChipButton } from '../../people/check-chip.tsx';
 import { CheckedMark } from '../../people/pane/person-row.tsx';
 import type { KeyChecks } from '../checks/key-checks.ts';
-import type { HostActions } from '../control/host-actions.ts';
 import type { RoomPhotos } from '../people/room-photos.ts';
 import type { PersonRow } from './people-rows.ts';
 
@@ -17,14 +16,14 @@ type PersonItemProps = {
   /** Whose removal is under way. */
   readonly removing: string | null;
   remove(person: PersonRow): void;
-  readonly host: HostActions;
-  /** Does it, and says how it went. */
-  run(work: () => Promise<string>): Promise<unknown>;
+  requestMute(person: PersonRow): void;
+  /** The room's keeper does it. */
+  requestRemoval(person: PersonRow): void;
 };
 
 /** Somebody among the people of a room. */
-export function PersonItem({ person, picture, check, showPerson, removing, remove, host, run }: PersonItemProps) {
-  const { participant, name, notes, isSelf, canBeRemoved, canBeManaged } = person;
+export function PersonItem({ person, picture, check, showPerson, removing, remove, ...requests }: PersonItemProps) {
+  const { participant, name, notes, isSelf, isHere, canBeRemoved, canBeManaged } = person;
   const line = notes.join(' · ');
   return (
     <li class="row">
@@ -67,8 +66,8 @@ export function PersonItem({ person, picture, check, showPerson, removing, remov
             label={`More for ${name}`}
             class="icon-button"
             sections={() => [
-              [{ label: 'Request mute', icon: 'micOff', run: () => void run(() => host.requestMute(person)) }],
-              [{ label: 'Remove…', icon: 'leave', danger: true, run: () => void run(() => host.remove(person)) }],
+              isHere ? [{ label: 'Request mute', icon: 'micOff', run: () => requests.requestMute(person) }] : [],
+              [{ label: 'Remove…', icon: 'leave', danger: true, run: () => requests.requestRemoval(person) }],
             ]}
           >
             <Icon name="more" />

@@ -2,6 +2,7 @@ import { hostOf } from '../../../../lib/home-node/descriptor.ts';
 import { leaveLabel } from '../../../../lib/menu-commands.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import { isPrivateChat } from '../../../../lib/room/access/room-policy.ts';
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import { openSheet, type Sheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { SwitchSetting } from '../../../../lib/ui/switch-setting.tsx';
@@ -140,6 +141,8 @@ function detailsIn(
     sheet.dialog.querySelector<HTMLElement>(focus)?.focus();
   }
 
+  const people = () => peopleRows(session, host, room.guest);
+
   async function remove(row: PersonRow): Promise<void> {
     const { participant, name } = row;
     if (room.transport.ownRelay) {
@@ -147,8 +150,7 @@ function detailsIn(
       sheet.redraw();
       return;
     }
-    const warnings = warningsBeforeRemoval(row, peopleRows(session, host, room.guest));
-    if (!(await confirmInRoom(room, question(name, warnings)))) return;
+    if (!(await confirmInRoom(room, question(name, warningsBeforeRemoval(row, people()))))) return;
     removing = participant;
     status = '';
     sheet.redraw();
@@ -235,7 +237,7 @@ function detailsIn(
           </div>
         )}
         <People invite={needs.invite} status={status}>
-          {peopleRows(session, host, room.guest).map((person) => (
+          {people().map((person) => (
             <PersonItem
               key={person.participant}
               person={person}
@@ -244,8 +246,8 @@ function detailsIn(
               showPerson={needs.showPerson}
               removing={removing}
               remove={remove}
-              host={host}
-              run={run}
+              requestMute={(row) => run(() => host.requestMute(row))}
+              requestRemoval={(row) => run(() => host.remove(row, warningsBeforeRemoval(row, people())))}
             />
           ))}
         </People>
@@ -326,7 +328,7 @@ function detailsIn(
   };
 
   function keyCame(): void {
-    if (status === NOT_YET_REMOVED && !session.isBehind) status = '';
+    if (status.endsWith(KEY_MISSING) && !session.isBehind) status = '';
     sheet.redraw();
   }
 
@@ -369,7 +371,7 @@ const REPLACE_KEY = {
 };
 
 const question = (name: string, warnings: readonly string[]) => ({
-  title: `Remove ${name}?`,
+  title: `Remove ${setApart(name)}?`,
   message: [
     'The room will move to a new key that this person is not given. What they already read stays theirs. With the invite link they can still ask to come back under a new name; then somebody here decides.',
     ...warnings,

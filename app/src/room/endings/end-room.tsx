@@ -1,6 +1,7 @@
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { endNotices, publishEndNotices, type RoomEndKeys } from '../../../../lib/session/keeper/end-notices.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import { openSheet } from '../../../../lib/ui/sheet.ts';
 import { SheetPage } from '../../../../lib/ui/sheet-page.tsx';
 import { KEY_MISSING } from '../../conversation/notes/lock-lines.ts';
@@ -55,7 +56,7 @@ export function createEndRoom(room: OpenRoom, keys: () => RoomEndKeys | null): E
 const LASTS = `${SELF_DESTRUCT_EXPLANATION} This cannot be undone.`;
 
 const endQuestion = (title: string, destruct: boolean): Question => ({
-  title: `End ${title} for everyone?`,
+  title: `End ${setApart(title)} for everyone?`,
   message: destruct
     ? `Everyone is taken out and every invite link stops working, and the room self-destructs on every member’s device. ${LASTS}`
     : `${WHAT_ENDS} People keep what they already received.`,
@@ -64,9 +65,9 @@ const endQuestion = (title: string, destruct: boolean): Question => ({
 });
 
 const destructQuestion = (title: string): Question => ({
-  title: `Self-destruct ${title} now?`,
+  title: `Self-destruct ${setApart(title)} now?`,
   message:
-    `Everyone is taken out of ${title} and off the call, every invite link stops working, and every member’s app deletes the ` +
+    `Everyone is taken out of ${setApart(title)} and off the call, every invite link stops working, and every member’s app deletes the ` +
     `room. ${LASTS}`,
   confirmLabel: 'Self-destruct now',
   danger: true,

@@ -3,15 +3,16 @@ import { CONTROL_CHANNEL } from '../../../../lib/chat/logo-image.ts';
 import type { SignedOperation } from '../../../../lib/chat/signed-statements.ts';
 import { REPEAT_AFTER_SECONDS } from '../../../../lib/chat/watch-room-changes.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { sayWithKey } from '../../conversation/send/say-with-key.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 
-/** Tells all programs in the room. */
+/** Tells all programs in the room. Rejects with the sentence to show. */
 export type SayToRoom = (operation: ControlOperation) => Promise<void>;
 
 export const createSayToRoom =
   ({ session }: OpenRoom): SayToRoom =>
   (operation) =>
-    session.channel(CONTROL_CHANNEL).send(encodeControlMessage(operation));
+    sayWithKey(session, () => session.channel(CONTROL_CHANNEL).send(encodeControlMessage(operation)));
 
 const LOOK_AFTER_MS = 30_000;
 

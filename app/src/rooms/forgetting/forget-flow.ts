@@ -1,6 +1,7 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import { readLink } from '../../../../lib/home-node/any-link.ts';
 import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import type { SessionMethod } from '../../../../obrin-login/src/login-types.ts';
 import type { Person } from '../../account/person.ts';
 import { shortNpub } from '../../account/short-npub.ts';
@@ -57,7 +58,7 @@ export function createForgetFlow({ person, dialogs, rooms, ownRoutes, say }: For
     const where = account.current ? 'from your Nostr room bookmarks on all devices' : 'on this device';
     // the question is right only until the person signs in or out
     const isConfirmed = await dialogs.confirmInRoom(account.life, {
-      title: `Forget ${title}?`,
+      title: `Forget ${setApart(title)}?`,
       message: [`Remove it ${where}.`, WHAT_STAYS, wayBackNote(records, roomId, account.remembered?.pubkey)]
         .filter(Boolean)
         .join(' '),
@@ -74,7 +75,7 @@ export function createForgetFlow({ person, dialogs, rooms, ownRoutes, say }: For
     const signer = SIGNERS[remembered.method];
     const answer = await dialogs.chooseAction(
       {
-        title: `Reconnect before forgetting ${room.title}?`,
+        title: `Reconnect before forgetting ${setApart(room.title)}?`,
         message:
           `This room is also saved to your Nostr account (${shortNpub(remembered.pubkey)}), and ${signer} is not connected ` +
           'in this tab. Forgetting it here removes it from this browser only; it comes back the next time you sign in. ' +

@@ -3,6 +3,7 @@ import { type ChatMessage, isPlainMessage } from '../../../../lib/chat/message.t
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { callsAmong, everybodyIn, type Participant } from '../../../../lib/session/people-view.ts';
 import type { SessionPerson } from '../../../../lib/session/session-options.ts';
+import { setApart } from '../../../../lib/ui/set-apart.ts';
 import { labelPeople, type PersonLabel } from '../../conversation/log/person-label.ts';
 import { isOneself, type Oneself } from '../../conversation/oneself.ts';
 import { replySnippet } from '../../conversation/text/message-words.ts';
@@ -65,7 +66,7 @@ const MOST_NAMES = 3;
 function whoIsHere(others: readonly Participant[], label: PersonLabel): string | null {
   const [call] = callsAmong(others);
   const [people, where] = call ? [call.participants, 'on a call'] : [others, 'here'];
-  const names = people.map(({ participant }) => label(participant));
+  const names = people.map(({ participant }) => setApart(label(participant)));
   const rest = names.length - MOST_NAMES;
   const named = rest > 0 ? [...names.slice(0, MOST_NAMES), `${rest} more`] : names;
   const last = named.at(-1);

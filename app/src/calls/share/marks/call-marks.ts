@@ -26,6 +26,8 @@ export type MarkedCall = {
 const QUIET_MS = 10_000;
 /** A line that waits for longer would surprise those who see it then. */
 const WAITS_MS = 5000;
+/** A member who shares again at once has another picture here before the room knows its name: a line this young goes along. */
+const GOES_ALONG_MS = 2000;
 
 /** A piece of a line that this person draws. */
 type Piece = {
@@ -33,6 +35,8 @@ type Piece = {
   readonly strokeId: string;
   readonly points: readonly SharePoint[];
   readonly at: number;
+  /** The screen on which the others have it. Null before its owner has named it in the room: until then, no other member knows it. */
+  readonly sentOn: string | null;
 };
 
 export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
@@ -44,8 +48,8 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
   const changes = createListeners('shared screen');
   /** What this person is drawing: its last piece has not gone out. */
   let line: { readonly shareId: string; readonly points: readonly SharePoint[] } | null = null;
-  /** Pieces on a screen that is seen here before its owner has named it in the room: until then, no other member knows it. */
-  let early: readonly Piece[] = [];
+  /** Pieces whose screen may get a name, or another one. */
+  let recent: readonly Piece[] = [];
   let followed: { readonly own: OwnCall; readonly stop: () => void } | null = null;
 
   const author = (participant: string): MarkAuthor => ({
@@ -73,7 +77,7 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
     if (followed?.own === own) return;
     followed?.stop();
     store.clear();
-    early = [];
+    recent = [];
     followed = own && { own, stop: own.mesh.onAnnotation(receive) };
   }
 
@@ -86,26 +90,27 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
     call.share.tracks.some(({ track }) => track.id === shareId) ||
     session.participants().some(({ tracks }) => tracks.some(({ trackId }) => trackId === shareId));
 
+  const isRecent = ({ at, sentOn }: Piece) => clock.steadyMs() < at + (sentOn === null ? WAITS_MS : GOES_ALONG_MS);
+
   function draw(piece: Piece): void {
-    const { strokeId, points, at } = piece;
-    if (clock.steadyMs() >= at + WAITS_MS) return;
-    const stroke = { op: 'stroke', shareId: piece.shareId(), strokeId, points } as const;
-    if (isNamed(stroke.shareId)) publish(stroke);
-    else {
-      store.remember(stroke, author(session.participant));
-      early = [...early, piece];
-    }
+    const { strokeId, points, sentOn } = piece;
+    const shareId = piece.shareId();
+    const stroke = { op: 'stroke', shareId, strokeId, points } as const;
+    const isNews = shareId !== sentOn && isNamed(shareId);
+    if (isNews) publish(stroke);
+    else if (sentOn === null) store.remember(stroke, author(session.participant));
+    recent = [...recent.filter(isRecent), isNews ? { ...piece, sentOn: shareId } : piece];
   }
 
-  function drawEarly(): void {
-    const pieces = early;
-    early = [];
+  function drawAgain(): void {
+    const pieces = recent.filter(isRecent);
+    recent = [];
     pieces.forEach(draw);
   }
 
   store.onChange(changes.tell);
   room.onClose(call.onChange(follow));
-  room.onClose(session.onChange(drawEarly));
+  room.onClose(session.onChange(drawAgain));
   room.onClose(store.clear);
   follow();
   return {
@@ -119,12 +124,15 @@ export function followCallMarks(room: OpenRoom, call: MarkedCall): CallMarks {
       createMarkPen({
         clock,
         pieceMs: pace.pieceMs,
-        send: (points) => draw({ shareId, strokeId: crypto.randomUUID(), points, at: clock.steadyMs() }),
+        send: (points) => draw({ shareId, strokeId: crypto.randomUUID(), points, at: clock.steadyMs(), sentOn: null }),
         drawn(points) {
           line = { shareId: shareId(), points };
           changes.tell();
         },
       }),
-    wipe: (shareId) => publish({ op: 'clear', shareId, strokeId: '' }),
+    wipe(shareId) {
+      recent = [];
+      publish({ op: 'clear', shareId, strokeId: '' });
+    },
   };
 }

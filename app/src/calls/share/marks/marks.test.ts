@@ -56,11 +56,17 @@ test('a member who draws without end fills no memory, and wiping one screen leav
   expect([store.on('of Ben').length, store.on('0').length]).toEqual([0, 1]);
 });
 
-test('what a member draws on a screen before its owner has named it in the room reaches the others once it is named', async () => {
+/** Ann looks at Ben's screen, and draws on it. */
+function lookAtShare() {
   const clock = createFakeClock();
   const heard = createListeners('test');
   const sent: ShareAnnotation[] = [];
   let tracks: readonly { readonly trackId: string }[] = [];
+  /** The room hears how Ben's screen is called now. */
+  function name(...trackIds: readonly string[]): void {
+    tracks = trackIds.map((trackId) => ({ trackId }));
+    heard.tell();
+  }
   const session = {
     participant: 'ann',
     participants: () => [
@@ -77,29 +83,47 @@ test('what a member draws on a screen before its owner has named it in the room 
   };
   const call = { own: { mesh }, share: { tracks: [] }, onChange: () => () => {} } as unknown as MarkedCall;
   const marks = followCallMarks(room, call);
-  const nameNow = () => tracks[0]?.trackId ?? 'seen here';
-  const pen = marks.openPen(nameNow);
+  const pen = marks.openPen(() => tracks[0]?.trackId ?? 'seen here');
   const drawLine = () => {
     pen.begin({ x: 0, y: 0 });
     pen.move({ x: 1, y: 1 });
     pen.end();
   };
+  return { clock, sent, marks, name, drawLine };
+}
+
+test('what a member draws on a screen before its owner has named it in the room reaches the others once it is named', async () => {
+  const { clock, sent, marks, name, drawLine } = lookAtShare();
   drawLine();
-  heard.tell();
+  name();
   expect([sent, marks.on('seen here').length]).toEqual([[], 1]);
   await clock.pass(1000);
-  tracks = [{ trackId: 'named' }];
-  heard.tell();
-  heard.tell();
+  name('named');
+  name('named');
   expect(sent).toMatchObject([{ op: 'stroke', shareId: 'named', points }]);
 
   // the others would be surprised by a line that was drawn long ago
-  tracks = [];
+  await clock.pass(6000);
+  name();
   drawLine();
   await clock.pass(6000);
-  tracks = [{ trackId: 'later' }];
-  heard.tell();
+  name('later');
   expect(sent).toHaveLength(1);
+});
+
+test('a line on a screen that is shared again reaches the others, though the room still has the name of the share before', async () => {
+  const { clock, sent, name, drawLine } = lookAtShare();
+  name('first');
+  drawLine();
+  await clock.pass(1000);
+  name();
+  name('second');
+  name('second');
+  const [line, again] = sent;
+  expect([sent.length, line?.shareId, again]).toEqual([2, 'first', { ...line, shareId: 'second' }]);
+  await clock.pass(6000);
+  name('third');
+  expect(sent).toHaveLength(2);
 });
 
 function openPen(pieceMs = () => 50) {

@@ -77,7 +77,7 @@ function ViewerBar(props: ViewerScreenProps) {
         <span id={VIEWER_NAME} class="for-ears">
           Screen-share viewer
         </span>{' '}
-        <span dir="auto">{share.title}</span>
+        <span>{share.title}</span>
       </h2>
       <div class="zoom">
         <IconButton icon="minus" name="Zoom out" isOff={!isLive || zoom.level === 1} press={hand.farther} />
