@@ -12,9 +12,15 @@ type SpaceNeeds = {
   onFull(error: unknown): void;
 };
 
+/**
+ * On a full disk, the engine first closes the database in the middle of its work. The write that met it fails with an
+ * input error, and all others without a reason.
+ */
+const CLOSING = ['AbortError', 'UnknownError'];
+
 /** The time between two attempts: on a full disk, and when the engine has just closed the database. */
 const [SPACE_AGAIN_MS, OPEN_AGAIN_MS] = [3_000, 200];
-/** On a full disk, the engine first closes the database without a reason. It gives one when it is to open the database again. */
+/** The engine says that the disk is full when it is to open the database again. */
 const MOST_CLOSED = 3;
 
 /** Writes to a database as soon as the disk has space for it. Each attempt must leave nothing behind when it fails. */
@@ -23,7 +29,7 @@ export async function onceThereIsSpace<T>(write: () => Promise<T>, { clock, sign
     try {
       return await write();
     } catch (error) {
-      const isClosed = (error as Partial<Error> | null)?.name === 'AbortError';
+      const isClosed = CLOSING.includes((error as Partial<Error> | null)?.name ?? '');
       if (signal.aborted || (isClosed ? ++closed > MOST_CLOSED : !isFull(error))) throw error;
       if (!isClosed) onFull(error);
       await untilAborted(pause(clock, isClosed ? OPEN_AGAIN_MS : SPACE_AGAIN_MS), signal);

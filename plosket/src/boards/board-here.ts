@@ -89,10 +89,13 @@ export function openBoardHere(needs: BoardHereNeeds): BoardHere {
   }
 
   async function write(steal: boolean, wait: AbortController): Promise<void> {
-    const stopFollowing = !steal && (await isWritten(locks, boardId)) ? await follow() : () => {};
     const signal = AbortSignal.any([life.signal, wait.signal]);
+    const space = { clock, signal, onFull };
+    // on a full disk the engine opens the database for no one, not even for reading
+    const isFollowed = !steal && (await isWritten(locks, boardId));
+    const stopFollowing = isFollowed ? await onceThereIsSpace(follow, space) : () => {};
     const open = () => openWriter({ ...stored, locks, signal, steal });
-    const session = await onceThereIsSpace(open, { clock, signal, onFull }).finally(stopFollowing);
+    const session = await onceThereIsSpace(open, space).finally(stopFollowing);
     life.onClose(session.close);
     await needs.restore?.(session);
     if (!life.current()) return;
