@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import type { Clock } from '../lib/flow/clock.ts';
-import { isWorking } from './own-work.ts';
+import { areKeysInWork, isWorking } from './own-work.ts';
 
 export type FakeClock = Clock & {
   /** Moves time on, runs what falls due in its order, and lets promises settle in between. */
@@ -26,8 +26,11 @@ async function settleAll(): Promise<void> {
   }
 }
 
-/** For tests of long times, in which nothing waits for the page's own work. Many times as quick. */
-export const settleQuickly = () => new Promise<void>((resolve) => setImmediate(resolve));
+/** For tests of long times, in which the page's own work waits for nothing but keys. Many times as quick. */
+export async function settleQuickly(): Promise<void> {
+  do await new Promise<void>((resolve) => setImmediate(resolve));
+  while (areKeysInWork());
+}
 
 /** Begins at 2026-01-01, 00:00 UTC. */
 export function createFakeClock(startMs = 1_767_225_600_000, settle = settleAll): FakeClock {

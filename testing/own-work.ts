@@ -17,6 +17,8 @@ export function countKeysInWork(): void {
   }
 }
 
+export const areKeysInWork = (): boolean => keysInWork > 0;
+
 /** In Node, whether keys are being worked out, or databases and files read or written. The engine of a page does not tell. */
 export const isWorking = (): boolean =>
   keysInWork > 0 ||

@@ -1,4 +1,4 @@
-import { createFakeClock } from '../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../testing/fake-clock.ts';
 import { createMoodyRelay } from '../../testing/moody-relay.ts';
 import { conversationKey, decryptNip44, encryptNip44 } from '../crypto/nip44.ts';
 import { type Clock, every } from '../flow/clock.ts';
@@ -33,9 +33,7 @@ export function createWorld(random: () => number, record: Partial<BoardRecordBod
   let working = 0;
   /** Disks take no time, but many turns of the engine. */
   const settle = async () => {
-    for (let quiet = 0; quiet < 2; quiet = working === 0 ? quiet + 1 : 0) {
-      await new Promise<void>((resolve) => void setImmediate(resolve));
-    }
+    for (let quiet = 0; quiet < 2; quiet = working === 0 ? quiet + 1 : 0) await settleQuickly();
   };
   const clock = createFakeClock(undefined, settle);
   const relays = ADDRESSES.map(() => createMoodyRelay(clock, random, { mostEvents: MOST_EVENTS, isMuddled: true }));

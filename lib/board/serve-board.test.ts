@@ -132,7 +132,7 @@ test('two boards in one window together send no more than a relay takes from one
   const windows = [await addDevice(1, 11, pace), await addDevice(2, 21, pace)];
   for (const board of windows) board.open();
   await clock.pass(60_000);
-  for (const { session } of windows) void session()?.dispatch({ type: 'setName', name: 'x'.repeat(900_000) });
+  for (const { session } of windows) void session()?.dispatch({ type: 'setName', name: 'x'.repeat(600_000) });
   /** How many events came in each minute. */
   const counts: number[] = [];
   for (let minute = 0; minute < 2; minute++) {

@@ -45,8 +45,8 @@ test('an account without published inbox relays finds its projects on a relay th
   });
   reading.start();
   onTestFinished(reading.stop);
-  await expect.poll(() => found, { timeout: 10_000 }).toEqual([invitation.id]);
-  await expect.poll(() => reading.isInTouch, { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => found).toEqual([invitation.id]);
+  await expect.poll(() => reading.isInTouch).toBe(true);
   // a relay that refuses is none that was read: a project made then would stand beside one that is there already
   expect([...foundWhenThrough]).toEqual([1]);
 });

@@ -1,5 +1,5 @@
 import type { RelaySocket } from '../../../lib/nostr/relay-client.ts';
-import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../../testing/fake-clock.ts';
 import { FrameCount, PUBLIC_RELAY } from '../../../testing/relay-limits.ts';
 import { createRelayOnClock } from '../../../testing/relay-on-clock.ts';
 import { createStorage } from '../conversation/outbox/outbox-fixture.ts';
@@ -11,7 +11,7 @@ export type Address = ReadonlyMap<string, FrameCount>;
 
 /** Windows of the program on relays, which allow what widespread ones do, all on one clock. */
 export function createNetwork(random: () => number, { limits = PUBLIC_RELAY, relays = 1 } = {}) {
-  const clock = createFakeClock(undefined, () => new Promise((resolve) => setImmediate(resolve)));
+  const clock = createFakeClock(undefined, settleQuickly);
   const relayAt = new Map(
     Array.from({ length: relays }, (_, index) => [`wss://${index}.example/`, createRelayOnClock(clock, limits)]),
   );

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { OrdinaryMessage } from '../../../../lib/gift-wrap/ordinary-message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
-import { createFakeClock } from '../../../../testing/fake-clock.ts';
+import { createFakeClock, settleQuickly } from '../../../../testing/fake-clock.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
 import { seedKeys } from '../../../../testing/seeded-keys.ts';
 import { seeds } from '../../../../testing/seeds.ts';
@@ -31,8 +31,6 @@ const MOST_FROM_STRANGERS = 64;
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
-const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
-
 /** So many messages of each person have a place, whatever the others send. */
 function fairShare(threads: readonly (readonly unknown[])[]): number {
   const places = (share: number) => threads.reduce((sum, { length }) => sum + Math.min(length, share), 0);
@@ -46,7 +44,7 @@ async function play(seed: number): Promise<void> {
   seedKeys(random);
   const below = (most: number) => Math.floor(random() * most);
   const pick = <T>(all: readonly T[]) => all[below(all.length)] as T;
-  const clock = createFakeClock(undefined, settle);
+  const clock = createFakeClock(undefined, settleQuickly);
   const ann = createWriter(clock, random);
   const others = Array.from({ length: 5 }, () => createWriter(clock, random));
   const [friends, strangers] = [others.slice(0, 2), others.slice(2)];
