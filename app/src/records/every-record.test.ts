@@ -7,7 +7,7 @@ import type { StagedNodeClosure } from '../../../lib/home-node/closing.ts';
 import { signEvent, type UnsignedEvent } from '../../../lib/nostr/event.ts';
 import { createRoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
-import { deriveEpoch, deriveRoom } from '../../../lib/room/room-keys.ts';
+import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createLargeRecordStore } from '../../../lib/storage/large-records.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
@@ -50,7 +50,7 @@ import { beginForgetting, endForgetting } from './forgotten-rooms.ts';
 import { noteChatAsGuest, noteInvited } from './invited-people.ts';
 import { keepAdmission, keepAdmissionInWindow, writeInvitationOwner } from './kept-admissions.ts';
 import { keepRoomLogo, keepRoomName } from './kept-appearance.ts';
-import { keepMessageKeys, readMessageKeys } from './message-keys.ts';
+import { keepMessageKeys } from './message-keys.ts';
 import { closureStore, saveNodePairing } from './node-pairing.ts';
 import { nodeDeviceKey } from './node-rooms.ts';
 import { keepVisitorInRoom, participantKey } from './participant-key.ts';
@@ -240,18 +240,6 @@ test('a room that is forgotten leaves nothing, and takes nothing of another with
   expect(store.keys().toSorted()).toEqual([...before, ...LEFT].toSorted());
   expect([...pinnedRooms(store)]).toEqual([office]);
   for (const each of Object.values(rest)) expect(each).toHaveBeenCalledExactlyOnceWith(choir);
-});
-
-test('the keys to messages go at the next start when an earlier version, which does not know them, has forgotten their room', async () => {
-  const storage = createMemoryStore();
-  const store = createSharedStore(storage);
-  const { invitation } = createRoomInvitation(true);
-  const link = encodeRoomLink('https://quendle.example/j/', { relays: [], iceUrls: [], invitation });
-  rememberRoom(store, { roomId: office, link, openedAt: NOW });
-  const left = { ...deriveEpoch({ epoch: 1, secret: key(7) }), leftAt: NOW };
-  for (const roomId of [choir, office]) keepMessageKeys(store, roomId, [left], () => true);
-  forgettingIn(storage).goOn();
-  expect([choir, office].map((roomId) => readMessageKeys(store, roomId).length)).toEqual([0, 1]);
 });
 
 test('a person who forgets a room that another one here still has takes their own tasks along', async () => {

@@ -45,10 +45,6 @@ export function forgetMessageKeys(store: PersonStore, roomId: string): void {
   for (const name of store.keys()) if (name.startsWith(`${KEYS}${roomId}.`)) store.remove(name);
 }
 
-/** The rooms of which these records have keys. */
-export const roomsWithMessageKeys = (store: PersonStore): ReadonlySet<string> =>
-  new Set(store.keys().flatMap((name) => (name.startsWith(KEYS) ? name.slice(KEYS.length).split('.', 1) : [])));
-
 /** The ids of the keys that are too old to be handed on. What was said under them leaves this device no more. */
 export function oldKeys(store: PersonStore, roomId: string): readonly string[] {
   const kept = readRoomEpochRecord(store, roomId);

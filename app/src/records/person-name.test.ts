@@ -5,7 +5,7 @@ import { createSharedStore } from './stores.ts';
 
 const ADA = 'a1'.repeat(32);
 
-/** Where versions up to 0.1.207 keep one name, for whoever is at the computer. */
+/** Where versions up to 0.1.207 keep one name, that of the person at the computer. */
 const OLDER = 'quendle.name';
 
 test('a person who goes back to an earlier version has their name there, and returns with the one that they say there', () => {

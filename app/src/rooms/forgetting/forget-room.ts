@@ -5,7 +5,6 @@ import type { RoomArchives } from '../../archive/archive-streams.ts';
 import type { Page } from '../../open/page.ts';
 import { forgetRoomRelay } from '../../records/call-relay-records.ts';
 import { beginForgetting, endForgetting, unfinishedRooms } from '../../records/forgotten-rooms.ts';
-import { forgetMessageKeys, roomsWithMessageKeys } from '../../records/message-keys.ts';
 import { guestBefore } from '../../records/participant-key.ts';
 import { unlessSealed } from '../../records/records.ts';
 import { forgetCollections } from '../../records/room-collections.ts';
@@ -127,9 +126,6 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
     forgetRoomData: (roomId) => orWarn(begin(roomId)),
     forgottenElsewhere: (roomId) => orWarn(forget(roomId)),
     goOn() {
-      // versions up to 0.1.207 do not know these keys, and left them when they forgot a room
-      const holders = roomHolders(storage);
-      for (const roomId of roomsWithMessageKeys(records)) if (!holders.has(roomId)) forgetMessageKeys(records, roomId);
       for (const roomId of unfinishedRooms(records)) {
         void orWarn(forget(roomId, untaken([keeping(materialOf(roomId))])));
       }
