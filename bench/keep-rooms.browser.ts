@@ -4,6 +4,7 @@ import { createRoomArchive } from '../app/src/archive/room-archive.ts';
 import { keepOwnCredential, roomDeviceKey } from '../app/src/records/device-records.ts';
 import { mayGo } from '../app/src/records/making-space.ts';
 import { participantKey } from '../app/src/records/participant-key.ts';
+import { savePersonName } from '../app/src/records/person-name.ts';
 import { markRoomJoined, markRoomRead, rememberRoom, setRoomKept } from '../app/src/records/saved-rooms.ts';
 import { createDeviceStore, createSharedStore } from '../app/src/records/stores.ts';
 import { publicKeyOf } from '../lib/crypto/nostr-keys.ts';
@@ -29,6 +30,7 @@ async function keepRoom({ roomId, link, events, read }: RoomToKeep): Promise<voi
   if (problem) throw new Error(problem.text);
   const records = createSharedStore(storage);
   const now = nowSeconds(systemClock);
+  savePersonName(records, null, 'Ada');
   const identity = localIdentity(participantKey(records, null, now));
   const devicePubkey = publicKeyOf(roomDeviceKey(records, roomId, now));
   const { secretKey: sealSk, pubkey: seal } = generateDeviceKeys();
