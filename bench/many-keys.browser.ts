@@ -60,8 +60,10 @@ async function timeRoom(keys: number, messages: number) {
 
   const before = await openWindow(roomId);
   for (let index = 0; index < messages; index++) {
-    const scope = epochs[Math.floor((index * keys) / messages)] as (typeof epochs)[number];
-    const sentAt = Math.floor(now - YEAR + ((index + 0.5) * YEAR) / messages);
+    const part = (index + 0.5) / messages;
+    // the key of that time: under one that the room had left, the message would be hidden
+    const scope = epochs[Math.floor(part * keys)] as (typeof epochs)[number];
+    const sentAt = Math.floor(now - YEAR + part * YEAR);
     const said = { id: toHex(randomBytes(16)), participant, device, credential, text: `word ${index}`, sentAt };
     before.port.keep(sealChatMessage(said, { stream: scope, deviceSk }), { epoch: scope.id });
   }
