@@ -61,7 +61,7 @@ export type RoomConversationsNeeds = {
   sent(name: string, text: string): void;
 };
 
-const KEY_AWAITED = 'Waiting for the room’s new key. A member who has it must be here.';
+const KEY_HOLD = 'Waiting for the room’s new key. A member who has it must be here.';
 const STORAGE_HOLD =
   'Your message is held because this browser could not save its state. Check local storage, then retry.';
 const ARRIVED_UNSAVED = 'The message arrived, but this browser could not save its outbox state.';
@@ -95,7 +95,7 @@ export function roomConversations(
     saved: createSavedMessages(records, page.lock, roomId),
     connected: () => transport.connected,
     route: () => transport.ownRelay ?? null,
-    waitsFor: () => (session.isBehind ? KEY_AWAITED : (waitsFor?.() ?? null)),
+    waitsFor: () => (session.isBehind ? KEY_HOLD : (waitsFor?.() ?? null)),
     onAcknowledged: ({ id, event }) =>
       new Promise<void>((resolve) => {
         checks.note(id, event, async (isKept) => {

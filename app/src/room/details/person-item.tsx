@@ -11,7 +11,7 @@ type PersonItemProps = {
   readonly person: PersonRow;
   readonly picture: ReturnType<RoomPhotos['of']>;
   readonly check: ReturnType<KeyChecks['chipOf']>;
-  /** Who somebody is, and what can be done about them. */
+  /** Shows who the person is, and what can be done about them. */
   showPerson(person: PersonRow): void;
   /** Whose removal is under way. */
   readonly removing: string | null;
@@ -21,8 +21,9 @@ type PersonItemProps = {
   requestRemoval(person: PersonRow): void;
 };
 
-/** Somebody among the people of a room. */
-export function PersonItem({ person, picture, check, showPerson, removing, remove, ...requests }: PersonItemProps) {
+/** One of the people of a room. */
+export function PersonItem(props: PersonItemProps) {
+  const { person, picture, check, showPerson, removing, remove, requestMute, requestRemoval } = props;
   const { participant, name, notes, isSelf, isHere, canBeRemoved, canBeManaged } = person;
   const line = notes.join(' · ');
   return (
@@ -66,8 +67,8 @@ export function PersonItem({ person, picture, check, showPerson, removing, remov
             label={`More for ${name}`}
             class="icon-button"
             sections={() => [
-              isHere ? [{ label: 'Request mute', icon: 'micOff', run: () => requests.requestMute(person) }] : [],
-              [{ label: 'Remove…', icon: 'leave', danger: true, run: () => requests.requestRemoval(person) }],
+              isHere ? [{ label: 'Request mute', icon: 'micOff', run: () => requestMute(person) }] : [],
+              [{ label: 'Remove…', icon: 'leave', danger: true, run: () => requestRemoval(person) }],
             ]}
           >
             <Icon name="more" />
