@@ -5,6 +5,7 @@ import { withdrawAdmission } from '../keeper/membership-change.ts';
 import { readRevokedDevices, withRevoked } from '../keeper/revoked-devices.ts';
 import { verifyPersonCredential } from '../keys/person-credential.ts';
 import { readJustRemoved } from '../people/just-removed.ts';
+import { MOST_MEMBERS } from '../record/check-record.ts';
 import type { DeviceRow } from '../store/row-types.ts';
 import { type ApprovalRequest, decodeApprovalRequest } from '../wire/approval-messages.ts';
 
@@ -37,7 +38,6 @@ const MOST_REQUESTS = 256;
 const SILENT_SECONDS = 120;
 /** How long a refusal is repeated to an asker who did not hear it. After that, a request is a new question. */
 const DECLINED_SECONDS = 600;
-const MOST_MEMBERS = 32;
 
 const NOT_WAITING = 'This request is no longer waiting';
 const HAS_ACCESS = 'This request already received access; remove the person to end it';

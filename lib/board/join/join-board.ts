@@ -8,6 +8,7 @@ import { forgetInvitation, readPendingInvitation } from '../link/pending.ts';
 import type { OpenedInvitation } from '../link/read-invitation.ts';
 import { JoinProblem, JoinRefusal, type JoinRefusalReason, joinRefusalReason } from '../link/refusal.ts';
 import type { AlsoWritten } from '../ports.ts';
+import { MOST_MEMBERS } from '../record/check-record.ts';
 import type { BoardRow } from '../store/board-rows.ts';
 import type { HeldRecord } from '../store/epoch-rows.ts';
 import { beginReading, type EnterNeeds, enterBoard, type OpenBoardNow, type SnapshotReading } from './enter-board.ts';
@@ -27,7 +28,6 @@ export type JoinOutcome =
   /** The keeper's device has to bring it to the relays. The invitation is kept, so this can be asked again at any time. */
   | { readonly status: 'waiting'; readonly reason: 'record' | 'snapshot' };
 
-const MOST_MEMBERS = 32;
 /** A link that was refused for one of these never opens the board again. */
 const LASTING: ReadonlySet<JoinRefusalReason> = new Set(['closed', 'contested', 'link-not-current', 'removed-since']);
 

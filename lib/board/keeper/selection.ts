@@ -1,5 +1,5 @@
 import type { StateVector } from '../encoding/state-vector.ts';
-import type { BoardMember, BoardRecordBody } from '../record/check-record.ts';
+import { type BoardMember, type BoardRecordBody, MOST_MEMBERS } from '../record/check-record.ts';
 import type { RegistryEntry } from '../record/registry.ts';
 import type { ClosingCut } from '../store/epoch-rows.ts';
 import type { Clocks } from '../store/plain.ts';
@@ -40,7 +40,6 @@ export type Selection = {
   readonly cut: Clocks;
 };
 
-const MOST_MEMBERS = 32;
 const MOST_DEVICES_EACH = 4;
 /** How long after the end of its credential a device is left behind. */
 export const CREDENTIAL_LAPSE_SECONDS = 7 * 24 * 60 * 60;

@@ -1,4 +1,5 @@
 import { messageOf } from '../../message-of.ts';
+import { MOST_MEMBERS } from '../record/check-record.ts';
 
 /** The reasons for which a link does not lead onto its board. */
 export type JoinRefusalReason =
@@ -38,7 +39,7 @@ const TEXTS: Readonly<Record<JoinRefusalReason | 'waiting', (board: string) => s
   closed: (board) => capitalised(`${board} has been closed, so nobody can join it.`),
   contested: (board) =>
     `This invite link can’t be used: someone else who holds ${board}’s key has changed it. ${askFor(board)}`,
-  full: (board) => capitalised(`${board} is full (32 people). Ask whoever looks after it to make room.`),
+  full: (board) => capitalised(`${board} is full (${MOST_MEMBERS} people). Ask whoever looks after it to make room.`),
   unsupported: () => 'This invite link needs a newer version of Plosket.',
   unreachable: () => 'Couldn’t join. The relays in this link didn’t answer. Try again.',
   'ended-copy': (board) => `To join ${board} again on this device, remove the read-only copy first.`,

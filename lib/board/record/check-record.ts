@@ -68,7 +68,8 @@ const MAX_CONTENT_BYTES = 32_768;
 const MAX_TAGS = 16;
 const MAX_TAG_PARTS = 8;
 const MAX_TAG_LENGTH = 256;
-const MAX_MEMBERS = 32;
+/** The people who can be on a board, its keeper included. */
+export const MOST_MEMBERS = 32;
 const MAX_KEPT_DEVICES = 128;
 const MAX_FROZEN_CLIENTS = 1024;
 export const MAX_INVITE_BYTES = 1024;
@@ -121,7 +122,7 @@ function readPeople(
   keeper: string,
 ): Pick<BoardRecordBody, 'mode' | 'members' | 'keep'> {
   must(mode === 'link' || mode === 'approve', 'unknown membership mode');
-  const isWithin = Array.isArray(members) && members.length >= 1 && members.length <= MAX_MEMBERS;
+  const isWithin = Array.isArray(members) && members.length >= 1 && members.length <= MOST_MEMBERS;
   must(isWithin, 'member bound exceeded');
   must(members.every(isMember), 'invalid member');
   const people = members.map(({ p }) => p);
