@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { readFileSync, statSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import { findBrowser, findCommand } from '../desktop/src/shell/find-browser.mjs';
+import { findBrowser, findCommand, missingBrowser } from '../desktop/src/shell/find-browser.mjs';
 
 const onWindows = process.platform === 'win32';
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -10,7 +10,11 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 /** What must be on the machine: how to tell, and the name of Debian's package. */
 const PROGRAMS = [
   { is: () => findCommand(onWindows ? 'openssl.exe' : 'openssl'), package: 'openssl', name: 'openssl' },
-  { is: () => findBrowser(), package: 'chromium', name: 'Chromium or Chrome (or set CHROMIUM to its path)' },
+  {
+    is: () => findBrowser(),
+    package: 'chromium',
+    name: missingBrowser('Chromium or Chrome (or set CHROMIUM to its path)'),
+  },
 ];
 
 /**

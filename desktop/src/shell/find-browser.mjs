@@ -19,13 +19,25 @@ const COMMANDS = {
  */
 export function findBrowser(env = process.env, platform = process.platform) {
   if (env.CHROMIUM) return findCommand(env.CHROMIUM, env, platform);
-  const commands = COMMANDS[platform] ?? COMMANDS.linux;
-  for (const command of commands) {
-    const path = findCommand(command, env, platform);
-    if (path && !isSnap(path)) return path;
-  }
-  return usualPlaces(env, platform).find(isProgram) ?? null;
+  return onPath(env, platform).find((path) => !isSnap(path)) ?? usualPlaces(env, platform).find(isProgram) ?? null;
 }
+
+/**
+ * What a person needs for whom `findBrowser` gives null: the usual words, unless the engine is there as a snap. On Ubuntu, they would
+ * install the same one again.
+ *
+ * @param {string} usual
+ * @param {NodeJS.ProcessEnv} [env]
+ * @param {NodeJS.Platform} [platform]
+ * @returns {string}
+ */
+export const missingBrowser = (usual, env = process.env, platform = process.platform) =>
+  !env.CHROMIUM && onPath(env, platform).some(isSnap)
+    ? 'Google Chrome (the Chromium that you have is a snap, which may not open the folder with your rooms)'
+    : usual;
+
+const onPath = (env, platform) =>
+  (COMMANDS[platform] ?? COMMANDS.linux).flatMap((command) => findCommand(command, env, platform) ?? []);
 
 /**
  * The absolute path of a program given by its path or its name on the PATH.

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { InstalledCopy } from '../../installed-copy.ts';
 import { logFailure } from '../../log-failure.ts';
 import type { ProgramFiles } from '../../program-files.ts';
-import { findBrowser } from '../find-browser.mjs';
+import { findBrowser, missingBrowser } from '../find-browser.mjs';
 import { createInstanceLock } from '../instance-lock.ts';
 import type { LocalName, MainOptions, MenuItem, Next, Shell } from '../shell.ts';
 import { startAgain } from '../start-again.ts';
@@ -69,7 +69,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
 
   function startEngine({ title, bounds, maximized }: Pick<MainOptions, 'title' | 'bounds' | 'maximized'>) {
     const program = options.chromium ?? findBrowser();
-    if (!program) throw new Error('Quendle needs Chromium or Chrome, which is not installed');
+    if (!program) throw new Error(`Quendle needs ${missingBrowser('Chromium or Chrome, which is not installed')}`);
     const started = launchEngine({
       program,
       folder: join(profile, 'engine'),
