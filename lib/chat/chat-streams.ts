@@ -1,7 +1,7 @@
 import { wipe } from '../crypto/bytes.ts';
 import { type Clock, nowSeconds, type Seconds } from '../flow/clock.ts';
 import { type Filter, type NostrEvent, tagValue } from '../nostr/event.ts';
-import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
+import { ASKED_BACK_SECONDS, type PastScope, type PresentScope } from '../room/epochs/past-epochs.ts';
 import { KINDS } from '../room/kinds.ts';
 import { deriveChannel, type ScopeKey } from '../room/room-keys.ts';
 
@@ -34,7 +34,6 @@ export type ChatStreams = {
   wipe(): void;
 };
 
-const KEPT_SECONDS = 30 * 24 * 60 * 60;
 const MOST_PAST = 16;
 /** Each of these latest streams gets a full page of its own. */
 const MOST_ASKED_APART = 4;
@@ -99,7 +98,7 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
     all: () => filterOf(streams),
     move(epoch, past) {
       const known = new Set(streams.map((stream) => stream.epoch));
-      const since = nowSeconds(clock) - KEPT_SECONDS;
+      const since = nowSeconds(clock) - ASKED_BACK_SECONDS;
       const left = past.filter(({ id }) => id !== epoch.id).toSorted((a, b) => b.leftAt - a.leftAt);
       // a member who was away for longer has not read all under the key that they had, and may have just written under it
       const isAsked = ({ id, leftAt, keptOnly }: PastScope) => known.has(id) || (!keptOnly && leftAt >= since);

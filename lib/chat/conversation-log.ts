@@ -4,7 +4,7 @@ import type { Line } from '../nostr/bundled-subscriptions.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { RelayDescription } from '../nostr/transport.ts';
 import type { RoomPolicy } from '../room/access/room-policy.ts';
-import type { PastScope, PresentScope } from '../room/epochs/past-epochs.ts';
+import { ASKED_BACK_SECONDS, type PastScope, type PresentScope } from '../room/epochs/past-epochs.ts';
 import type { Expiry } from '../room/events/expiration.ts';
 import { laneOfRelays } from '../room/links/relay-lanes.ts';
 import { type ArchivePort, NO_ARCHIVE } from './archive-port.ts';
@@ -121,7 +121,6 @@ export type ConversationLogOptions = LateWordsNeeds & {
   readonly keepsUnder?: ((epoch: string) => void) | undefined;
 };
 
-const WINDOW_SECONDS = 30 * 24 * 60 * 60;
 const OLDER_PAGE = 100;
 
 export function createConversationLog(options: ConversationLogOptions): ConversationLog {
@@ -131,7 +130,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   const streams = createChatStreams(clock, channel);
   streams.move(options.epoch, options.past ?? []);
   const held = createHeldMessages(WINDOW_MESSAGES);
-  const since = options.since ?? Math.max(0, nowSeconds(clock) - WINDOW_SECONDS);
+  const since = options.since ?? Math.max(0, nowSeconds(clock) - ASKED_BACK_SECONDS);
   const context: ConversationContext = {
     transport: options.transport,
     archive: options.archive ?? NO_ARCHIVE,

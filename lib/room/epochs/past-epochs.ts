@@ -27,14 +27,16 @@ export type PresentScope = ScopeKey & Partial<Omit<PastScope, keyof ScopeKey>>;
 /** The number of earlier epochs that a returning or new device gets. */
 export const MOST_PAST_EPOCHS = 16;
 
-const KEPT_SECONDS = 30 * 24 * 60 * 60;
+/** How far back relays are asked for what was said in a room. A key that it has left is handed on for as long. */
+export const ASKED_BACK_SECONDS = 30 * 24 * 60 * 60;
 
 /** The epochs to pass on: the newest first, without repeats. The entries may come from storage. */
 export function recentPastEpochs(entries: readonly PastEpoch[], now: Seconds): PastEpoch[] {
   const byEpoch = new Map<number, PastEpoch>();
   for (const entry of entries) {
     const isWhole = Number.isSafeInteger(entry.epoch) && entry.epoch >= 0 && Number.isSafeInteger(entry.leftAt);
-    if (isWhole && entry.leftAt >= now - KEPT_SECONDS && !byEpoch.has(entry.epoch)) byEpoch.set(entry.epoch, entry);
+    if (isWhole && entry.leftAt >= now - ASKED_BACK_SECONDS && !byEpoch.has(entry.epoch))
+      byEpoch.set(entry.epoch, entry);
   }
   return [...byEpoch.values()].sort((a, b) => b.epoch - a.epoch).slice(0, MOST_PAST_EPOCHS);
 }

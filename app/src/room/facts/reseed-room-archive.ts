@@ -1,4 +1,5 @@
 import { every, nowSeconds } from '../../../../lib/flow/clock.ts';
+import { ASKED_BACK_SECONDS } from '../../../../lib/room/epochs/past-epochs.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import { reseedArchivedEvents } from '../../archive/reseed-relays.ts';
 import type { ReseedStream } from '../../archive/reseed-stream.ts';
@@ -7,8 +8,6 @@ import type { OpenRoom } from '../../open/open-room.ts';
 
 /** What the person came for is asked first. */
 const AFTER_ENTERING_MS = 5000;
-/** Relays promise to keep messages no longer. */
-const KEPT_SECONDS = 30 * 24 * 60 * 60;
 const MOST_MESSAGES = 500;
 const MOST_REKEYS = 1000;
 /** Each relay has its turn once a day. */
@@ -26,7 +25,7 @@ export function reseedRoomArchive(room: OpenRoom): void {
   const rekeys = { kind: KINDS.ROOM_REKEY, d: roomId, limit: MOST_REKEYS };
 
   function everything(): readonly ReseedStream[] {
-    const since = nowSeconds(clock) - KEPT_SECONDS;
+    const since = nowSeconds(clock) - ASKED_BACK_SECONDS;
     const conversations = archives.conversationsUnder(roomId, session.chat.stream);
     return [rekeys, ...conversations.map((stream) => ({ ...stream, since, limit: MOST_MESSAGES }))];
   }
