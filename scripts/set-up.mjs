@@ -1,8 +1,9 @@
 // Runs first in `npm start`, and before `npm test`: installs what they need, or says what to install. Uses nothing but Node.
 import { spawnSync } from 'node:child_process';
-import { readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { findBrowser, findCommand, missingBrowser } from '../desktop/src/shell/find-browser.mjs';
+import { canBuildWith } from './node-version.mjs';
 
 const onWindows = process.platform === 'win32';
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -32,6 +33,12 @@ const TEST_PROGRAMS = [
   { is: () => findCommand('WebKitWebDriver'), package: 'webkit2gtk-driver', name: 'WebKitWebDriver' },
 ];
 
+const { node } = process.versions;
+if (!canBuildWith(node)) {
+  stop(
+    `Install Node.js 22.12 or later from https://nodejs.org, then start this again. The one that ran this is ${node}.`,
+  );
+}
 const wanted = [...PROGRAMS];
 if (process.argv.includes('--tests') && process.platform === 'linux') wanted.push(...TEST_PROGRAMS);
 installPrograms(wanted.filter((program) => !program.is()));
@@ -59,9 +66,15 @@ function askFor(programs) {
 /** npm writes its own lock file into node_modules last: without it, an installation was never finished. */
 function installPackages() {
   const installed = changedAt('node_modules/.package-lock.json');
-  if (installed >= changedAt('package-lock.json')) return;
+  if (installed >= changedAt('package-lock.json') && hasBundler()) return;
   console.log('Installing packages …');
   run('npm', ['ci', '--no-audit', '--no-fund'], process.env);
+}
+
+/** Packages that were installed with an older Node lack its part for this system, also once there is a newer one. */
+function hasBundler() {
+  const folder = `${root}/node_modules/@rolldown`;
+  return existsSync(folder) && readdirSync(folder).some((name) => name.startsWith('binding-'));
 }
 
 function changedAt(path) {
