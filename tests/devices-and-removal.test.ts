@@ -105,7 +105,7 @@ test('a keeper’s new computer says what it waits for after a removal, and goes
   await laptop.clicks('Continue with your Nostr account');
   await laptop.sees('Hello from Ben');
   await laptop.write('From my laptop');
-  await laptop.sees('This device still lacks the room’s new key, so this message is waiting.');
+  await laptop.sees('Waiting for the room’s new key. A member who has it must be here.');
   await laptop.clicks('Room info');
   await laptop.clicks('Remove Ben');
   await laptop.clicks('Remove from room');

@@ -175,7 +175,7 @@ test('nothing is sent under an old key or after the end, and no failed message s
   await expect(atEnd.publish()).rejects.toThrow(
     'This conversation has closed or changed its key. Copy your message into the current conversation to send it.',
   );
-  expect(() => moved.prepare('after')).toThrow(ConversationClosedError);
+  await expect(moved.prepare('after').publish()).rejects.toThrow(ConversationClosedError);
   expect(() => closed.prepare('after')).toThrow('this conversation has closed');
   expect(() => openLog(room).prepare('a reader')).toThrow('this log only reads');
   expect(room.relay.events).toEqual([]);

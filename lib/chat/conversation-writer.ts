@@ -18,8 +18,8 @@ import { correctionsOf } from './message-links.ts';
 /** Sends messages of this device to a conversation. */
 export type ConversationWriter = {
   /**
-   * Seals a message without sending it. Throws `CredentialExpiredError` when the device's credential has expired,
-   * `ConversationClosedError` when the room's key has changed, and otherwise an `Error` with the sentence to show.
+   * Seals a message without sending it, also while this device lacks the room's present key. Throws `CredentialExpiredError` when the
+   * device's credential has expired, and otherwise an `Error` with the sentence to show.
    */
   prepare(text: string, options?: MessageOptions): PreparedMessage;
   /** Prepares and publishes a message. Renews the device's credential once when it had expired. */
@@ -127,7 +127,6 @@ export function createConversationWriter(
     if (signal.aborted) throw new Error('this conversation has closed');
     const speaker = mustWrite();
     const options = speaker.copyOptions?.(given) ?? given;
-    if (!canSend()) throw new ConversationClosedError();
     const { credential, proof, name, owner } = speaker;
     const sentAtMs = dateOf(credential.pubkey, options);
     const sentAt = Math.floor(sentAtMs / 1000);

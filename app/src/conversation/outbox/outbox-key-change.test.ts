@@ -1,22 +1,20 @@
 import { expect, test } from 'vitest';
-import { messageKey, refOf } from '../../../../lib/chat/message.ts';
 import type { NostrEvent } from '../../../../lib/nostr/event.ts';
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import { createPerson, type Person } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld, roomId, type World } from '../../../../lib/session/session-fixture.ts';
 import type { Status } from '../../shell/status-line.ts';
 import { conversationIn } from '../conversation-fixture.ts';
-import { createMessageActions } from '../send/message-actions.ts';
-import type { MessageDraft } from '../send/message-draft.ts';
 import { createMessageQueue } from '../send/queue-message.ts';
 import { messageRenewer } from '../send/renew-message.ts';
+import { restoreOutbox } from '../send/restore-outbox.ts';
+import { withAccess } from '../send/send-access.ts';
 import { createOutbox } from './outbox.ts';
 import { createStorage, waitingFiles } from './outbox-fixture.ts';
 import { createSavedMessages } from './saved-messages.ts';
 
 /** What a person sends from the room, and what they are told of it. */
-function openOutbox({ clock }: World, person: Person) {
-  const { store, lock } = createStorage();
+function openOutbox({ clock }: World, person: Person, { store, lock } = createStorage()) {
   const network = { connected: true };
   const session = person.here();
   const outbox = createOutbox({
@@ -100,9 +98,9 @@ test('a message that waits while a member is removed goes out once, and never un
   expect(chat.map(({ tags }) => tags.some(([, stream]) => stream === left))).toEqual([false]);
 });
 
-test('what a guest does while their device lacks the room’s new key waits for it, and says so only until then', async () => {
+test('what a guest says while their device lacks the room’s new key goes out by itself once it is there, also after a restart', async () => {
   const world = createWorld();
-  const { clock } = world;
+  const { clock, relay } = world;
   const ann = createPerson(world, 'Ann', { room: { authoritySk } });
   await ann.comes();
   await ann.says('Hello');
@@ -110,25 +108,32 @@ test('what a guest does while their device lacks the room’s new key waits for 
   await ann.goes();
 
   const cat = createPerson(world, 'Cat');
+  const storage = createStorage();
   await cat.comes();
-  const { conversation, queue, outbox, statuses, say } = openOutbox(world, cat);
-  const actions = createMessageActions({
-    conversation,
-    draft: {} as MessageDraft,
-    queueMessage: queue,
-    confirm: async () => true,
-    say,
-  });
-  const [hello] = conversation.log.messages();
-  const reacted = actions.react(hello ? messageKey(refOf(hello)) : '', '👍');
+  const before = openOutbox(world, cat, storage);
+  const prepared = withAccess(before.conversation, () => before.log.prepare('It is me, Cat'), before.say);
+  await clock.pass(10_000);
+  await before.queue(await prepared);
   await clock.pass(60_000);
-  expect(statuses).toMatchObject([{ kind: 'progress', text: expect.stringContaining('new key') }]);
+  expect(before.outbox.messages().map(({ reason }) => reason)).toEqual(['Waiting for the key']);
+  const { stream: left } = before.log;
+  const under = () =>
+    relay.events
+      .filter(({ kind }) => kind === KINDS.CHAT)
+      .map(({ tags }) => tags.some(([, stream]) => stream === left));
+  before.outbox.close();
+  await cat.goes();
 
+  await cat.comes();
+  const { outbox, conversation, say } = openOutbox(world, cat, storage);
+  const renew = messageRenewer({ conversation, say });
+  const waiting = waitingFiles(roomId, storage.store);
+  await restoreOutbox(outbox.restore(), { outbox, say, waiting, conversation: () => ({ conversation, renew }) });
+  await clock.pass(60_000);
+  expect([outbox.messages().length, under()]).toEqual([1, [true]]);
   await ann.comes();
   ann.here().letIn(cat.pubkey);
-  await clock.pass(30_000);
-  await reacted;
-  expect(statuses.slice(1)).toEqual([{ kind: 'done', text: '', insteadOf: statuses[0]?.text }]);
-  await clock.pass(1000);
-  expect([outbox.messages().length, ann.reads().length]).toEqual([0, 2]);
+  await clock.pass(90_000);
+  expect([outbox.messages(), ann.reads()]).toEqual([[], ['Ann: Hello', 'Cat: It is me, Cat']]);
+  expect(under(), 'removed people have the key that she had').toEqual([true, false]);
 });

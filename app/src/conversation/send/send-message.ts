@@ -12,7 +12,7 @@ import { writtenWords } from '../text/artwork.ts';
 import type { DraftSubject, MessageDraft } from './message-draft.ts';
 import { isTooLong, messageText, wordsBeside } from './message-text.ts';
 import type { QueueMessage } from './queue-message.ts';
-import { KEY_AWAITED, withAccess } from './send-access.ts';
+import { withAccess } from './send-access.ts';
 import { sendFailureMessage, sendFinding } from './send-failure.ts';
 
 /*
@@ -22,7 +22,7 @@ import { sendFailureMessage, sendFinding } from './send-failure.ts';
  *   message-text.ts                      what of the draft is sent
  *   files/attach/attach-files.ts         uploads its files; the message waits for them, and goes with them or not at all
  *   lib/chat/conversation-log.ts         `prepare` seals and signs it
- *   send-access.ts                       waits for the room's present key, and renews the device's pass when it had run out
+ *   send-access.ts                       asks for the room's present key, and renews the device's pass when it had run out
  *   queue-message.ts                     makes the outbox's record of it
  *   outbox/outbox.ts                     keeps it, holds it, publishes it, tries again, until a relay keeps it
  *   lib/nostr/relay-pool.ts              the first relay that accepts is enough
@@ -53,7 +53,6 @@ const areSame = (one: readonly Named[], other: readonly Named[] = []) =>
   one.length === other.length && one.every(({ sha256 }, index) => sha256 === other[index]?.sha256);
 
 const FILES_READY = 'Your files are uploaded. Press Send to send your message.';
-const KEY_CAME = 'This device has the room’s new key. Press Send to send your message.';
 const SIGNER_ANSWERED = 'Your signer answered. Press Send to send your message.';
 
 /** What the Send button does. The draft is emptied only when the outbox has the message. */
@@ -83,18 +82,18 @@ export function createSendFlow({ conversation, draft, files, queueMessage, say, 
     const mentions = calledIn(text, othersIn(conversation), draft.picked);
     const options = { ...aboutOther(subject), ...more, mentions };
     const isUntouched = () => draft.text === written && draft.artwork === more.artwork;
-    let awaited = '';
+    let isLate = false;
     const prepared = await withAccess(
       conversation,
       () => log.prepare(wordsBeside(more, text), options),
       (status) => {
-        awaited ||= status.text;
+        isLate = true;
         say(status);
       },
     );
     // After a long wait the words may not be meant any more; after a short one the person has only written on.
-    const stillMeant = (awaited ? isUntouched() : draft.text.startsWith(written)) && draft.subject === subject;
-    if (!stillMeant) say({ kind: 'done', text: awaited === KEY_AWAITED ? KEY_CAME : SIGNER_ANSWERED });
+    const stillMeant = (isLate ? isUntouched() : draft.text.startsWith(written)) && draft.subject === subject;
+    if (!stillMeant) say({ kind: 'done', text: SIGNER_ANSWERED });
     return life.current() && stillMeant ? prepared : null;
   }
 
