@@ -206,3 +206,11 @@ test('a search hears when a relay is away that may have more', async () => {
   isAway = false;
   expect(await log.readPast()).toMatchObject({ mayLackSome: false, next: null });
 });
+
+test('a search ends with the page in which relays gave all that they have', async () => {
+  const room = createRoom();
+  const log = openLog(room, { writer: createWriter(room.clock, 2, 'Ann') });
+  await log.send('Hello');
+  await room.clock.pass(5000);
+  expect(await log.readPast()).toMatchObject({ messages: [{ text: 'Hello' }], next: null });
+});

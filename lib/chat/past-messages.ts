@@ -83,6 +83,8 @@ export function createPastReader({ transport, clock, streams, held, signal }: Co
     const ids = new Set(kept.map(({ id }) => id));
     const missed = given.events.filter((event) => isInPage(event) && !ids.has(event.id));
     const messages = [...(await open(kept.filter(isInPage), 'archive')), ...(await open(missed, 'relay'))];
-    return { messages: messages.sort(compareMessages), since, isKept: false, mayLackSome, next: before(since, until) };
+    // zero: relays have given all that they have
+    const next = since > 0 ? before(since, until) : null;
+    return { messages: messages.sort(compareMessages), since, isKept: false, mayLackSome, next };
   };
 }
