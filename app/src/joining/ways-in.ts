@@ -148,6 +148,7 @@ export function createWaysIn(
     },
     endedRoom: createEndedRooms({ store, clock, archives, known }),
     savedCopies,
+    isAskedFor: (link) => asked.all.some((room) => room.link === link),
     linkEnded: notices.found,
   });
   endReplacedRooms({ stage, showStatus, store, window: page.window, signal: person.signal });

@@ -37,6 +37,8 @@ export type OpenNeeds = {
   endedRoom(room: RoomContext): RoomPhase | null;
   /** For a member who was there before and cannot go straight back in. */
   readonly savedCopies: ReturnType<typeof createSavedCopies>;
+  /** Whether the person waits at the door of the room to which this link leads. */
+  isAskedFor(link: string): boolean;
   /** Its link says that the room was ended. */
   linkEnded(link: string, how: InvitationRetirement): void;
 };
@@ -65,7 +67,9 @@ export function createOpenFlow(needs: OpenNeeds) {
     try {
       const over = needs.endedRoom(room);
       if (over) return room.show(over);
-      if (!room.access && !pairings.has(room)) await showCopy(room);
+      // a member who has to ask again reads what this device has kept, and asks from there
+      const isNewCopy = !room.access && !pairings.has(room) && (await showCopy(room));
+      if (isNewCopy && !wanted.has(room) && !needs.isAskedFor(room.link)) return;
       await runAttempt(room, async (attempt) => {
         // when only the pairing failed, this device need not be let in a second time
         const pairing = pairings.get(room) ?? null;
@@ -94,11 +98,14 @@ export function createOpenFlow(needs: OpenNeeds) {
     }
   }
 
-  async function showCopy(room: RoomContext): Promise<void> {
-    const copy = copies.get(room) ?? (await savedCopies.whileAsking(room).catch(cannotRead));
-    if (!copy) return;
+  /** Returns whether there is one that the person did not see yet. */
+  async function showCopy(room: RoomContext): Promise<boolean> {
+    const known = copies.get(room);
+    const copy = known ?? (await savedCopies.whileAsking(room).catch(cannotRead));
+    if (!copy) return false;
     copies.set(room, copy);
     room.show(copy);
+    return !known;
   }
 
   function failed(room: RoomContext, error: unknown): RoomPhase {

@@ -63,7 +63,9 @@ function setUp() {
         else askToJoin.mockRejectedValue(new Error('Nobody answers.'));
         window.ways.open(link);
         await clock.pass(3000);
-        return { roomId: window.stage.shown?.access?.roomId, asks: askToJoin.mock.calls.length > 0 };
+        const { access, phase } = window.stage.shown ?? {};
+        const isReading = phase?.at === 'saved' && phase.goOn === 'asking';
+        return { roomId: access?.roomId, asks: isReading || askToJoin.mock.calls.length > 0 };
       },
     };
   }
@@ -105,7 +107,10 @@ test('a member who has to be let in again reads what this device has kept, also 
     return phase?.at === 'saved' ? [phase.chat.messages().map(({ text }) => text), phase.goOn, phase.note] : phase;
   };
   const said = ['Bring the score'];
-  expect((await evening.opens(choir.link)).asks).toBe(true);
+  await evening.opens(choir.link);
+  expect(reads()).toEqual([said, 'asking', expect.stringMatching(/^Showing saved messages\. Last/)]);
+  expect(evening.askToJoin, 'the door would hide the messages').not.toHaveBeenCalled();
+  if (evening.stage.shown) await evening.ways.retry(evening.stage.shown);
   expect(reads()).toEqual([said, 'asking', expect.stringMatching(/^Nobody answers\. Showing saved messages\. Last/)]);
   let giveUp = (_: Error) => {};
   evening.askToJoin.mockReturnValue(
